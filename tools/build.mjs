@@ -1,0 +1,99 @@
+// What `npm start`, `npm test` and the benchmarks share: packages, the browser build and the development server.
+import { execFileSync, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+const at = (...parts) => path.join(root, ...parts);
+
+/** Installs the locked packages when they are missing or the lock file has changed since. */
+export function ensure_packages() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    console.error(`Node.js 20.19 or newer is needed, this is ${process.versions.node}.`);
+    process.exit(1);
+  }
+  const mark = at('node_modules', '.installed');
+  const lock = createHash('sha256')
+    .update(readFileSync(at('package-lock.json')))
+    .digest('hex');
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
+  console.log('Installing packages...');
+  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  writeFileSync(mark, lock);
+}
+
+/** Runs a command quietly; its output is shown only when it fails. */
+export function run(command, args, options = {}) {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, {
+      cwd: root,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      ...options,
+      env: { ...process.env, ...options.env },
+    });
+    let output = '';
+    child.stdout.on('data', text => (output += text));
+    child.stderr.on('data', text => (output += text));
+    child.on('error', reject);
+    child.on('exit', code =>
+      code === 0
+        ? resolve(output)
+        : reject(new Error(`${command} ${args.join(' ')} ended with ${code}\n${output}`)),
+    );
+  });
+}
+
+function sources_mark() {
+  const hash = createHash('sha256');
+  const add = file => hash.update(`${file}:${statSync(at(file)).mtimeMs};`);
+  for (const top of ['core', 'src'])
+    for (const name of readdirSync(at(top), { recursive: true }).sort())
+      if (/\.\w+$/.test(name) && !/\.test\.tsx?$/.test(name)) add(path.join(top, name));
+  for (const file of ['package-lock.json', 'app.json', 'babel.config.js']) add(file);
+  return hash.digest('hex');
+}
+
+export async function export_app(platform, folder) {
+  const expo = at('node_modules', 'expo', 'bin', 'cli');
+  await run(process.execPath, [expo, 'export', '--platform', platform, '--output-dir', folder], {
+    env: { EXPO_OFFLINE: '1', CI: '1', EXPO_NO_TELEMETRY: '1' },
+  });
+}
+
+/** The app for the browser, built again only after a change. */
+export async function build_app(folder) {
+  const target = path.resolve(root, folder);
+  const mark_file = path.join(target, '.sources');
+  const mark = sources_mark();
+  if (existsSync(mark_file) && readFileSync(mark_file, 'utf8') === mark) return target;
+  console.log('Building the app (half a minute the first time)...');
+  await export_app('web', target);
+  writeFileSync(mark_file, mark);
+  return target;
+}
+
+/** The development server as one file that Node.js runs. */
+export async function bundle_server() {
+  const { build } = await import('esbuild');
+  mkdirSync(at('.cache'), { recursive: true });
+  const outfile = at('.cache', `devserver-${process.pid}.mjs`);
+  await build({
+    entryPoints: [at('devserver', 'main.ts')],
+    outfile,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    packages: 'external',
+    sourcemap: 'inline',
+    logLevel: 'warning',
+  });
+  return outfile;
+}

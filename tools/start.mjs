@@ -1,0 +1,17 @@
+// `npm start`: installs what is missing, builds the app for the browser and serves it with the development server.
+// PORT, HOST and DIST (the folder of the built app) can be set.
+import { spawn } from 'node:child_process';
+import { build_app, bundle_server, ensure_packages, root } from './build.mjs';
+
+ensure_packages();
+const dist = process.env.DIST ?? 'dist';
+await build_app(dist);
+const entry = await bundle_server();
+
+const server = spawn(process.execPath, ['--enable-source-maps', entry], {
+  cwd: root,
+  stdio: 'inherit',
+  env: { PORT: '5001', ...process.env, DIST: dist },
+});
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => server.kill(signal));
+server.on('exit', code => process.exit(code ?? 0));

@@ -1,0 +1,31 @@
+import { transform } from 'esbuild';
+import { defineConfig, type Plugin } from 'vitest/config';
+
+/** The test runner's own compiler leaves standard decorators as they are, which Node.js can't read. */
+function decorators(): Plugin {
+  return {
+    name: 'decorators',
+    enforce: 'pre',
+    async transform(code, id) {
+      const [file = ''] = id.split('?');
+      if (!/\.tsx?$/.test(file) || file.includes('node_modules') || !/^\s*@\w/m.test(code)) return;
+      const result = await transform(code, {
+        loader: file.endsWith('x') ? 'tsx' : 'ts',
+        target: 'es2022',
+        jsx: 'preserve',
+        sourcefile: file,
+        sourcemap: true,
+      });
+      return { code: result.code, map: result.map };
+    },
+  };
+}
+
+export default defineConfig({
+  plugins: [decorators()],
+  test: {
+    include: ['{core,src,devserver,tools}/**/*.test.{ts,tsx}'],
+    environment: 'node',
+    testTimeout: 20_000,
+  },
+});
