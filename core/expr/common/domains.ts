@@ -1,0 +1,25 @@
+import type { Clause, Domain, Json } from '../types';
+
+export { mergeDomain } from '../domain/join';
+
+export function flatten(list: Json[]): Json[] {
+  return list.flat(Number.POSITIVE_INFINITY);
+}
+
+/** From field to value; a later clause of the same field wins, and operators are left out. */
+export function domain_to_object(domain: Domain): Record<string, Json> {
+  const values: Record<string, Json> = {};
+  for (const item of domain) {
+    if (Array.isArray(item)) values[(item as Clause)[0]] = item[2];
+  }
+  return values;
+}
+
+/** A filter's value as the records of the offline store hold it. */
+export function castValue(field_type: string, value: Json, operator: string): Json {
+  if (field_type !== 'integer' && field_type !== 'many2one') return value;
+  const whole = field_type === 'integer' && Array.isArray(value) ? value : Number.parseInt(String(value), 10);
+  if (operator === '=') return whole;
+  if (operator === 'in') return Array.isArray(whole) ? whole : [whole];
+  throw new Error(`Operator ${operator} is not supported for ${field_type} values`);
+}

@@ -1,0 +1,119 @@
+import type { Clause, Json } from '../types';
+
+/** What a browser address tells about a screen. */
+export interface UrlSearchState {
+  current_search: Json[];
+  order: Json[];
+  group_by: string[];
+  action_params: Json[];
+  action_id?: number;
+  chat_session?: string;
+  human_input_token?: string;
+  knowledge?: { mode: 'docs' | 'dossier' | null; path: string | null };
+  workspace?: { open?: string; line?: string };
+  custom_filter?: Json;
+}
+
+const value_text = (value: Json) => (Array.isArray(value) ? `[${value.join(',')}]` : String(value));
+const has_value = (value: Json) => value !== undefined && value !== '';
+
+function search_text(clauses: Json[] | undefined) {
+  return (clauses ?? [])
+    .map(([field, operator, value]) =>
+      has_value(value) ? `${field}=${operator};${value_text(value)}&` : `${field}=&`,
+    )
+    .join('');
+}
+
+/** One entry for each parameter: that is how they are read back. */
+function parameters_text(parameters: Json[] | undefined) {
+  return (parameters ?? [])
+    .map(
+      ([field, operator, value]) => `_ap=${field};${operator};${has_value(value) ? value_text(value) : ''}&`,
+    )
+    .join('');
+}
+
+const writers = new Map<string, (value: Json) => string>([
+  ['current_search', search_text],
+  ['action_params', parameters_text],
+  ['order', pairs => (pairs?.length ? `_order=${pairs.flat().join(',')}&` : '')],
+  ['action_id', id => (id ? `_action_id=${id}&` : '')],
+]);
+
+/** The query of a search state, its pieces in the order of the state's members. Nothing is encoded. */
+export function createUrl(state: Record<string, Json>): string {
+  return `?${Object.entries(state)
+    .map(([name, value]) => writers.get(name)?.(value) ?? '')
+    .join('')}`;
+}
+
+function read_value(text: string): string | string[] {
+  if (!text.startsWith('[') || !text.endsWith(']')) return text;
+  const inner = text.replace('[', '').replace(']', '');
+  return inner ? inner.split(',') : [];
+}
+
+/** Field names and directions alternate: "name,ASC,date,DESC" is two pairs. */
+function read_order(text: string): string[][] {
+  const items = text.split(',');
+  const pairs: string[][] = [];
+  for (let at = 0; at < items.length; at += 2) pairs.push(items.slice(at, at + 2));
+  return pairs;
+}
+
+function read_custom_filter(text: string): Json {
+  try {
+    const bytes = atob(text.replace(/-/g, '+').replace(/_/g, '/').replace(/=+$/, ''));
+    const escaped = Array.from(bytes, byte => `%${byte.charCodeAt(0).toString(16).padStart(2, '0')}`).join(
+      '',
+    );
+    return JSON.parse(decodeURIComponent(escaped));
+  } catch {
+    console.warn('extractFilters: bad _custom_filter');
+    return undefined;
+  }
+}
+
+const knowledge = (state: UrlSearchState) => (state.knowledge ??= { mode: null, path: null });
+const workspace = (state: UrlSearchState) => (state.workspace ??= {});
+
+const readers = new Map<string, (state: UrlSearchState, text: string) => void>([
+  ['_ap', (state, text) => state.action_params.push(text.split(';'))],
+  ['_order', (state, text) => (state.order = read_order(text))],
+  ['_group_by', (state, text) => (state.group_by = text.split(','))],
+  ['_action_id', (state, text) => (state.action_id = Number.parseInt(text, 10))],
+  ['_chat', (state, text) => (state.chat_session = text)],
+  ['_hi', (state, text) => (state.human_input_token = text)],
+  ['kv', (state, text) => (knowledge(state).mode = text === 'docs' || text === 'dossier' ? text : null)],
+  ['kvpath', (state, text) => (knowledge(state).path = text || null)],
+  ['ws_open', (state, text) => (workspace(state).open = text)],
+  ['ws_line', (state, text) => (workspace(state).line = text)],
+  [
+    '_custom_filter',
+    (state, text) => {
+      const filter = read_custom_filter(text);
+      if (filter !== undefined) state.custom_filter = filter;
+    },
+  ],
+]);
+
+/** The search state of an address, from its decoded query entries in their order. */
+export function extractFilters(entries: Iterable<readonly [string, string]>): UrlSearchState {
+  const state: UrlSearchState = { current_search: [], order: [], group_by: [], action_params: [] };
+  for (const [key, text] of entries) {
+    const read = readers.get(key);
+    if (read) {
+      read(state, text);
+      continue;
+    }
+    const split = text.indexOf(';');
+    if (split < 0) continue; // no operator: not a clause
+    state.current_search.push([
+      key,
+      text.slice(0, split),
+      read_value(text.slice(split + 1)),
+    ] satisfies Clause);
+  }
+  return state;
+}

@@ -1,0 +1,38 @@
+import type { Clause, Domain } from '../types';
+
+const is_head = (item: unknown): item is 'AND' | 'OR' => item === 'AND' || item === 'OR';
+
+/**
+ * One domain that holds where every part holds. A part headed by "OR" or "AND" goes in as one clause, so
+ * that its head doesn't reach over the others; headless parts stay flat. A single clause counts as a part.
+ */
+export function andDomains(...parts: (Domain | Clause | null | undefined | false | '')[]): Domain {
+  const joined: Domain = [];
+  for (const part of parts) {
+    if (!part?.length) continue;
+    if (is_head(part[0])) {
+      if (part.length > 1) joined.push(part as Domain);
+    } else if (typeof part[0] === 'string') {
+      joined.push(part as Clause);
+    } else {
+      joined.push(...(part as Domain));
+    }
+  }
+  return joined;
+}
+
+/** The field of a clause; nothing for a nested domain. */
+function field_of(item: Domain[number]) {
+  const [first] = item as Clause;
+  return typeof item !== 'string' && typeof first === 'string' && !is_head(first) ? first : undefined;
+}
+
+/** The override's clauses, then those of the base that speak of none of its fields. */
+export function mergeDomain(base: Domain | null | undefined, override: Domain | null | undefined): Domain {
+  const taken = new Set(andDomains(override).map(field_of));
+  taken.delete(undefined);
+  return andDomains(
+    override,
+    andDomains(base).filter(item => !taken.has(field_of(item))),
+  );
+}

@@ -1,0 +1,199 @@
+import type { Clause, Json } from './types';
+
+type Values = Record<string, Json>;
+
+/** A text whose templates were replaced, and the value that each path gave. */
+export interface FilledTemplate {
+  str: string;
+  variables: Values;
+}
+
+/** What filling a text needs of a record. */
+export interface TemplateRecord {
+  _values?: Values | null;
+  screen?:
+    | { get_field_by_any_name(name: string): { name: string } | null | undefined | false }
+    | null
+    | false;
+}
+
+const template = /\{[^}]+\}/g;
+const whole_template = /^\{[^}]+\}$/;
+
+const is_absent = (value: Json) => value === null || value === undefined || Number.isNaN(value);
+const is_empty = (value: Json) => !value;
+
+/**
+ * An object's own member: a path from outside must not reach "constructor" and its like. The `in` comes
+ * first because an observable object notes it, so that a member added later redraws the text.
+ */
+function has_member(object: Json, name: string) {
+  return typeof object === 'object' && object !== null && name in object && Object.hasOwn(object, name);
+}
+const member = (object: Json, name: string) => (has_member(object, name) ? object[name] : undefined);
+
+/** A relation's data lies beside its id, under the field's name with a dot. */
+function companion_or_member(object: Json, name: string) {
+  const companion = member(object, `${name}.`);
+  return is_empty(companion) ? member(object, name) : companion;
+}
+
+const begins_with = (path: string, segment: string) => path === segment || path.startsWith(`${segment}.`);
+
+/** The value that a path (bare or in braces) reaches in an object. */
+export function browseObject(
+  object: Json,
+  path: string,
+  user_context?: Json,
+  _fields?: unknown,
+  parent_values?: Json,
+  parent_selected_records: Json[] = [],
+): Json {
+  let rest = String(path ?? '');
+  if (rest.includes('{')) rest = rest.replace('{', '').replace('}', '');
+
+  let from = object;
+  if (begins_with(rest, '_parent_record')) {
+    if (!parent_values) return '';
+    rest = rest.replace('_parent_record.', '');
+    from = parent_values;
+  } else if (begins_with(rest, '_parent_selected_records')) {
+    from = { _parent_selected_records: parent_selected_records };
+  } else if (user_context && begins_with(rest, 'user_context')) {
+    from = { user_context };
+  }
+  if (!from || !rest) return '';
+
+  const segments = rest.split('.');
+  if (segments.length === 1) {
+    if (!has_member(from, rest)) return rest;
+    const value = from[rest];
+    return typeof value?.get_value === 'function' ? value.get_value() : value;
+  }
+  if (has_member(from, rest)) return from[rest];
+
+  const start = companion_or_member(from, segments[0]);
+  if (Array.isArray(start)) {
+    const below = segments.slice(1).join('.');
+    const found = new Set(start.map(element => browseObject(element, below)));
+    return [...found].filter(value => !is_empty(value));
+  }
+  let current = start;
+  for (const segment of segments.slice(1)) {
+    if (is_absent(current)) break;
+    const next = companion_or_member(current, segment);
+    current = is_absent(next) ? '' : next;
+  }
+  return current;
+}
+
+const without_templates = (text: string) => text.replace(template, '');
+
+/** Each template is replaced where it stands; what is put in is never read as a template again. */
+function fill(text: string, resolve: (path: string) => string, read: (path: string) => Json): FilledTemplate {
+  const variables: Values = {};
+  const str = text.replace(template, span => {
+    const path = resolve(span.slice(1, -1));
+    const found = read(path);
+    const value = is_empty(found) ? '' : found;
+    variables[path] = value;
+    return String(value);
+  });
+  return { str, variables };
+}
+
+/** Fills a text from an object. An empty text, or a missing object, gives a plain text. */
+export function evalExpr(
+  context: Json,
+  text: string,
+  parent_values?: Json,
+  parent_selected_records: Json[] = [],
+): Json {
+  if (!text) return '';
+  if (!context) return without_templates(String(text));
+  return fill(
+    String(text),
+    path => path,
+    path => browseObject(context, `{${path}}`, undefined, undefined, parent_values, parent_selected_records),
+  );
+}
+
+/** Fills a text from a record, whose screen knows fields by former names too. */
+export function evalRecordExpr(
+  record: TemplateRecord | null | undefined,
+  text: string,
+  parent_values?: Json,
+  parent_selected_records: Json[] = [],
+): Json {
+  if (!text) return '';
+  const values = record?._values;
+  if (!values) return without_templates(String(text));
+  const resolve = (path: string) => {
+    const [head] = path.split('.', 1);
+    const field = record.screen ? record.screen.get_field_by_any_name(head) : undefined;
+    return field ? field.name + path.slice(head.length) : path;
+  };
+  return fill(String(text), resolve, path =>
+    browseObject(values, `{${path}}`, undefined, undefined, parent_values, parent_selected_records),
+  );
+}
+
+/** Reads `[[field, operator, value], ...]`, where values may be templates and quotes are optional. */
+export function parse_domain(
+  context: Json,
+  domain_text: string,
+  parent_values?: Json,
+  parent_selected_records: Json[] = [],
+): Clause[] {
+  if (!domain_text) return [];
+  const pieces = domain_text.trim().slice(1, -1).split(',');
+  const clauses: Clause[] = [];
+  for (let at = 0; at + 2 < pieces.length; at += 3) {
+    const field = pieces[at].replace(/['" [\n]/g, '');
+    const operator = pieces[at + 1].replace(/['"]/g, '').trim();
+    const text = pieces[at + 2].trimEnd().slice(0, -1).trim();
+    let value: Json = text;
+    if (whole_template.test(text)) {
+      value = browseObject(context, text, undefined, undefined, parent_values, parent_selected_records);
+    } else if (text.includes('{')) {
+      const filled = evalExpr(context, text, parent_values, parent_selected_records);
+      value = typeof filled === 'string' ? filled : filled.str;
+    }
+    clauses.push([field, operator, value]);
+  }
+  return clauses;
+}
+
+// The server's rules were written for loose comparison: a number equals its text, null equals unset.
+// biome-ignore lint/suspicious/noDoubleEquals: see above
+const loosely_equal = (left: Json, right: Json) => left == right;
+const as_number = (value: Json) => Number.parseFloat(value) || 0;
+
+function contains(list: Json, value: Json): boolean {
+  if (Array.isArray(list)) return list.includes(value);
+  if (typeof list === 'string') return list.includes(String(value));
+  throw new Error('The right side must be a list or a text');
+}
+
+const comparisons = new Map<string, (left: Json, right: Json) => boolean>([
+  ['=', loosely_equal],
+  ['!=', (left, right) => !loosely_equal(left, right)],
+  ['in', (left, right) => contains(right, left)],
+  ['not in', (left, right) => !contains(right, left)],
+  ['>', (left, right) => as_number(left) > as_number(right)],
+  ['>=', (left, right) => as_number(left) >= as_number(right)],
+  ['<', (left, right) => as_number(left) < as_number(right)],
+  ['<=', (left, right) => as_number(left) <= as_number(right)],
+  ['is_empty', left => loosely_equal(left, null) || loosely_equal(left, '')],
+  ['is_not_empty', left => !loosely_equal(left, null) && !loosely_equal(left, '')],
+]);
+
+/** Compares two values as a field's state rule asks. */
+export function evalCondition(left: Json, operator: string, right?: Json): boolean {
+  const compare = comparisons.get(operator);
+  if (compare) return compare(left, right);
+  if (typeof globalThis.alert === 'function') {
+    globalThis.alert(`El operador ${operator} no se encuentra soportado`);
+  }
+  throw new Error(`Operator ${operator} not Supported`);
+}

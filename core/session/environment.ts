@@ -1,0 +1,1 @@
+export { declareEnvironment, environment } from '../expr/environment';
