@@ -1,0 +1,40 @@
+import { users } from '../data/users.ts';
+import type { Fault } from '../faults.ts';
+import { type Call, Refusal } from '../http.ts';
+import { routes } from '../router.ts';
+
+/** Controls for tests and for trying things out, outside the business server's own paths. */
+export const dev_routes = routes(
+  {
+    'GET /__dev/faults': ({ world }) => world.faults.list(),
+    'POST /__dev/faults': ({ world, args }) => {
+      if (typeof args.path !== 'string') throw new Refusal(400, 'A fault needs a path');
+      world.faults.add(args as Fault);
+      return world.faults.list();
+    },
+    'DELETE /__dev/faults': ({ world, args }) => {
+      world.faults.clear(args.path);
+      return [];
+    },
+    'POST /__dev/reset': ({ world }) => {
+      world.reset();
+      return { done: true };
+    },
+    'GET /__dev/requests': ({ world, args }) =>
+      world.requests.filter(request => !args.path || request.path.startsWith(args.path)),
+    'POST /__dev/sign_out': ({ world, args }) => {
+      world.sign_out(args.user);
+      return { done: true };
+    },
+    'POST /__dev/notify': ({ world, args }) => {
+      const { user = 1, title = 'Hello', ...more } = args;
+      return world.notify(user, { ...more, title });
+    },
+    // The authentication proxy: which hosts an e-mail address may sign in to.
+    'GET /mid/v1/user/hosts': ({ args, origin }: Call) =>
+      users.some(user => user.email === args.email)
+        ? [{ address: origin, name: 'Harbour (development)' }]
+        : [],
+  },
+  true,
+);

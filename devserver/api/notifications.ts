@@ -1,0 +1,27 @@
+import { type Call, not_found } from '../http.ts';
+import { routes } from '../router.ts';
+
+const own = ({ world, session }: Call) =>
+  world.notifications
+    .filter(entry => entry.user === session.user.id)
+    .sort((a, b) => b.created_at - a.created_at || b.id - a.id);
+
+export const notification_routes = routes({
+  'GET /notifications/unread-count': call => ({ count: own(call).filter(entry => !entry.is_read).length }),
+  'GET /notifications': call => {
+    const { is_read, limit = 20, offset = 0 } = call.args;
+    const all = own(call).filter(entry => typeof is_read !== 'boolean' || entry.is_read === is_read);
+    const notifications = all
+      .slice(Number(offset), Number(offset) + Number(limit))
+      .map(({ user: _user, ...entry }) => entry);
+    return { notifications, total: all.length };
+  },
+  'POST /notifications/read-all': call => {
+    for (const entry of own(call)) entry.is_read = true;
+  },
+  'POST /notifications/:id/read': call => {
+    const entry = own(call).find(each => String(each.id) === call.params.id);
+    if (!entry) throw not_found();
+    entry.is_read = true;
+  },
+});

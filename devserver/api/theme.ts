@@ -1,0 +1,38 @@
+import { type Call, file, not_found } from '../http.ts';
+import { routes } from '../router.ts';
+import { icons } from '../views/icons.ts';
+
+const logo = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 220 60" width="220" height="60">
+<rect x="4" y="8" width="44" height="44" rx="10" fill="#1f6f78"/>
+<path d="M14 40 26 18l12 22M19 33h14" fill="none" stroke="#fff" stroke-width="4" stroke-linecap="round" stroke-linejoin="round"/>
+<text x="60" y="39" font-family="sans-serif" font-size="24" font-weight="600" fill="#1d2b32">Harbour</text></svg>`;
+
+const theme = {
+  id: 1,
+  name: 'Harbour',
+  primary: '#1f6f78',
+  secondary: '#c8553d',
+  logo: `data:image/svg+xml;base64,${Buffer.from(logo).toString('base64')}`,
+  has_favicon: false,
+  tab_name: 'Harbour',
+};
+
+const picture = ({ args }: Call) => {
+  if (Number(args.theme_id) !== theme.id) throw not_found();
+  return file('logo.svg', 'image/svg+xml', logo);
+};
+
+/** A missing icon has an empty body: clients keep whatever text arrives. */
+const icon = (name: string | undefined) => file('icon.svg', 'image/svg+xml', icons.get(name ?? '') ?? '');
+
+export const theme_routes = routes(
+  {
+    'GET /theme/host_theme': () => theme,
+    'GET /theme_logo': picture,
+    'GET /theme/favicon': picture,
+    'GET /theme/tooltip_templates': () => [],
+    'GET /icon/by_key/:key': ({ params }) => icon(params.key),
+    'GET /icon/:id': ({ params }) => icon([...icons.keys()][Number(params.id) - 1]),
+  },
+  true,
+);

@@ -1,0 +1,85 @@
+import type { Values } from '../http.ts';
+
+/** A demo user. The passwords are demo data, shown when the server starts. */
+export interface User {
+  id: number;
+  email: string;
+  password: string;
+  name: string;
+  lang: 'en' | 'es';
+  role: number;
+  /** Companies the user works for; the first is where they start. */
+  companies: number[];
+  note: string;
+}
+
+export const users: User[] = [
+  {
+    id: 1,
+    email: 'ana@example.com',
+    password: 'demo',
+    name: 'Ana Weller',
+    lang: 'en',
+    role: 1,
+    companies: [1, 2],
+    note: 'English, two companies',
+  },
+  {
+    id: 2,
+    email: 'luis@example.com',
+    password: 'demo',
+    name: 'Luis Ortega',
+    lang: 'es',
+    role: 1,
+    companies: [1, 2],
+    note: 'Spanish, long menu names',
+  },
+  {
+    id: 3,
+    email: 'nora@example.com',
+    password: 'demo',
+    name: 'Nora Blank',
+    lang: 'en',
+    role: 3,
+    companies: [1],
+    note: 'no menu at all',
+  },
+  {
+    id: 4,
+    email: 'ben@example.com',
+    password: 'demo',
+    name: 'Ben Tanaka',
+    lang: 'en',
+    role: 2,
+    companies: [1],
+    note: 'English, warehouse: a second person at work',
+  },
+];
+
+export const companies = [
+  { id: 1, name: 'North Harbour Trading' },
+  { id: 2, name: 'Southfield Foods' },
+];
+
+export const roles = [
+  { id: 1, name: 'Sales' },
+  { id: 2, name: 'Warehouse' },
+  { id: 3, name: 'Guest' },
+];
+
+export const locales: Record<string, Values> = {
+  en: {
+    lang: 'en',
+    date_format: '%m/%d/%Y',
+    time_format: '%H:%M:%S',
+    decimal_point: '.',
+    thousands_sep: ',',
+  },
+  es: {
+    lang: 'es',
+    date_format: '%d/%m/%Y',
+    time_format: '%H:%M:%S',
+    decimal_point: ',',
+    thousands_sep: '.',
+  },
+};

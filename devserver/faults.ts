@@ -1,0 +1,64 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { Answer, json } from './http.ts';
+
+/** What goes wrong, where, and how often. */
+export interface Fault {
+  /** A path below `/app/v1`, "*" standing for anything: "/data/save", "/data/*", "*". */
+  path: string;
+  method?: string;
+  /** Milliseconds before anything else happens. */
+  delay?: number;
+  /** Answers with this status instead of doing the work. */
+  status?: number;
+  /** Text for `{error}`; alone it means status 400. */
+  error?: string;
+  /** A whole JSON answer, for what `error` can't say. */
+  body?: unknown;
+  /** "before": the connection is cut and nothing is done. "after": the work is done, the answer is lost. */
+  drop?: 'before' | 'after' | boolean;
+  /** How many requests it meets; until cleared when left out. */
+  times?: number;
+}
+
+export class Faults {
+  private active: { fault: Fault; left: number; pattern: RegExp }[] = [];
+
+  add(fault: Fault) {
+    const pattern = new RegExp(
+      `^${fault.path
+        .split('*')
+        .map(part => part.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
+        .join('.*')}$`,
+    );
+    this.active.push({ fault, pattern, left: fault.times ?? Number.POSITIVE_INFINITY });
+  }
+  clear(path?: string) {
+    this.active = path ? this.active.filter(entry => entry.fault.path !== path) : [];
+  }
+  list() {
+    return this.active.map(({ fault, left }) => ({
+      ...fault,
+      left: Number.isFinite(left) ? left : undefined,
+    }));
+  }
+
+  /** The fault this request meets, counted down. */
+  take(method: string, path: string): Fault | undefined {
+    const entry = this.active.find(
+      each => each.pattern.test(path) && (!each.fault.method || each.fault.method === method),
+    );
+    if (!entry) return;
+    if (--entry.left <= 0) this.active = this.active.filter(each => each !== entry);
+    return entry.fault;
+  }
+}
+
+/** Plays a fault before the work. "drop" ends the request, undefined lets the work begin. */
+export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
+  if (fault.delay) await wait(fault.delay);
+  if (fault.drop && fault.drop !== 'after') return 'drop';
+  if (fault.status === undefined && fault.error === undefined && fault.body === undefined) return;
+  const status = fault.status ?? (fault.error === undefined ? 200 : 400);
+  if (status === 204) return new Answer(204, undefined);
+  return json(fault.body ?? { error: fault.error ?? `Fault on demand: ${status}` }, status);
+}

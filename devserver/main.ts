@@ -1,0 +1,23 @@
+import { users } from './data/users.ts';
+import { startServer } from './server.ts';
+
+const { PORT, HOST, DIST } = process.env;
+
+try {
+  const server = await startServer({ port: Number(PORT ?? 5001), host: HOST, dist: DIST });
+  const width = Math.max(...users.map(user => user.email.length));
+  console.log(`
+The development server runs at ${server.url}${DIST ? ' and serves the app there' : ''}
+
+Sign in with the password "demo" as
+${users.map(user => `  ${user.email.padEnd(width)}  ${user.note}`).join('\n')}
+
+Try first: ${DIST ? `open ${server.url}, enter that address as the server, ` : ''}sign in as ${users[0]!.email}
+and open a sale. Data is as at the start again after a restart.
+`);
+} catch (error) {
+  const { code } = error as NodeJS.ErrnoException;
+  if (code !== 'EADDRINUSE') throw error;
+  console.error(`Port ${PORT ?? 5001} is taken: set PORT to another one.`);
+  process.exit(1);
+}

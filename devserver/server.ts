@@ -1,0 +1,129 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { api_routes, dev_routes } from './api/index.ts';
+import { type Fault, play } from './faults.ts';
+import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
+import { Router } from './router.ts';
+import { app_file } from './static.ts';
+import { World } from './world.ts';
+
+export interface ServerOptions {
+  /** Any free port when left out. */
+  port?: number;
+  /** Loopback unless told otherwise. */
+  host?: string;
+  /** Folder of the built app, served on the same address. */
+  dist?: string;
+  /** The day the seeded dates are counted from, "YYYY-MM-DD"; today when left out. */
+  today?: string;
+}
+
+export interface DevServer {
+  url: string;
+  port: number;
+  close(): Promise<void>;
+  /** All that the server holds, for tests in the same process. */
+  world: World;
+}
+
+const api = '/app/v1';
+const cors = {
+  'access-control-allow-origin': '*',
+  'access-control-allow-methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
+  'access-control-allow-headers':
+    'authorization, content-type, accept, pragma, cache-control, x-auth-couchdb-token',
+  'access-control-expose-headers': 'x-filename, content-type',
+  'access-control-max-age': '600',
+};
+
+function send(response: ServerResponse, answer: Answer) {
+  response.writeHead(answer.status, { ...cors, 'cache-control': 'no-store', ...answer.headers });
+  response.end(answer.body);
+}
+
+export async function startServer(options: ServerOptions = {}): Promise<DevServer> {
+  const world = new World(options.today);
+  const business = new Router(api_routes);
+  const controls = new Router(dev_routes);
+
+  async function work(request: IncomingMessage, url: URL): Promise<Answer> {
+    const method = request.method ?? 'GET';
+    const for_business = url.pathname.startsWith(`${api}/`);
+    const path = for_business ? url.pathname.slice(api.length) : url.pathname;
+    try {
+      const { route, params } = (for_business ? business : controls).find(method, path);
+      const query = read_query(url.searchParams);
+      const args =
+        method === 'GET' || method === 'DELETE' ? query : { ...query, ...(await read_body(request)) };
+      const session = route.open ? undefined : world.session_of(request.headers.authorization, args);
+      if (!route.open && !session) throw new Refusal(401, 'Please sign in');
+      const call: Call = {
+        method,
+        path,
+        params,
+        args,
+        headers: request.headers,
+        origin: url.origin,
+        world,
+        session: session!,
+      };
+      const result = await route.handler(call);
+      if (result instanceof Answer) return result;
+      return result === undefined ? new Answer(204, undefined) : json(result);
+    } catch (error) {
+      if (error instanceof Refusal) return json(error.body, error.status);
+      console.error(`${method} ${path}:`, error);
+      return json({ error: 'The server failed' }, 500);
+    }
+  }
+
+  async function serve(request: IncomingMessage, response: ServerResponse) {
+    const method = request.method ?? 'GET';
+    const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
+    const is_api = url.pathname.startsWith(`${api}/`);
+    const is_control = url.pathname.startsWith('/__dev/') || url.pathname.startsWith('/mid/');
+    if (method === 'OPTIONS') return send(response, new Answer(204, undefined));
+    if (!is_api && !is_control) {
+      if (!options.dist) return send(response, new Answer(404, 'No app is served here'));
+      return send(response, await app_file(options.dist, url.pathname));
+    }
+    let fault: Fault | undefined;
+    if (is_api) {
+      const path = url.pathname.slice(api.length);
+      world.requests.push({ method, path, query: url.search });
+      if (world.requests.length > 5000) world.requests.splice(0, 1000);
+      fault = world.faults.take(method, path);
+      const played = fault && (await play(fault));
+      if (played === 'drop') return void request.socket.destroy();
+      if (played) return send(response, played);
+    }
+    const answer = await work(request, url);
+    if (fault?.drop === 'after') return void request.socket.destroy();
+    send(response, answer);
+  }
+
+  const server = createServer((request, response) => {
+    serve(request, response).catch(error => {
+      console.error(error);
+      if (!response.headersSent) send(response, json({ error: 'The server failed' }, 500));
+      else response.destroy();
+    });
+  });
+  const host = options.host ?? '127.0.0.1';
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(options.port ?? 0, host, resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+  const shown = host === '0.0.0.0' || host === '::' ? 'localhost' : host.includes(':') ? `[${host}]` : host;
+  return {
+    url: `http://${shown}:${port}`,
+    port,
+    world,
+    close: () =>
+      new Promise(resolve => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}

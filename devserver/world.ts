@@ -1,0 +1,157 @@
+import { randomUUID } from 'node:crypto';
+import { companies, locales, roles, type User, users } from './data/users.ts';
+import { Faults } from './faults.ts';
+import { structured, type Values } from './http.ts';
+
+/** A signed-in user with the setting that their client declared for this request. */
+export interface Session {
+  token: string;
+  user: User;
+  role: number;
+  lang: 'en' | 'es';
+  company: number;
+}
+
+export interface Notification {
+  id: number;
+  user: number;
+  title: string;
+  body?: string;
+  created_at: number;
+  is_read: boolean;
+  reference?: string;
+  metadata?: Values;
+}
+
+type Setting = Pick<Session, 'role' | 'lang' | 'company'> & { workspace: number | null };
+
+/** All that one server holds. Nothing here is shared between two servers in a process. */
+export class World {
+  readonly faults = new Faults();
+  /** What was asked, oldest first: tests count requests here. */
+  readonly requests: { method: string; path: string; query: string }[] = [];
+  notifications: Notification[] = [];
+  private tokens = new Map<string, User>();
+  private settings = new Map<number, Setting>();
+
+  constructor(readonly today = new Date().toISOString().slice(0, 10)) {
+    this.fill();
+  }
+
+  /** The data as at the start. People stay signed in. */
+  reset() {
+    this.faults.clear();
+    this.requests.length = 0;
+    this.settings.clear();
+    this.fill();
+  }
+
+  private fill() {
+    const start = Date.now();
+    this.notifications = users
+      .filter(user => user.role !== 3)
+      .flatMap(user => [
+        {
+          id: user.id * 100 + 1,
+          user: user.id,
+          title: 'Welcome',
+          body: 'This is the development server.\\nNothing you do here lasts.',
+          created_at: start - 86_400_000,
+          is_read: true,
+        },
+        {
+          id: user.id * 100 + 2,
+          user: user.id,
+          title: 'A sale waits for you',
+          body: 'Sale S-0003 has been confirmed.',
+          created_at: start - 600_000,
+          is_read: false,
+          metadata: { route: 'Sales', record_id: 3 },
+        },
+      ]);
+  }
+
+  notify(user: number, values: Pick<Notification, 'title'> & Partial<Notification>): Notification {
+    const id = 1000 + this.notifications.length;
+    const notification = { created_at: Date.now(), is_read: false, ...values, id, user };
+    this.notifications.push(notification);
+    return notification;
+  }
+
+  sign_in(user: User): string {
+    const token = randomUUID();
+    this.tokens.set(token, user);
+    return token;
+  }
+
+  /** Ends every session of a user, as when their account is locked. */
+  sign_out(user_id?: number) {
+    for (const [token, user] of this.tokens)
+      if (user_id === undefined || user.id === user_id) this.tokens.delete(token);
+  }
+
+  setting(user: User): Setting {
+    let setting = this.settings.get(user.id);
+    if (!setting) {
+      setting = { role: user.role, lang: user.lang, company: user.companies[0]!, workspace: null };
+      this.settings.set(user.id, setting);
+    }
+    return setting;
+  }
+
+  /** Who asks, and in which setting: the request's own context wins, as far as the user may choose it. */
+  session_of(authorization: string | undefined, args: Values): Session | undefined {
+    const token = authorization?.replace(/^Bearer /, '') ?? '';
+    const user = this.tokens.get(token);
+    if (!user) return;
+    const declared = structured<Values>(args._user_context, {});
+    const setting = this.setting(user);
+    const company = Number(declared.portal_company);
+    return {
+      token,
+      user,
+      role: setting.role,
+      lang: declared.lang === 'en' || declared.lang === 'es' ? declared.lang : setting.lang,
+      company: user.companies.includes(company) ? company : setting.company,
+    };
+  }
+
+  context(user: User): Values {
+    const setting = this.setting(user);
+    const named = (list: { id: number; name: string }[], id: number | null) => {
+      const found = list.find(entry => entry.id === id);
+      return found ? { id: found.id, rec_name: found.name } : null;
+    };
+    return {
+      id: user.id,
+      name: user.name,
+      email: user.email,
+      lang: setting.lang,
+      role: setting.role,
+      'role.': named(roles, setting.role),
+      current_app: null,
+      portal_company: setting.company,
+      'portal_company.': named(companies, setting.company),
+      active_workspace: setting.workspace,
+      active_groups: [],
+      available_workspaces: [],
+      single_role: false,
+      locale: locales[setting.lang],
+      view_editor: false,
+      chat_enabled: false,
+      ai_enabled: false,
+      allowed_file_types: [
+        'image/jpeg',
+        'image/jpg',
+        'image/png',
+        'image/gif',
+        'image/svg+xml',
+        'application/pdf',
+        'text/plain',
+        'text/csv',
+      ],
+      max_file_size: 10,
+      max_file_size_mb: 10,
+    };
+  }
+}
