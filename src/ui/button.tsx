@@ -1,0 +1,134 @@
+import type { ReactNode } from 'react';
+import {
+  ActivityIndicator,
+  Pressable,
+  type StyleProp,
+  StyleSheet,
+  Text,
+  type TextStyle,
+  View,
+  type ViewStyle,
+} from 'react-native';
+import { type Colors, radii, spacing, typography, useTokens } from './tokens';
+
+export type ButtonVariant =
+  | 'primary'
+  | 'secondary'
+  | 'danger'
+  | 'disabled'
+  | 'transparent'
+  | 'transparent_secondary'
+  | 'transparent_border'
+  | 'transparent_border_secondary'
+  | 'warning'
+  | 'warning_border'
+  | 'off';
+
+export type ButtonSize = 'sm' | 'md' | 'lg';
+
+export interface ButtonProps {
+  title?: string;
+  onPress?: () => void;
+  /** The server names variants too; one that isn't known is drawn as "primary". */
+  variant?: ButtonVariant | (string & {});
+  size?: ButtonSize | (string & {});
+  loading?: boolean;
+  disabled?: boolean;
+  icon?: ReactNode;
+  /** Replaces the title's own style. */
+  button_style?: StyleProp<TextStyle>;
+  style?: StyleProp<ViewStyle>;
+  /** Said by screen readers where the title alone doesn't tell. */
+  label?: string;
+  testID?: string;
+}
+
+const clear = 'transparent';
+
+function looks(colors: Colors): Map<string, [background: string, text: string, border?: string]> {
+  const { text, state, surface, primary, secondary } = colors;
+  return new Map([
+    ['primary', [primary, text.inverse]],
+    ['secondary', [secondary, text.inverse]],
+    ['danger', [state.error.border, text.inverse]],
+    ['disabled', [surface.readonly, text.muted]],
+    ['transparent', [clear, primary]],
+    ['transparent_secondary', [clear, secondary]],
+    ['transparent_border', [clear, primary, primary]],
+    ['transparent_border_secondary', [clear, secondary, secondary]],
+    ['warning', [clear, state.error.fg]],
+    ['warning_border', [clear, state.error.fg, state.error.fg]],
+    ['off', [clear, text.muted]],
+  ]);
+}
+
+const sizes = new Map<string, { box: ViewStyle; text: TextStyle }>([
+  ['sm', metrics(spacing.xs, spacing.md, typography.bodySmall.fontSize, 32)],
+  ['md', metrics(spacing.sm, spacing.lg, typography.body.fontSize, 40)],
+  ['lg', metrics(spacing.md, spacing.xl, typography.title.fontSize, 48)],
+]);
+
+function metrics(paddingVertical: number, paddingHorizontal: number, fontSize: number, minHeight: number) {
+  return { box: { paddingVertical, paddingHorizontal, minHeight }, text: { fontSize } };
+}
+
+export function Button({
+  title,
+  onPress,
+  variant = 'primary',
+  size = 'md',
+  loading = false,
+  disabled = false,
+  icon,
+  button_style,
+  style,
+  label,
+  testID,
+}: ButtonProps) {
+  const { colors } = useTokens();
+  const variants = looks(colors);
+  const [background, color, border] = variants.get(variant) ?? variants.get('primary')!;
+  const metric = sizes.get(size);
+  const off = disabled || loading;
+  const lead = loading ? <ActivityIndicator size="small" color={color} /> : icon;
+  return (
+    <Pressable
+      role="button"
+      aria-label={label ?? title}
+      aria-disabled={off}
+      aria-busy={loading}
+      testID={testID}
+      disabled={off}
+      onPress={off ? undefined : onPress}
+      android_ripple={off ? undefined : { color: colors.lightSelected, foreground: true }}
+      style={({ pressed }) => [
+        styles.box,
+        metric?.box,
+        {
+          backgroundColor: background,
+          borderColor: border ?? clear,
+          borderWidth: border ? 1 : 0,
+          opacity: off ? 0.5 : pressed ? 0.85 : 1,
+        },
+        style,
+      ]}
+    >
+      {lead ? <View style={title ? styles.lead : undefined}>{lead}</View> : null}
+      {title ? (
+        <Text style={button_style ?? [typography.body, metric?.text, styles.title, { color }]}>{title}</Text>
+      ) : null}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radii.md,
+    overflow: 'hidden',
+  },
+  lead: { marginRight: spacing.sm },
+  title: { textAlign: 'center', fontWeight: '500', flexShrink: 1 },
+});

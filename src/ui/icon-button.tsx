@@ -1,0 +1,65 @@
+import { Pressable, type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'react-native';
+import { Icon, type IconProps } from './icon';
+import { type Colors, useTokens } from './tokens';
+
+export interface IconButtonProps {
+  name: IconProps['name'];
+  size?: number;
+  /** A colour key ("primary", "secondary", "warning", "danger", "muted") or a colour. */
+  color?: string;
+  onPress?: () => void;
+  disabled?: boolean;
+  containerStyle?: StyleProp<ViewStyle>;
+  style?: StyleProp<TextStyle>;
+  /** What the button does, for screen readers and tests: a glyph says nothing. */
+  label: string;
+  testID?: string;
+}
+
+export function glyphColor(colors: Colors, color?: string): string {
+  const keys = new Map([
+    ['primary', colors.primary],
+    ['secondary', colors.secondary],
+    ['warning', colors.state.warning.border],
+    ['danger', colors.state.error.border],
+    ['muted', colors.text.muted],
+  ]);
+  return color ? (keys.get(color) ?? color) : colors.text.primary;
+}
+
+export function IconButton({
+  name,
+  size = 24,
+  color,
+  onPress,
+  disabled = false,
+  containerStyle,
+  style,
+  label,
+  testID,
+}: IconButtonProps) {
+  const { colors } = useTokens();
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      aria-disabled={disabled}
+      testID={testID}
+      disabled={disabled}
+      onPress={disabled ? undefined : onPress}
+      hitSlop={Math.max(0, (44 - size) / 2)}
+      android_ripple={disabled ? undefined : { color: colors.lightSelected, radius: 64, foreground: true }}
+      style={({ pressed }) => [
+        styles.circle,
+        { opacity: disabled ? 0.4 : pressed ? 0.7 : 1 },
+        containerStyle,
+      ]}
+    >
+      <Icon name={name} size={size} color={glyphColor(colors, color)} style={style} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  circle: { borderRadius: 999, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
+});

@@ -1,0 +1,134 @@
+import type { ReactNode } from 'react';
+import {
+  KeyboardAvoidingView,
+  Modal,
+  Platform,
+  Pressable,
+  ScrollView,
+  StyleSheet,
+  Text,
+  View,
+} from 'react-native';
+import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
+import { IconButton } from './icon-button';
+import { ToastLayer } from './toast';
+import { elevation, radii, spacing, typography, useTokens } from './tokens';
+
+export interface OverlayProps {
+  open: boolean;
+  /** The back key, Escape and a tap beside the content. Without it only the content can close the overlay. */
+  onClose?: () => void;
+  animation?: 'fade' | 'slide' | 'none';
+  align?: 'center' | 'top' | 'bottom';
+  /** Names the dialog for screen readers. */
+  label?: string;
+  children: ReactNode;
+}
+
+/** A window over the app with a dimmed backdrop. Toasts stay visible above it. */
+export function Overlay({
+  open,
+  onClose,
+  animation = 'fade',
+  align = 'center',
+  label,
+  children,
+}: OverlayProps) {
+  const { colors } = useTokens();
+  if (!open) return null;
+  return (
+    <Modal
+      transparent
+      visible
+      animationType={animation}
+      onRequestClose={() => onClose?.()}
+      statusBarTranslucent
+    >
+      <SafeAreaProvider>
+        <View style={[StyleSheet.absoluteFill, { backgroundColor: colors.surface.overlay }]}>
+          {/* Behind the content and unnamed: a screen reader closes by the content's own button. */}
+          <Pressable aria-hidden tabIndex={-1} style={StyleSheet.absoluteFill} onPress={onClose} />
+          <SafeAreaView style={styles.fill} pointerEvents="box-none">
+            <KeyboardAvoidingView
+              behavior={Platform.OS === 'ios' ? 'padding' : undefined}
+              style={[styles.fill, styles[align]]}
+              pointerEvents="box-none"
+            >
+              <View
+                role="dialog"
+                aria-modal
+                aria-label={label}
+                style={styles.content}
+                pointerEvents="box-none"
+              >
+                {children}
+              </View>
+            </KeyboardAvoidingView>
+          </SafeAreaView>
+        </View>
+        <ToastLayer />
+      </SafeAreaProvider>
+    </Modal>
+  );
+}
+
+export interface SheetProps extends Omit<OverlayProps, 'label' | 'align' | 'animation'> {
+  title?: string;
+  onClose: () => void;
+  /** Stays in view below the scrolling content. */
+  footer?: ReactNode;
+  /** Off when the children scroll by themselves, as a list does. */
+  scroll?: boolean;
+}
+
+/** A card with a title and a close button, over the app. */
+export function Sheet({ open, title, onClose, footer, scroll = true, children }: SheetProps) {
+  const { colors } = useTokens();
+  return (
+    <Overlay open={open} onClose={onClose} animation="slide" label={title}>
+      <View style={[styles.card, { backgroundColor: colors.surface.raised }]}>
+        <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+          <IconButton name="close" size={24} color="primary" label="Close" onPress={onClose} />
+          <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
+            {title}
+          </Text>
+        </View>
+        {scroll ? (
+          <ScrollView keyboardShouldPersistTaps="handled" style={styles.shrink}>
+            {children}
+          </ScrollView>
+        ) : (
+          <View style={styles.shrink}>{children}</View>
+        )}
+        {footer ? <View style={styles.footer}>{footer}</View> : null}
+      </View>
+    </Overlay>
+  );
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  center: { justifyContent: 'center' },
+  top: { justifyContent: 'flex-start' },
+  bottom: { justifyContent: 'flex-end' },
+  content: { alignItems: 'center', maxHeight: '100%' },
+  card: {
+    width: '85%',
+    maxWidth: 560,
+    maxHeight: '85%',
+    borderRadius: radii.lg,
+    overflow: 'hidden',
+    ...elevation.high,
+  },
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 56,
+    paddingHorizontal: spacing.lg,
+    paddingVertical: spacing.md,
+    borderBottomWidth: 1,
+  },
+  title: { ...typography.title, flex: 1, marginLeft: spacing.md },
+  shrink: { flexShrink: 1 },
+  footer: { padding: spacing.lg, alignItems: 'flex-end' },
+});

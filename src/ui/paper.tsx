@@ -1,0 +1,48 @@
+import type { ReactNode } from 'react';
+import { type LayoutChangeEvent, type StyleProp, View, type ViewStyle } from 'react-native';
+import { class_style } from './classes';
+import { elevation as elevations, radii, useTokens } from './tokens';
+
+export interface PaperProps {
+  tone?: 'default' | 'muted' | 'readonly' | (string & {});
+  elevation?: 'none' | 'low' | 'medium' | 'high' | (string & {});
+  bordered?: boolean;
+  className?: string;
+  style?: StyleProp<ViewStyle>;
+  onLayout?: (event: LayoutChangeEvent) => void;
+  children?: ReactNode;
+}
+
+/** A card. */
+export function Paper({
+  tone = 'default',
+  elevation = 'medium',
+  bordered = false,
+  className,
+  style,
+  onLayout,
+  children,
+}: PaperProps) {
+  const { colors } = useTokens();
+  const { surface } = colors;
+  const background =
+    tone === 'muted' ? surface.muted : tone === 'readonly' ? surface.readonly : surface.default;
+  const shadow = Object.hasOwn(elevations, elevation)
+    ? elevations[elevation as keyof typeof elevations]
+    : elevations.medium;
+  return (
+    <View
+      onLayout={onLayout}
+      style={[
+        { width: '100%' },
+        class_style(className) as ViewStyle,
+        { backgroundColor: background, borderRadius: radii.md },
+        shadow,
+        bordered && { borderWidth: 1, borderColor: colors.border.subtle },
+        style,
+      ]}
+    >
+      {children}
+    </View>
+  );
+}

@@ -1,0 +1,101 @@
+import { observable, runInAction } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useEffect, useState } from 'react';
+import { Animated, Pressable, StyleSheet, Text, useAnimatedValue, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { elevation, radii, spacing, typography, useTokens } from './tokens';
+
+export type ToastType = 'success' | 'info' | 'error';
+
+export interface ToastOptions {
+  type: ToastType;
+  text: string;
+  /** How long it stays, in ms. */
+  duration?: number;
+}
+
+interface Toast extends ToastOptions {
+  id: number;
+}
+
+const durations: Record<ToastType, number> = { success: 3000, info: 4500, error: 7000 };
+const most_shown = 3;
+
+const toasts = observable.array<Toast>([], { deep: false });
+/** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
+const layers = observable.array<object>([], { deep: false });
+let last_id = 0;
+
+export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
+  const toast: Toast = { type, text, duration, id: ++last_id };
+  runInAction(() => {
+    toasts.push(toast);
+    if (toasts.length > most_shown) toasts.shift();
+  });
+  setTimeout(() => dismiss(toast), duration);
+}
+
+function dismiss(toast: Toast) {
+  runInAction(() => toasts.remove(toast));
+}
+
+const ToastCard = ({ toast }: { toast: Toast }) => {
+  const { colors } = useTokens();
+  const appear = useAnimatedValue(0);
+  useEffect(() => {
+    Animated.timing(appear, { toValue: 1, duration: 180, useNativeDriver: false }).start();
+  }, [appear]);
+  const { bg, fg, border } = colors.state[toast.type];
+  const translateY = appear.interpolate({ inputRange: [0, 1], outputRange: [-12, 0] });
+  return (
+    <Animated.View style={[styles.place, { opacity: appear, transform: [{ translateY }] }]}>
+      <Pressable
+        role={toast.type === 'error' ? 'alert' : ('status' as 'alert')}
+        aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
+        onPress={() => dismiss(toast)}
+        style={[styles.card, { backgroundColor: bg, borderColor: border }]}
+      >
+        <Text style={[typography.body, { color: fg }]}>{toast.text}</Text>
+      </Pressable>
+    </Animated.View>
+  );
+};
+
+/** Draws the toasts above its siblings. The root of the app and every overlay hold one. */
+export const ToastLayer = observer(() => {
+  const [me] = useState(() => ({}));
+  const insets = useSafeAreaInsets();
+  useEffect(() => {
+    runInAction(() => layers.push(me));
+    return () => runInAction(() => void layers.remove(me));
+  }, [me]);
+  if (layers.at(-1) !== me || !toasts.length) return null;
+  return (
+    <View style={[styles.layer, { top: insets.top + spacing.sm }]}>
+      {toasts.map(toast => (
+        <ToastCard key={toast.id} toast={toast} />
+      ))}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  layer: {
+    position: 'absolute',
+    left: 0,
+    right: 0,
+    zIndex: 10000,
+    elevation: 10000,
+    alignItems: 'center',
+    paddingHorizontal: spacing.lg,
+    pointerEvents: 'box-none',
+  },
+  place: { width: '100%', maxWidth: 480, marginBottom: spacing.sm },
+  card: {
+    borderWidth: 1,
+    borderRadius: radii.lg,
+    paddingVertical: spacing.md,
+    paddingHorizontal: spacing.lg,
+    ...elevation.high,
+  },
+});

@@ -1,0 +1,87 @@
+import type { ReactElement, Ref } from 'react';
+import {
+  FlatList,
+  type FlatListProps,
+  RefreshControl,
+  type StyleProp,
+  StyleSheet,
+  type ViewStyle,
+} from 'react-native';
+import { useTokens } from './tokens';
+
+export interface VirtualListProps<Row>
+  extends Pick<
+    FlatListProps<Row>,
+    | 'ListHeaderComponent'
+    | 'ListFooterComponent'
+    | 'ItemSeparatorComponent'
+    | 'contentContainerStyle'
+    | 'extraData'
+    | 'getItemLayout'
+    | 'horizontal'
+    | 'initialNumToRender'
+    | 'inverted'
+    | 'maintainVisibleContentPosition'
+    | 'onContentSizeChange'
+    | 'onEndReached'
+    | 'onScroll'
+    | 'onStartReached'
+    | 'stickyHeaderIndices'
+    | 'testID'
+  > {
+  rows: readonly Row[];
+  /** The row's identity, such as its record id: rows keep their state when others come and go. */
+  row_key: (row: Row, index: number) => string | number;
+  render_row: (row: Row, index: number) => ReactElement | null;
+  /** Shown in place of the rows when there are none. */
+  empty?: ReactElement | null;
+  onRefresh?: () => void;
+  refreshing?: boolean;
+  label?: string;
+  style?: StyleProp<ViewStyle>;
+  ref?: Ref<FlatList<Row>>;
+}
+
+/** The one list for long content: only the rows near the window exist. `inverted` is for conversations. */
+export function VirtualList<Row>({
+  rows,
+  row_key,
+  render_row,
+  empty,
+  onRefresh,
+  refreshing = false,
+  label,
+  style,
+  contentContainerStyle,
+  ref,
+  ...list
+}: VirtualListProps<Row>) {
+  const { colors } = useTokens();
+  return (
+    <FlatList
+      ref={ref}
+      data={rows}
+      keyExtractor={(row, index) => String(row_key(row, index))}
+      renderItem={({ item, index }) => render_row(item, index)}
+      ListEmptyComponent={empty}
+      refreshControl={
+        onRefresh ? (
+          <RefreshControl
+            refreshing={refreshing}
+            onRefresh={onRefresh}
+            colors={[colors.primary]}
+            tintColor={colors.primary}
+          />
+        ) : undefined
+      }
+      keyboardShouldPersistTaps="handled"
+      onEndReachedThreshold={0.5}
+      aria-label={label}
+      style={[styles.list, style]}
+      contentContainerStyle={[!rows.length && styles.grow, contentContainerStyle]}
+      {...list}
+    />
+  );
+}
+
+const styles = StyleSheet.create({ list: { flex: 1 }, grow: { flexGrow: 1 } });
