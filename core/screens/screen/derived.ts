@@ -1,0 +1,311 @@
+import { computed } from 'mobx';
+import type { Clause, Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Action } from '../../records/action/action';
+import type { Record } from '../../records/record/record';
+import type { FlipSession, SearchState, SmartFilter, ViewId } from '../types';
+import * as navigation from './navigation-state';
+import type { Screen } from './screen';
+import { ScreenState } from './state';
+
+/** View types that are never reloaded from their header. */
+const NOT_RELOADABLE = new Set([
+  'report_editor',
+  'workflow_editor',
+  'code_editor',
+  'agent_tool_editor',
+  'scenario_editor',
+  'package_editor',
+  'computed_view_editor',
+  'agent_session_viewer',
+  'agent_plan_viewer',
+  'role_editor',
+  'team_config_editor',
+  'flowchart',
+  'html',
+  'app_manager',
+  'dev_workspace',
+]);
+
+/** The selection column stands before the fields in the browser host's grids. */
+export const SELECTOR = 'selector';
+
+/** What follows from a screen's state. Reading it changes nothing. */
+export abstract class DerivedScreen extends ScreenState {
+  /** List screens keep a selection and a presentation. */
+  get selected_records(): readonly Record[] | undefined {
+    return undefined;
+  }
+  get list_type(): string | undefined {
+    return undefined;
+  }
+
+  abstract has_pending_changes(): boolean;
+
+  // Tree and session.
+  get locale() {
+    return this.connection.user_context?.locale;
+  }
+  get notifications() {
+    return this.connection.notifications;
+  }
+  get root_screen(): Screen {
+    return this.parent ? this.parent.root_screen : this.self;
+  }
+  get is_childed(): boolean {
+    return !!(this.field_instance || this.context.board_widget_id);
+  }
+  get first_root_screen(): Screen {
+    if (this.is_childed || !this.parent) return this.self;
+    return this.parent.first_root_screen;
+  }
+  get parent_selected_records(): readonly Record[] {
+    return (this.parent && this.parent.selected_records) || [];
+  }
+  get current_modals(): Screen[] {
+    if (Array.isArray(this.modal_childs)) return [];
+    return Object.values(this.modal_childs.screens).filter(screen => screen.modal === true);
+  }
+  get editable_view() {
+    return this.connection.user_context?.view_editor;
+  }
+  get chat_enabled() {
+    return this.connection.user_context?.chat_enabled;
+  }
+  get ai_enabled() {
+    return this.connection.user_context?.ai_enabled;
+  }
+
+  // Fields.
+  @computed get visible_fields(): Field[] {
+    return this.fields.filter(field => field.visible);
+  }
+  @computed get currently_visible_fields(): Field[] {
+    const record = this.active_record;
+    if (!record) return this.visible_fields;
+    return this.visible_fields.filter(field => field.is_visible(record));
+  }
+  get_visible_fields(record: Record | false): Field[] {
+    if (!record) return [];
+    return this.visible_fields.filter(field => field.is_visible(record));
+  }
+  get grouped_visible_fields(): Field[] {
+    return this.fields.filter(field => field.visible && field.is_grouped);
+  }
+  @computed get filterable_fields(): Field[] {
+    return this.fields.filter(field => field.searchable);
+  }
+  get conditional_style_fields(): Field[] {
+    return this.fields.filter(field => field.conditional_style);
+  }
+  get template_fields(): Field[] {
+    return this.fields.filter(field => field.include_in_template);
+  }
+  get record_dependant_fields(): Field[] {
+    return this.fields.filter(field => field.type === 'dynamic_one2many');
+  }
+  get field_names(): string[] {
+    return this.fields.map(field => field.name);
+  }
+  get mobile_primary_fields(): Field[] {
+    return this.visible_fields.filter(field => field.mobile_available === 'primary');
+  }
+  get mobile_secondary_fields(): Field[] {
+    return this.visible_fields.filter(field => field.mobile_available === 'secondary');
+  }
+  get mobile_record_image_header_field(): Field | undefined {
+    return this.fields.find(field => field.name === this.mobile_record_header_image);
+  }
+  /** Lower-cased names whose change the server wants to hear of. */
+  get on_change_trigger_fields(): Set<string> {
+    const names = new Set<string>();
+    for (const field of this.fields) {
+      if (field.on_change_method) names.add(field.name.toLowerCase());
+      for (const name of (field as Json).formula_dependencies || []) if (name) names.add(name.toLowerCase());
+    }
+    return names;
+  }
+  get excludedFieldTypes(): string[] {
+    return this.data_origin === 'standard' ? ['attachments'] : [];
+  }
+
+  // Actions, in the server's order.
+  get visible_actions(): Action[] {
+    return this.actions.filter(({ invisible }) => !invisible || Number(invisible) === 0);
+  }
+  @computed get link_actions(): Action[] {
+    return this.visible_actions.filter(
+      ({ type, group_action }) => (type === 'link' || type === 'sao_link') && !group_action,
+    );
+  }
+  get report_actions(): Action[] {
+    return this.visible_actions.filter(({ type }) => type === 'report');
+  }
+  get action_actions(): Action[] {
+    return this.visible_actions.filter(({ type }) => type === 'action');
+  }
+  get view_group_actions(): Action[] {
+    return this.visible_actions.filter(({ group_action }) => group_action === true);
+  }
+  get button_actions(): Action[] {
+    return this.actions.filter(({ show_button }) => show_button === true);
+  }
+  get visible_button_actions(): Action[] {
+    return this.visible_actions.filter(({ show_button }) => show_button === true);
+  }
+  get floating_button_actions(): Action[] {
+    return this.actions.filter(({ floating_button }) => floating_button === true);
+  }
+  get visible_floating_button_actions(): Action[] {
+    return this.visible_actions.filter(({ floating_button }) => floating_button === true);
+  }
+  get all_menu_actions(): Action[] {
+    return this.visible_actions.filter(({ show_button }) => show_button === false);
+  }
+  get general_actions(): Action[] {
+    return this.actions.filter(({ type }) => type === 'export_data');
+  }
+  get default_action(): Action | undefined {
+    return this.actions.find(action => action.default === true);
+  }
+  get default_save_action(): Action | undefined {
+    return this.actions.find(({ default_save }) => default_save === true);
+  }
+  get delete_action(): Action | false {
+    const [first, second] = this.actions.filter(({ type }) => type === 'delete_record');
+    if (second) throw new Error('Only one delete action its allowed');
+    return first || false;
+  }
+
+  // State of the screen.
+  @computed get initialized(): boolean {
+    return !this.loadingFields && !this.data?.loadingInitialData;
+  }
+  get is_dirty(): boolean {
+    return this.has_pending_changes() || this.data.records.some(has_changes);
+  }
+  get can_reload(): boolean {
+    return !this.is_childed && !NOT_RELOADABLE.has(this.type);
+  }
+  get available_agent(): Json {
+    if (!this.ai_enabled || this.is_childed || !this.agents_config) return false;
+    const { edition_mode_agent, operation_mode_agent } = this.agents_config;
+    return this.editor?.design_mode ? edition_mode_agent : operation_mode_agent;
+  }
+
+  // Records that a command concerns.
+  get metadata_records(): Record[] {
+    if (this.selected_records?.length) return this.selected_records.filter(({ id }) => id > 0);
+    return this.active_record && this.active_record.id > 0 ? [this.active_record] : [];
+  }
+  get metadata_record_ids(): number[] {
+    return this.metadata_records.map(({ id }) => id);
+  }
+  get metadata_record_names(): { [id: number]: Json } {
+    return Object.fromEntries(this.metadata_records.map(record => [record.id, record.get_value('rec_name')]));
+  }
+  get current_records(): readonly Record[] {
+    if (this.selected_records?.length) return this.selected_records;
+    return this.active_record && this.active_record.id > 0 ? [this.active_record] : [];
+  }
+  get has_current_record(): boolean {
+    return this.current_records.length > 0;
+  }
+  get dossier_target(): { view_id: ViewId; record_id: number } | null {
+    const [record, second] = this.metadata_records;
+    if (!record || second || !this.view?.id) return null;
+    return { view_id: this.view.id, record_id: record.id };
+  }
+  @computed get chat_scope_unread(): boolean {
+    const [record, second] = this.metadata_records;
+    return !!record && !second && record.chat_unread;
+  }
+
+  // Record side panels.
+  @computed get record_metadata_enabled(): boolean {
+    return !!this.record_metadata?.enabled;
+  }
+  get metadata_enabled(): boolean {
+    return this.record_metadata_enabled;
+  }
+  get attachments_enabled(): boolean {
+    return this.record_metadata_enabled;
+  }
+  get notes_enabled(): boolean {
+    return this.record_metadata_enabled;
+  }
+  get metadata_origin_model_name(): string {
+    return this.record_metadata?.log?.origin_model_name || this.model;
+  }
+  @computed get default_knowledge_mode(): 'dossier' | 'docs' {
+    return this.metadata_records.length ? 'dossier' : 'docs';
+  }
+  get right_panel_width(): number {
+    if (this.knowledge_open && !this.knowledge_expanded) return 540;
+    return this.chat_open ? 400 : 0;
+  }
+
+  // Search.
+  @computed get search_state(): SearchState {
+    const { current_search, action_params, action_id, order, group_by } = this;
+    return { current_search, action_params, action_id, order, group_by };
+  }
+  /** A detached copy, free to be changed. */
+  get editable_search_state(): SearchState {
+    return JSON.parse(JSON.stringify(this.search_state));
+  }
+  /** Field name to searched value; the action's parameters win. */
+  get search_context(): { [name: string]: Json } {
+    const clauses = [...this.current_search, ...this.action_params] as Clause[];
+    return Object.fromEntries(clauses.map(([name, , value]) => [name, value]));
+  }
+  @computed get tab_domains(): SmartFilter[] {
+    return this.field_instance ? [] : this.smart_filters.filter(({ tab_domain }) => tab_domain);
+  }
+  get show_free_text_search(): boolean {
+    return this.free_text_search !== false && !this.field_instance;
+  }
+  get can_reorder_records(): boolean {
+    return (
+      this.data_origin !== 'model_mixin' &&
+      this.sequence_ordered &&
+      !this.readonly &&
+      !this.ordered_column.name
+    );
+  }
+
+  // Navigation in a view group.
+  get linked_navigation(): boolean {
+    return !!(this.view_group_info && this.view_group_info.linked_navigation);
+  }
+  get navigation_mode(): 'modal' | 'inline' {
+    if (this.force_modal_navigation) return 'modal';
+    return (this.view_group_info && this.view_group_info.navigation_mode) || 'inline';
+  }
+  get default_open_view_id(): ViewId | undefined | false {
+    return this.view_group_info && this.view_group_info.default_open_view;
+  }
+  get default_new_view_id(): ViewId | undefined | false {
+    return this.view_group_info && this.view_group_info.default_new_view;
+  }
+  get default_open_view_field(): string | undefined | false {
+    return this.view_group_info && this.view_group_info.default_open_view_field;
+  }
+  get can_open_record(): boolean {
+    return !!(this.default_open_view_id || this._dynamic_open_action || this.default_action);
+  }
+  get back_view_id(): ViewId | false {
+    return navigation.back_view_id(this.self);
+  }
+  get flip_session(): FlipSession | false {
+    return navigation.flip_session(this.self);
+  }
+
+  private get self(): Screen {
+    return this as unknown as Screen;
+  }
+}
+
+export function has_changes(record: Record): boolean {
+  return Object.keys(record._changed).length > 0;
+}

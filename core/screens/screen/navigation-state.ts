@@ -1,0 +1,21 @@
+import type { FlipSession, ViewId } from '../types';
+import type { Screen } from './screen';
+
+/** The list that "back" leads to: where the result set came from, else the group's first view. */
+export function back_view_id(screen: Screen): ViewId | false {
+  const info = screen.view_group_info;
+  if (!info || !info.linked_navigation) return false;
+  return screen.connection.getNavigationSession(info.id)?.origin_view_id || info.primary_view || false;
+}
+
+/** Where "next" and "previous" step through, if anywhere. */
+export function flip_session(screen: Screen): FlipSession | false {
+  const info = screen.view_group_info;
+  if (!screen.single_record || !info || !info.linked_navigation) return false;
+  if (screen.field_instance?.get_flip_session) {
+    const session = screen.field_instance.get_flip_session(screen);
+    return session?.count > 1 ? session : false;
+  }
+  const session = screen.connection.getNavigationSession(info.id);
+  return session?.has_result_set ? session : false;
+}

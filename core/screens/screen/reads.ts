@@ -1,0 +1,30 @@
+import type { Domain } from '../../expr/types';
+import type { RecordValues } from '../../records/types';
+import type { Order } from '../types';
+import type { Screen } from './screen';
+
+export interface ReadOptions {
+  fields?: string[];
+  domain?: Domain;
+  order?: Order | null;
+  limit?: number | null;
+  offset?: number;
+}
+
+/** Rows of any model, outside the screen's own records. */
+export async function search_read(
+  screen: Screen,
+  model: string,
+  { fields = [], domain = [], order = null, limit = null, offset = 0 }: ReadOptions,
+): Promise<RecordValues[]> {
+  const args = {
+    ...(screen.id && { view_id: screen.id }),
+    ...(fields.length && { fields: fields.join(';') }),
+    ...(domain.length && { domain: JSON.stringify(domain) }),
+    ...(order?.length && { order: JSON.stringify(order) }),
+    ...(limit && { limit }),
+    ...(offset && { offset }),
+  };
+  const rows = await screen.connection.dispatch('GET', `/data/${model}/search_read`, args);
+  return Array.isArray(rows) ? rows : [];
+}

@@ -1,0 +1,356 @@
+import { action } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { FieldDefinition } from '../../fields/types';
+import type { Action } from '../../records/action/action';
+import type { Record } from '../../records/record/record';
+import type { ActionDefinition, RecordValues } from '../../records/types';
+import type { ScreenLayout } from '../layout';
+import type { SubScreen } from '../sub-screen';
+import type {
+  Direction,
+  FileHandler,
+  FlipDirection,
+  FlipSession,
+  RecordPlacement,
+  SaveOptions,
+  SearchArgs,
+  SearchOptions,
+  SearchState,
+  SmartFilter,
+  ViewDefinition,
+  ViewGroupMember,
+  ViewId,
+} from '../types';
+import { DerivedScreen } from './derived';
+import * as hooks from './hooks';
+import * as loading from './loading';
+import * as reads from './reads';
+import * as reload from './reload';
+import * as save from './save';
+import * as search from './search';
+import * as set_up from './set-up';
+import * as view_group from './view-group';
+
+/** Type of search state that callers without one pass. */
+type MaybeSearch = SearchState | [] | false | undefined;
+
+/**
+ * The controller of one view: its fields, actions, records, search and presentation.
+ * The factory calls `start()` once after construction.
+ */
+export class Screen extends DerivedScreen {
+  /** View types that show one record. */
+  static SINGLE_RECORD_TYPES = set_up.SINGLE_RECORD_TYPES;
+
+  /** Sends the first requests and returns before any of them answers. */
+  start(): void {
+    set_up.create_companions(this);
+    this.setup(this.first_view, this.first_search, this.action_titles);
+  }
+
+  // Set-up, fields and records.
+  @action setup(
+    view: ViewDefinition,
+    state: MaybeSearch,
+    titles: Json,
+    type: string | false = false,
+    again = false,
+    bypass_cache = false,
+  ): void {
+    set_up.setup(this, view, state, titles, type, again, bypass_cache);
+  }
+  initialize(state: MaybeSearch, layout: Json, again = false, bypass_cache = false): Promise<void> {
+    return set_up.initialize(this, state, layout, again, bypass_cache);
+  }
+  /** After `load_failed`: asks for the field list again and goes on from there. */
+  retry_load(): Promise<void> {
+    return set_up.retry_load(this);
+  }
+  loadFields(
+    state: MaybeSearch = {},
+    pivot_values: Json = {},
+    bypass_cache = false,
+    options: Json = {},
+  ): Promise<boolean> {
+    return set_up.load_fields(this, state, pivot_values, bypass_cache, options);
+  }
+  @action createFields(definitions: readonly FieldDefinition[]): void {
+    set_up.create_fields(this, definitions);
+  }
+  @action createActions(definitions: readonly ActionDefinition[]): void {
+    loading.create_actions(this, definitions);
+  }
+  @action set_active_record(record: Record | false): void {
+    set_up.set_active_record(this, record);
+  }
+  on_set_active_record(record: Record | false): Promise<void> {
+    return set_up.load_record_fields(this, record);
+  }
+  @action new_record(values: RecordValues): Record {
+    return set_up.new_record(this, values);
+  }
+  @action extend_fields(fields: readonly Field[]): void {
+    this.fields = [...this.fields, ...fields];
+  }
+  @action reset_fields(): void {
+    this.fields = [];
+  }
+  @action set_actions_map(map: { [name: string]: Json }): void {
+    this.actions_map = map;
+  }
+  get_record_by_index(index: number): Record | undefined {
+    return this.data.get_record_by_index(index);
+  }
+  get_record_by_id(id: number): Record | undefined {
+    return this.data.get_record_by_id(id);
+  }
+  get_field_by_name(name: string): Field | undefined {
+    return this.fields.find(field => field.name === name);
+  }
+  get_field_by_id(id: number | string): Field | undefined {
+    return this.fields.find(field => String(field.id) === String(id));
+  }
+  get_field_by_original_name(name: string): Field | undefined {
+    return this.fields.find(field => field.original_name === name);
+  }
+  get_field_by_any_name(name: string): Field | undefined {
+    return this.get_field_by_name(name) || this.get_field_by_original_name(name);
+  }
+  get_action_by_id(id: number | string): Action | undefined {
+    return this.actions.find(({ id: other }) => String(other) === String(id));
+  }
+  needs_server_on_change(name: string): boolean {
+    return this.on_change_trigger_fields.has(name.toLowerCase());
+  }
+
+  // Saving.
+  has_pending_changes(): boolean {
+    return save.has_pending_changes(this);
+  }
+  save_active_record(options: SaveOptions = {}): Promise<Json> {
+    return save.save_active_record(this, options);
+  }
+  save_before_reload(): Promise<boolean> {
+    return save.save_before_reload(this);
+  }
+  save_parent_before_action(): Promise<boolean> {
+    return save.save_parent_before_action(this);
+  }
+
+  // Reloading.
+  reload_data(): Promise<void> {
+    return reload.reload_data(this);
+  }
+  request_reload(): Promise<void> {
+    return reload.request_reload(this);
+  }
+  reinitialize(options: { bypassFieldsCache?: boolean } = {}): Promise<void> {
+    return reload.reinitialize(this, options);
+  }
+  loadDefinition(view_id: ViewId = this.id): Promise<ViewDefinition | false> {
+    return this.connection.ensureRouteDefinition(view_id, { force: true });
+  }
+  reload_field_childs(skip: Json = false): Promise<void> {
+    return reload.reload_field_childs(this, skip);
+  }
+  reinitialize_field_childs(): void {
+    reload.reinitialize_field_childs(this);
+  }
+  reload_root_screen(): Promise<void> {
+    return reload.reload_root_screen(this);
+  }
+  reload_parent(): Promise<void> {
+    return reload.reload_parent(this);
+  }
+  reload_parent_record(): Promise<void> {
+    return reload.reload_parent_record(this);
+  }
+  reload_after_workflow(): Promise<void> {
+    return reload.reload_after_workflow(this);
+  }
+
+  // Presentation.
+  @action set_title(title?: string): void {
+    if (title) this.title = title;
+  }
+  @action set_context(context: { [name: string]: Json }): void {
+    this.context = { ...this.context, ...context };
+  }
+  @action add_style(styles: Json): void {
+    this.style_modifiers = { ...this.style_modifiers, styles: { ...this.style_modifiers.styles, ...styles } };
+  }
+  @action add_classname(names: Json): void {
+    const classnames = { ...this.style_modifiers.classnames, ...names };
+    this.style_modifiers = { ...this.style_modifiers, classnames };
+  }
+  @action set_modal_attrs({
+    modal_target,
+    modal_attrs,
+  }: {
+    modal_target?: string;
+    modal_attrs?: Json;
+  }): void {
+    this.modal_target = modal_target || 'modal';
+    this.modal_attrs = modal_attrs || {};
+  }
+  @action set_view_layout(layout: ScreenLayout | undefined): void {
+    this.view_layout = layout;
+  }
+  @action set_current_breakpoint(name: string): void {
+    this.current_breakpoint = name;
+  }
+  @action set_master_breakpoint(name: string | false): void {
+    this.master_breakpoint = name;
+  }
+  add_sub_screen(sub_screen: SubScreen): void {
+    this.sub_screens[String(sub_screen.id)] = sub_screen;
+  }
+  @action set_file_handler(handler: FileHandler): void {
+    this.fileHandler = handler;
+  }
+  @action set_add_record_button(button: Json): void {
+    this.add_record_button = button;
+  }
+  @action set_header_controls(controls?: Json[] | false | null): void {
+    this.header_controls = controls || [];
+  }
+  @action set_field_instance(field: Json): void {
+    this.field_instance = field;
+  }
+  @action set_processing(processing: boolean | string): void {
+    this.processing = processing;
+  }
+  @action set_readonly(readonly: boolean): void {
+    hooks.set_readonly(this, readonly);
+  }
+  get_widget(type: string, name: string, definition = false): Json {
+    return hooks.get_widget(this, type, name, definition);
+  }
+  get_from_cache(key: string, factory: () => Json): Promise<Json> {
+    return hooks.get_from_cache(this, key, factory);
+  }
+  reset_local_cache(): void {
+    this.local_cache.clear();
+  }
+  @action request_agent_session(uuid?: string): void {
+    if (!uuid) return;
+    this.agent_session_request = { uuid, at: Date.now() };
+    this.prompt_open = true;
+  }
+  @action clear_agent_session_request(): void {
+    this.agent_session_request = null;
+  }
+  @action toogle_prompt(): void {
+    this.prompt_open = !this.prompt_open;
+  }
+
+  // Actions, reports and direct reads.
+  loadActions(use_cache = true): Promise<void | false> {
+    return loading.load_actions(this, use_cache);
+  }
+  loadReports(): Promise<void> {
+    return loading.load_reports(this);
+  }
+  get_report(report_id: ViewId, records: readonly Record[] | false = false): Promise<Json> {
+    return loading.get_report(this, report_id, records);
+  }
+  search_read(model: string, options: reads.ReadOptions = {}): Promise<RecordValues[]> {
+    return reads.search_read(this, model, options);
+  }
+
+  // Searching.
+  get_search_args(): SearchArgs {
+    return search.get_search_args(this);
+  }
+  /** Answers what the load answers: rows, or false when the server refused. */
+  do_search(state?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
+    return search.do_search(this, state, options);
+  }
+  default_smart_filter_for(state: MaybeSearch): SmartFilter | false {
+    return search.default_smart_filter_for(this, state);
+  }
+  @action apply_smart_filter(filter?: SmartFilter | false | null): void {
+    search.apply_smart_filter(this, filter);
+  }
+  @action apply_tab_domain(filter?: SmartFilter | false | null): void {
+    search.apply_tab_domain(this, filter);
+  }
+  @action quick_search(text?: string): void {
+    search.quick_search(this, text);
+  }
+  set_limit(limit: number): Json {
+    return this.data.setLimit(limit);
+  }
+  @action set_ordered_column(name: string, direction: Direction): void {
+    this.ordered_column = { name, order: direction };
+    this.order = [[name, direction]];
+  }
+  set_order(name: string, direction?: Direction | false, run = true, through_url = true): Promise<void> {
+    return search.set_order(this, name, direction, run, through_url);
+  }
+  set_group_by(names: readonly string[], run = true, through_url = true): Promise<void> {
+    return search.set_group_by(this, names, run, through_url);
+  }
+  reorder_record(record: Record | false | undefined, placement: RecordPlacement = {}): Promise<Json> {
+    return search.reorder_record(this, record, placement);
+  }
+  @action disable_filters(): void {
+    search.disable_filters(this);
+  }
+
+  // Moving between the views of a group, and between records.
+  @action create_view_group_actions(): void {
+    view_group.create_view_group_actions(this);
+  }
+  open_in_view(view_id: ViewId, records: readonly Record[] = []): Promise<Json> {
+    return view_group.open_in_view(this, view_id, records);
+  }
+  open_record(record?: Record | false): Promise<Json> {
+    return view_group.open_record(this, record);
+  }
+  switch_to_view(view_id: ViewId): Promise<Json> {
+    return this.open_in_view(view_id, this.current_records);
+  }
+  create_in_view(view_id: ViewId): Promise<Json> {
+    return this.open_in_view(view_id, []);
+  }
+  open_new_in_view(view_id: ViewId): Promise<Json> {
+    return view_group.open_new_in_view(this, view_id);
+  }
+  back_to_list(): Json {
+    return view_group.back_to_list(this);
+  }
+  request_flip(direction: FlipDirection): void {
+    view_group.request_flip(this, direction);
+  }
+  _do_flip(session: FlipSession, direction: FlipDirection): Promise<void> {
+    return view_group.do_flip(this, session, direction);
+  }
+  _modal_action(view_id: ViewId): Action {
+    return view_group.modal_action(this, view_id);
+  }
+  _as_modal(opening: Action): Action {
+    return view_group.as_modal(this, opening);
+  }
+  _switch_action(view_id: ViewId): Action | undefined {
+    return view_group.switch_action(this, view_id);
+  }
+  _member(view_id: ViewId): ViewGroupMember | null {
+    return view_group.member(this, view_id);
+  }
+  _resolve_dynamic_open_domain(record?: Record | false): Json {
+    return view_group.resolve_dynamic_open_domain(this, record);
+  }
+  set_scroll_state(state: Json): void {
+    this.scroll_state = state;
+  }
+  set_pending_scroll_restore(state: Json): void {
+    this.pending_scroll_restore = state;
+  }
+  consume_pending_scroll_restore(): Json {
+    const state = this.pending_scroll_restore;
+    this.pending_scroll_restore = false;
+    return state;
+  }
+}

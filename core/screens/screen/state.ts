@@ -1,0 +1,227 @@
+import { observable, observableRef } from 'mobx';
+import type { Clause, Domain, Json } from '../../expr/types';
+import type { AttachmentsHandler } from '../../fields/attachments';
+import type { Field } from '../../fields/field/field';
+import type { Action } from '../../records/action/action';
+import type { Record } from '../../records/record/record';
+import type { RecordGroup } from '../../records/record-group';
+import type { Workflow } from '../../records/workflow/transitions';
+import type { Cache } from '../../session/cache';
+import type { Connection } from '../../session/connection/connection';
+import type { ScreenGroup } from '../../session/screen-group';
+import type { Filters } from '../filters';
+import type { ScreenLayout } from '../layout';
+import type { SubScreen } from '../sub-screen';
+import type {
+  CustomPackage,
+  DataCallback,
+  Direction,
+  FileHandler,
+  FilterDefinition,
+  LoadCallback,
+  Navigate,
+  Order,
+  ScreenCallback,
+  SearchState,
+  SmartFilter,
+  ViewDefinition,
+  ViewGroupInfo,
+  ViewId,
+} from '../types';
+import type { Screen } from './screen';
+
+/**
+ * What a screen knows. Lists and server objects are held by reference: a change assigns a new one.
+ * Members without a decorator redraw nothing.
+ */
+export abstract class ScreenState {
+  // The view, and what is copied from it.
+  view!: ViewDefinition;
+  id!: ViewId;
+  model = '';
+  @observable accessor type!: string;
+  @observable accessor title!: string;
+  custom_package: CustomPackage | null = null;
+  /** Kept by the group: which custom view bundle this screen was built from. */
+  custom_bundle_hash?: string;
+  singleton = false;
+  public = false;
+  single_record = false;
+  single_breakpoint = false;
+  @observable accessor readonly = false;
+  allow_create = true;
+  allow_delete = true;
+  sequence_ordered = false;
+  sequence_fname = '';
+  view_states = '';
+  shared_view_attributes: Json = false;
+  agents_config: Json = false;
+  record_metadata: Json = false;
+  data_origin?: ViewDefinition['data_origin'];
+  filterable?: boolean;
+  free_text_search = true;
+  start_empty?: boolean;
+  default_filters: FilterDefinition[] = [];
+  default_filters_open?: boolean;
+  view_template?: string;
+  record_style = '';
+  mobile_record_title?: string;
+  mobile_record_header_image?: string;
+  default_columns = 4;
+  accepted_templates_type?: string;
+  view_group: ViewId[] = [];
+  view_group_info: ViewGroupInfo | false = false;
+
+  // Contents.
+  @observableRef accessor fields: readonly Field[] = [];
+  @observableRef accessor actions: readonly Action[] = [];
+  reports: Json = [];
+  @observableRef accessor data!: RecordGroup;
+  /** Records made outside the record group. */
+  records: Record[] = [];
+  @observableRef accessor active_record: Record | false = false;
+  workflow: Workflow | false = false;
+  @observableRef accessor filters: Filters | false = false;
+  local_cache!: Cache;
+  fields_cache = true;
+  attachment_handler!: AttachmentsHandler;
+  /** Design mode, in the browser host only. */
+  @observableRef accessor editor: Json = false;
+  /** Client callbacks that replace server actions of the same name. */
+  actions_map: { [name: string]: Json } = {};
+  @observableRef accessor field_value_editors: { [field_id: string]: Json } = {};
+  editor_attributes: { [name: string]: Json } = {};
+
+  // Search.
+  @observableRef accessor current_search: Domain = [];
+  @observable accessor search_text = '';
+  base_domain: Json = '';
+  base_domain_search: Clause[] = [];
+  @observableRef accessor order: Order = [];
+  @observableRef accessor ordered_column: { name: string | false; order: Direction | false } = {
+    name: false,
+    order: false,
+  };
+  @observableRef accessor group_by: string[] = [];
+  @observable accessor action_id: ViewId | false = '';
+  @observableRef accessor action_params: Clause[] = [];
+  headless = false;
+  @observableRef accessor smart_filters: SmartFilter[] = [];
+  @observableRef accessor active_smart_filter: SmartFilter | false = false;
+  @observableRef accessor active_tab_domain: SmartFilter | false = false;
+
+  // Busy flags and switches.
+  /** True, false, or the text to show while busy. */
+  @observable accessor processing: boolean | string = false;
+  @observable accessor loadingFields = true;
+  /** The field list could not be read; `retry` loads it again. */
+  @observable accessor load_failed = false;
+  initialize_fields = true;
+  initialize_actions = true;
+  initialize_data = true;
+  initialize_callback: ScreenCallback = false;
+  data_callback: DataCallback = false;
+  on_load_data: LoadCallback = false;
+  on_load_actions: ScreenCallback = false;
+  /** False in lists whose rows are saved with the record that embeds them. */
+  auto_save = true;
+  toogle_design_on_initialize = false;
+  /** Ends the polling of background workflow steps. */
+  destroyed = false;
+
+  // The tree of screens.
+  @observable accessor modal: boolean | 'left' = false;
+  field_childs: ScreenGroup | [] = [];
+  modal_childs: ScreenGroup | [] = [];
+  sub_screens: { [id: string]: SubScreen } = {};
+  /** The relation field that embeds this screen. */
+  @observableRef accessor field_instance: Json = false;
+  force_modal_navigation = false;
+  @observableRef accessor _dynamic_open_action: Action | false = false;
+  /** Opens members of the view group in place of the group's own actions. */
+  modal_nav_handler?: (view_id: ViewId, records: readonly Record[]) => Json;
+  _on_modal_close?: () => unknown;
+  scroll_state: Json = undefined;
+  pending_scroll_restore: Json = false;
+
+  // Presentation.
+  @observableRef accessor context: { [name: string]: Json } = {};
+  @observableRef accessor style_modifiers: { styles: Json; classnames: Json } = {
+    styles: {},
+    classnames: {},
+  };
+  @observable accessor modal_target = 'modal';
+  @observableRef accessor modal_attrs: Json = {};
+  @observable accessor use_view_layout = false;
+  @observableRef accessor view_layout: ScreenLayout | undefined;
+  @observable accessor current_breakpoint = 'default';
+  @observable accessor master_breakpoint: string | false = false;
+  @observableRef accessor header_controls: Json[] = [];
+  @observableRef accessor add_record_button: Json = false;
+  @observableRef accessor fileHandler: FileHandler = false;
+
+  // Side panels, chat and agents.
+  @observable accessor prompt_open = false;
+  @observableRef accessor agent_session_request: { uuid: string; at: number } | null = null;
+  @observable accessor record_tab = 'summary';
+  @observableRef accessor metadata_field_filter: Json = false;
+  @observable accessor metadata_create_pending: Json = false;
+  @observable accessor chat_open = false;
+  @observable accessor chat_back_to_record = false;
+  @observable accessor knowledge_open = false;
+  @observable accessor knowledge_mode: 'dossier' | 'docs' = 'dossier';
+  @observable accessor knowledge_expanded = false;
+  @observableRef accessor knowledge_agent: Json = null;
+  @observableRef accessor knowledge_record_agent: Json = null;
+  @observableRef accessor knowledge_request: Json = null;
+  @observableRef accessor knowledge_timeline_draft: Json = null;
+  @observable accessor knowledge_docs_rev = 0;
+  @observable accessor knowledge_dossier_rev = 0;
+  @observable accessor dossier_flag = false;
+
+  // Background workflow steps and agents at work, by record id.
+  @observableRef accessor workflow_waits: { [record_id: string]: Json[] } = {};
+  @observableRef accessor agent_turns: { [record_id: string]: Json[] } = {};
+
+  constructor(
+    readonly group: ScreenGroup,
+    protected readonly first_view: ViewDefinition,
+    readonly connection: Connection,
+    public navigate: Navigate,
+    protected first_search: SearchState | [] | false,
+    protected readonly action_titles: Json,
+    modal: boolean | 'left',
+    public parent: Screen | false,
+    initialize_fields = true,
+    initialize_actions = true,
+    initialize_data = true,
+    initialize_callback: ScreenCallback = false,
+    fileHandler: FileHandler = false,
+    data_callback: DataCallback = false,
+    on_load_data: LoadCallback = false,
+    context: { [name: string]: Json } = {},
+    readonly presentation_type: string | false = false,
+  ) {
+    this.modal = modal;
+    this.initialize_fields = initialize_fields;
+    this.initialize_actions = initialize_actions;
+    this.initialize_data = initialize_data;
+    this.initialize_callback = initialize_callback;
+    this.fileHandler = fileHandler;
+    this.data_callback = data_callback;
+    this.on_load_data = on_load_data;
+    this.context = context || {};
+    const view = first_view;
+    this.singleton = !!view.singleton;
+    this.public = !!view.public;
+    this.readonly = !!view.readonly;
+    this.allow_create = view.allow_create !== false;
+    this.allow_delete = view.allow_delete !== false;
+    this.sequence_ordered = !!view.sequence_ordered;
+    this.sequence_fname = view.sequence_fname || '';
+    this.view_states = view.view_states || '';
+    this.shared_view_attributes = view.shared_view_attributes || false;
+    this.agents_config = view.agents || false;
+    this.record_metadata = view.record_metadata || false;
+  }
+}
