@@ -1,0 +1,235 @@
+import { environment } from '../../expr/environment';
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
+import type { Field } from './field';
+
+const image_types = [
+  'image/jpeg',
+  'image/jpg',
+  'image/png',
+  'image/gif',
+  'image/webp',
+  'image/svg+xml',
+  'image/bmp',
+];
+
+const translated = (field: Field, text: string): string => field.locale?.translate(text) ?? text;
+
+export function error_snack(field: Field, message: string, timeout = 5000) {
+  field.screen?.notifications?.addSnack({ message, level: 'error', timeout });
+}
+
+/** Runs what follows an edit. Nobody waits for it. */
+export function custom_on_change(
+  field: Field,
+  { value, record }: { value: Json; record: DataRecord | undefined },
+): void {
+  if (record) void follow_up(field, value, record);
+}
+
+async function follow_up(field: Field, value: Json, record: DataRecord) {
+  if (field.on_change) {
+    try {
+      const run = field.on_change({ value, record });
+      if (run instanceof Promise) await run;
+    } catch (error) {
+      const reason = `${field.name}  =>  ${error}`;
+      error_snack(field, `A problem ocurred with the custom on_change method of the field: ${reason}`);
+    }
+  }
+  const { screen } = field;
+  if (!screen) return;
+  // The server sees what the script has changed.
+  if (screen.needs_server_on_change(field.name)) {
+    try {
+      await record.server_on_change([field.name]);
+    } catch (error) {
+      console.warn(`On-change request of field ${field.name} failed:`, String(error));
+      return;
+    }
+  }
+  const embedding = screen.field_instance;
+  if (embedding && embedding !== field) embedding._notify_parent_on_change?.();
+}
+
+// Comments and attachments
+
+export function metadata_scope(field: Field): MetadataScope {
+  const name = field.original_name || field.name;
+  return { id: field.real_id, name, label: field.description || name };
+}
+
+export function open_panel(field: Field, record: DataRecord | undefined, tab: string, create = false) {
+  if (!record || !field.screen?.record_metadata_enabled) return;
+  field.screen.open_metadata(tab, { field: field.metadata_scope, ...(create && { create }) });
+}
+
+export function open_new_note(field: Field, record: DataRecord) {
+  if (environment() === 'native') field.open_quick_note_capture(record);
+  else open_panel(field, record, 'comments', true);
+}
+
+const unsaved_messages = {
+  note: 'Save the record before adding comments',
+  attachment: 'Save the record before adding attachments',
+};
+
+/** Refuses a record that the server doesn't know yet, and says so. */
+function is_saved(field: Field, record: DataRecord, kind: 'note' | 'attachment'): boolean {
+  if (!(record.id < 0)) return true;
+  error_snack(field, translated(field, unsaved_messages[kind]));
+  return false;
+}
+
+export function open_quick_capture(
+  field: Field,
+  record: DataRecord | undefined,
+  kind: 'note' | 'attachment',
+) {
+  if (!record || !is_saved(field, record, kind)) return;
+  const group = field.screen?.group;
+  const handler = kind === 'note' ? group?.note_capture_handler : group?.attachment_capture_handler;
+  if (handler) handler.open(field, record);
+}
+
+export async function add_note(
+  field: Field,
+  record: DataRecord,
+  { body, label = null }: { body: string; label?: string | null },
+): Promise<{ ok: boolean; error: Json }> {
+  const screen = field.screen!;
+  const scope = field.metadata_scope;
+  const answer = await screen.connection.dispatch(
+    'POST',
+    '/record/comments',
+    {
+      view_id: screen.view?.id,
+      record_id: record.id,
+      body,
+      label,
+      field_name: scope.name || null,
+      related_field: scope.id || null,
+    },
+    true,
+  );
+  let ok = Boolean(answer) && !answer.error;
+  let error: Json = null;
+  if (typeof answer?.status === 'number') {
+    ok = answer.status >= 200 && answer.status < 300;
+    if (!ok) {
+      try {
+        error = (await answer.json())?.error ?? null;
+      } catch {
+        // A refusal without a readable body has no text of its own.
+      }
+    }
+  }
+  if (ok) {
+    try {
+      await record.get_resources_count?.();
+    } catch {
+      // The comment is stored; only its count is out of date.
+    }
+  }
+  return { ok, error };
+}
+
+export async function add_attachments(
+  field: Field,
+  record: DataRecord,
+  files: PickedFile[],
+  { allowed_types = image_types }: UploadOptions,
+): Promise<Json[]> {
+  if (!is_saved(field, record, 'attachment')) return [];
+  const accepts = (file: PickedFile) => !allowed_types || allowed_types.includes(file.type);
+  const refused = files.filter(file => !accepts(file));
+  if (refused.length) {
+    const names = refused.map(file => file.name).join(', ');
+    error_snack(field, translated(field, 'Only image files are allowed. Invalid files: ') + names);
+  }
+  const answers: Json[] = [];
+  for (const file of files.filter(accepts)) {
+    answers.push(await field.screen!.attachment_handler.add_attachment(file, record, field.id, file.data));
+  }
+  return answers;
+}
+
+/** Counts come by field name, or by field id from older servers. */
+export function resource_count(field: Field, record: DataRecord, kind: 'attachments' | 'notes'): number {
+  if (!field.screen?.record_metadata_enabled) return 0;
+  const counts = record.resources_count?.[kind];
+  const count = counts?.by_name
+    ? counts.by_name[field.original_name || field.name]
+    : counts?.fields?.[field.real_id];
+  return count || 0;
+}
+
+// Context menu
+
+export function open_context_menu(field: Field, target: Json, record: DataRecord | undefined, event: Json) {
+  const handler = field.screen?.group?.context_menu_handler;
+  if (handler) handler.open(field, target, record, field.description, event);
+}
+
+export function get_context_menu_options(
+  field: Field,
+  record: DataRecord | undefined,
+  screen: Screen | undefined,
+): ContextMenuOption[] {
+  if (screen?.editor?.editable_field?.() && screen.editor.design_mode) {
+    return field.editable ? field.get_edition_context_menu() : [];
+  }
+  const label = (text: string) => translated(field, text);
+  const on_phone = environment() === 'native';
+  const options: ContextMenuOption[] = [];
+  if (!on_phone) {
+    options.push({
+      label: label('Copy'),
+      icon: { name: 'copy' },
+      action: () => record && field.copy_to_clipboard(record),
+    });
+  }
+  if (!record || !screen?.record_metadata_enabled) return options;
+  options.push(
+    {
+      label: label('Attachments'),
+      icon: { name: 'attachment' },
+      label_classname: 'font-semibold',
+      action: () => field.open_attachments(record),
+    },
+    {
+      label: label('New Attachment'),
+      icon: { name: 'add', size: 20 },
+      label_classname: 'italic',
+      classname: 'px-4',
+      action: () =>
+        on_phone ? field.open_quick_attachment_capture(record) : field.open_new_attachment(record),
+    },
+    {
+      label: label('Comments'),
+      icon: { name: 'speaker-notes' },
+      label_classname: 'font-semibold',
+      action: () => field.open_notes(record),
+    },
+    {
+      label: label('New comment'),
+      icon: { name: 'add' },
+      label_classname: 'italic',
+      classname: 'px-4',
+      action: () => field.open_new_note(record),
+    },
+  );
+  return options;
+}
+
+export async function copy_to_clipboard(field: Field, record: DataRecord): Promise<void> {
+  const screen = field.screen as Json;
+  if (screen?.type === 'list' || screen?.type === 'spreadsheet') {
+    await screen.copy_to_clipboard(false, [field]);
+    return;
+  }
+  await navigator.clipboard.writeText(field.get_string_value(record));
+  screen?.notifications?.addSnack({ message: 'Copied !', timeout: 1000 });
+}

@@ -1,0 +1,212 @@
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import { succeeded } from '../../session/answers';
+import type { ContextMenuOption, Style } from '../types';
+import type { Field } from './field';
+
+/** What the view designer does with a field. Designers exist in the browser host only. */
+
+/** The design attributes that a metric column knows, and its names for them. */
+const metric_columns: Record<string, string> = {
+  visible: 'column_visible',
+  default_width_expr: 'column_width',
+  _idx: '_idx',
+};
+
+const delete_warning =
+  '<p>¿Está seguro que desea eliminar este campo? <strong><span style="color:#e03e2d;">' +
+  'Se perderán todos los datos.</span></strong></p><p><strong>Esta operación no se puede deshacer.</strong></p>';
+
+const post = (field: Field, path: string, body: Json) =>
+  field.screen!.connection.dispatch('POST', path, body);
+
+/** Shows a style chosen in the designer in the edition form too. */
+export function write_back_style(field: Field, style: Style | '') {
+  const { edition_screen, edition_record } = field;
+  if (!edition_screen || !edition_record) return;
+  edition_screen.get_field_by_any_name('style')?.set_value(JSON.stringify(style), edition_record);
+}
+
+export function set_widget_style(field: Field) {
+  const { edition_screen, edition_record } = field;
+  if (!edition_screen || !edition_record) return;
+  const chooser = edition_screen.get_field_by_any_name('widget_style') as Json;
+  const chosen = chooser && edition_record.get_value(chooser.data_name);
+  field.set_predefined_style(chosen?.style || {});
+}
+
+export async function update_field_attributes(
+  field: Field,
+  attributes: { [name: string]: Json },
+  apply: boolean,
+  save: boolean,
+): Promise<void> {
+  if (apply) {
+    const editor_fields = field.edition_screen ? field.edition_screen.fields : [];
+    for (const [name, value] of Object.entries(attributes)) {
+      const attribute = editor_fields.find(candidate => candidate.name === name)?.original_name || name;
+      const setter = (field as Json)[`set_${attribute}`];
+      if (typeof setter === 'function') setter.call(field, value);
+    }
+  }
+  if (!save) return;
+  let body: Json = { values: { [field.real_id]: attributes }, order_change: false };
+  if (field.metric_id) {
+    const known = Object.entries(attributes).filter(([name]) => Object.hasOwn(metric_columns, name));
+    if (!known.length) return;
+    const columns = Object.fromEntries(known.map(([name, value]) => [metric_columns[name], value]));
+    body = { values: {}, metrics: { [field.metric_id]: columns }, order_change: false };
+  }
+  if (field.attributes_save_function) await field.attributes_save_function(body);
+  else await post(field, '/view_handler/update_view_fields', body);
+}
+
+export function set_edition_record(field: Field, record: DataRecord) {
+  record.set_on_change_callback((changed: DataRecord, names: string[]) => field.live_update(changed, names));
+  field.edition_record = record;
+}
+
+export function live_update(field: Field, edition_record: DataRecord, names: string[]) {
+  const values = Object.fromEntries(names.map(name => [name, edition_record.get_value(name)]));
+  void field.update_field_attributes(values, true, false);
+  if (field.pending_changes) return;
+  field.set_pending_changes(true);
+  field.screen?.editor?.add_pending_change(field, 'save', {}, 'validate_edition_record');
+}
+
+export function validate_edition_record(field: Field): boolean {
+  if (!field.edition_record) return false;
+  const valid = field.edition_record.validate();
+  if (!valid) field.edit_field();
+  return valid;
+}
+
+export function undo_changes(field: Field) {
+  field.screen?.reset_field(field);
+  const editor = field.screen?.editor;
+  const pending = editor?.get_pending_change(field, 'save');
+  if (pending) editor.remove_pending_change(pending.id);
+}
+
+export async function save(field: Field, apply_change: boolean): Promise<boolean | undefined> {
+  const { screen, edition_screen, edition_record } = field;
+  if (!screen || !edition_screen) return undefined;
+  const editor = screen.editor;
+  const pending = apply_change && editor?.get_pending_change(field, 'save');
+  // The designer checks the record, then calls this again without `apply_change`.
+  if (pending) return editor.save_pending_change(pending.id, true);
+
+  const is_new = edition_record && edition_record.id < 0;
+  const edited = edition_screen.active_record;
+  const saved = edited && (await edition_screen.default_save_action?.execute([edited]));
+  if (!succeeded(saved)) {
+    field.edit_field();
+    screen.notifications.addSnack({
+      message: `The field ${field.description} could not be saved, please check your configuration.`,
+      level: 'error',
+    });
+    return false;
+  }
+  const record: DataRecord = saved[0];
+  if (field.on_field_saved) field.on_field_saved(field, record);
+  else screen.replace_field(field, record.get_all_values());
+  if (is_new) await editor?.save_view_pending_changes();
+  screen.reset_local_cache();
+  return true;
+}
+
+export function get_edition_context_menu(field: Field): ContextMenuOption[] {
+  const entry = (label: string, icon: string, action: () => unknown): ContextMenuOption => ({
+    label,
+    icon: { name: icon },
+    action,
+  });
+  const hide = entry('Ocultar', 'eye-off', () => field.update_field_attributes({ visible: false }));
+  if (field.metric_id) return [hide];
+  const menu = [
+    hide,
+    entry('Ocultar en Mobile', 'smartphone', () =>
+      field.update_field_attributes({ mobile_settings: JSON.stringify({ visible: false }) }),
+    ),
+    entry('Solo Léctura', 'lock', () => field.update_field_attributes({ readonly: !field.readonly })),
+    entry('Requerido', 'asterisk', () => field.update_field_attributes({ required: !field.required })),
+    entry('Editar...', 'pencil', () => field.edit_field()),
+    entry('Eliminar campo', 'trash-2', () => ask_to_delete(field)),
+  ];
+  const children = field.get_container_targets();
+  if (children.length) menu.push({ label: 'Enviar a', icon: { name: 'move' }, children });
+  return menu;
+}
+
+function ask_to_delete(field: Field) {
+  const callback = () => {
+    void field.delete_field();
+    return true;
+  };
+  field.screen?.notifications.addDialog(
+    {
+      message: delete_warning,
+      html: true,
+      actions: [{ name: 'Eliminar', color: 'transparent_border', callback }],
+    },
+    true,
+  );
+}
+
+/** Where the field can be moved: the top level, other containers, other pages of notebooks. */
+export function get_container_targets(field: Field): ContextMenuOption[] {
+  const screen = field.layout_screen;
+  if (!screen) return [];
+  const current = field.parent_widget as Json;
+  const move = (label: string, icon: string, target: Json): ContextMenuOption => ({
+    label,
+    icon: { name: icon },
+    action: () => screen.move_field_to_container(field, target),
+  });
+  const targets: ContextMenuOption[] = [];
+  if (current) targets.push(move('Nivel superior', 'corner-left-up', { parent_widget_id: false }));
+  const current_page = current?.pages?.find((page: Json) => page.members?.includes(field.original_name));
+
+  for (const container of screen.fields as Json[]) {
+    if (!['group', 'divider', 'notebook'].includes(container.type) || field._contains_field(container))
+      continue;
+    if (container.type === 'notebook') {
+      const children = (container.pages ?? [])
+        .filter((page: Json) => page !== current_page)
+        .map((page: Json) =>
+          move(page.label || 'Page', 'layout-list', { parent_widget_id: container.id, page_id: page.id }),
+        );
+      if (!children.length) continue;
+      targets.push({ label: container.description || 'Notebook', icon: { name: 'layout-list' }, children });
+    } else if (container !== current) {
+      const is_group = container.type === 'group';
+      const label = container.description || (is_group ? 'Group' : 'Divider');
+      targets.push(move(label, is_group ? 'layout-grid' : 'minus', { parent_widget_id: container.id }));
+    }
+  }
+  return targets;
+}
+
+/** Whether a container lies inside the field; the field lies inside itself. */
+export function contains_field(field: Field, container: Field | undefined): boolean {
+  let at = container;
+  for (let steps = 0; at && steps < 50; steps++) {
+    if (at.id === field.id) return true;
+    at = at.parent_widget;
+  }
+  return false;
+}
+
+export function edit_field(field: Field, options: Json): Json {
+  const container = field.parent_widget as Json;
+  const screen: Screen | undefined = (field.is_grouped && container.sub_screen) || field.screen;
+  return screen?.editor ? screen.editor.openFieldScreen({ field_id: field.real_id, ...options }) : undefined;
+}
+
+export async function delete_field(field: Field): Promise<boolean> {
+  const answer = await post(field, '/view_handler/field/delete', { values: { [field.real_id]: {} } });
+  if (!succeeded(answer)) return false;
+  field.remove_from_view();
+  return true;
+}

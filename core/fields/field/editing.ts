@@ -1,0 +1,109 @@
+import type { Json } from '../../expr/types';
+import { Action } from '../../records/action/action';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { FieldDefinition, Style, ValueEditorOptions } from '../types';
+import type { Field } from './field';
+
+/** What later layers of the core hand to the fields. */
+export const field_services: {
+  agent_manager?: (field: Field, record: DataRecord) => { start_session(): unknown };
+} = {};
+
+export function get_agent_manager(field: Field, record: DataRecord): Json {
+  if (!field.operation_mode_agent || !field_services.agent_manager) return false;
+  const manager = field_services.agent_manager(field, record);
+  void manager.start_session();
+  return manager;
+}
+
+/** The default size of the field's value editor with the definition's own laid over it. */
+export function editor_style(definition: FieldDefinition, size: Style): Style {
+  return { ...size, ...read_settings(definition.value_editor_style) };
+}
+
+/** An object, or the JSON text of one. Text that can't be read sets nothing. */
+export function read_settings(settings: Json): Json {
+  if (typeof settings !== 'string') return settings || {};
+  if (!settings.trim()) return {};
+  try {
+    return JSON.parse(settings) || {};
+  } catch {
+    console.warn('Invalid settings on a field');
+    return {};
+  }
+}
+
+export function add_value_editor(field: Field, options: ValueEditorOptions) {
+  const { record, position, custom_style, strict_set_values = true, anchor_screen } = options;
+  const kind = field.value_editor || 'expanded';
+  if (kind === 'expanded') {
+    (anchor_screen || field.screen)?.add_field_value_editor({
+      field,
+      component: options.component,
+      position,
+      custom_style,
+      record,
+      add_ok_button: options.add_ok_button ?? true,
+      add_close_button: options.add_close_button ?? false,
+    });
+  } else if (kind === 'view') {
+    void field.open_edition_view({
+      record,
+      position,
+      custom_style: custom_style || field.default_value_editor_style,
+      strict_set_values,
+    });
+  }
+}
+
+/** Edits the record's values in a view of their own. They go back to the record, not to the server. */
+export async function open_edition_view(field: Field, options: ValueEditorOptions): Promise<void> {
+  const { position, custom_style, strict_set_values = true } = options;
+  const source: DataRecord | false = options.record || field.screen?.active_record;
+  if (!source) return;
+  const child = await open_link(field, field.value_edition_view, [source]);
+  if (!child) return;
+  child.set_modal_attrs({ modal_target: 'popup', modal_attrs: { position, custom_style } });
+
+  child.on_load_data = (screen: Screen) => {
+    const edited = screen.active_record;
+    if (!edited) return;
+    const values = source.get_all_values();
+    delete values.id;
+    edited.strict_set_values(values);
+    void edited.extend_values();
+  };
+  if (field.type !== 'formula' && field.is_readonly(source)) {
+    child.set_readonly(true);
+    return;
+  }
+  child.on_load_actions = (screen: Screen) => {
+    const save = screen.default_save_action;
+    if (!save) return;
+    screen.set_actions_map({
+      [save.name]: ([edited]: DataRecord[]) => {
+        const { id: _id, ...values } = edited.get_values();
+        if (strict_set_values) source.strict_set_values(values);
+        else source.set_values(values);
+        void source.extend_values(Object.keys(values));
+        screen.group.removeScreen(screen.id);
+        return true;
+      },
+    });
+  };
+}
+
+/** Opens a view as a dialog over the field's screen. Answers its screen, or false when none opened. */
+export async function open_link(
+  field: Field,
+  target_view: Json,
+  records: DataRecord[],
+  search: Json[] = [],
+): Promise<Screen | false> {
+  const link = new Action(
+    { id: '', name: '', type: 'link', modal: true, inline_loading: true, target_view },
+    field.screen!,
+  );
+  return (await link.execute(records, false, false, false, false, false, search)) || false;
+}

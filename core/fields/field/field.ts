@@ -1,0 +1,512 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { Locale } from '../../session/locale';
+import * as filters from '../filter-operators';
+import type {
+  ContextMenuOption,
+  FieldDefinition,
+  FieldState,
+  MetadataScope,
+  PickedFile,
+  SelectionOption,
+  Style,
+  UploadOptions,
+  ValueEditorOptions,
+} from '../types';
+import * as change from './change';
+import * as design from './design';
+import * as editing from './editing';
+import * as labels from './labels';
+import * as state from './state';
+
+export type ChangeScript = (change: { value: Json; record: DataRecord }) => unknown;
+
+const containers = ['button', 'divider', 'group', 'notebook'];
+
+/**
+ * One field of one screen. It reads and writes the values of any record of that screen and keeps none itself.
+ * Make one with `createField`, which also calls `start`.
+ */
+export class Field {
+  readonly screen: Screen | undefined;
+  /** The server's definition itself. Never changed here. */
+  readonly attributes: FieldDefinition;
+
+  id: number | string;
+  original_id: number | string;
+  name: string;
+  original_name: string;
+  type: string;
+  editable: Json;
+  states: Json;
+  pyson_invisible_expr: Json;
+  pyson_readonly_expr: Json;
+  pyson_required_expr: Json;
+  transition_condition: Json;
+  on_change: ChangeScript | false = false;
+  on_change_method: Json;
+  parent_widget_id: Json;
+  hide_value: Json;
+  prefix: Json;
+  tooltip: Json;
+  custom_style: Style | '' | false = false;
+  predefined_style: Style | '' | false = false;
+  conditional_style: Json;
+  conditional_style_dependencies: string[];
+  widget: string | undefined;
+  widget_context: Json;
+  mobile_available: Json;
+  floating_position: Json;
+  value_editor: Json;
+  value_edition_view: Json;
+  default_value_editor_style: Style;
+  default_value: Json;
+  include_in_template: Json;
+  searchable: Json;
+  char_search: Json;
+  filter: Json;
+  filter_operators: Json;
+  operation_mode_agent: Json;
+  metric_id: Json;
+  metric_key: Json;
+  group_by: Json;
+  sortable: Json;
+  width: Json;
+  height: Json;
+  background_color: Json;
+  text_color: Json;
+  lazy: Json;
+  column_start: Json;
+  freeze: Json;
+
+  focusable: boolean;
+  default_height = 1;
+  default_width = 2;
+  /** Width of the label field; only a named widget sets it. */
+  external_label_colspan: number | undefined = undefined;
+  /** The display field inside a computed field. */
+  field_widget: Field | undefined = undefined;
+  edition_record: DataRecord | false = false;
+  edition_screen: Screen | false = false;
+  hide_value_editor = false;
+  attributes_save_function: ((body: Json) => unknown) | false = false;
+  on_field_saved: ((field: Field, record: DataRecord) => unknown) | false = false;
+  ai_created = false;
+  ai_modified = false;
+
+  /** Id of the record whose widget has the focus. */
+  @observable accessor in_edition: number | false | undefined = false;
+  @observable accessor colspan = 4;
+  @observable accessor sequence: Json;
+  @observable accessor default_visible: Json;
+  @observable accessor readonly: Json;
+  @observable accessor required: Json;
+  @observable accessor focused = false;
+  @observable accessor description: string;
+  @observable accessor hide_label: Json;
+  @observable accessor content_only: Json;
+  @observable accessor no_wrap: Json;
+  @observable accessor external_label: Json;
+  @observable accessor pending_changes = false;
+  @observable accessor in_editor = false;
+  @observable accessor dragging = false;
+  @observableRef accessor style: Style | '' | false = false;
+  @observableRef accessor label_style: Style | '' = {};
+  @observableRef accessor container_style: Style | '' = {};
+  @observableRef accessor mobile_settings: Json;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    const d = definition;
+    this.screen = screen || undefined;
+    this.attributes = d;
+
+    this.editable = 'editable' in d ? d.editable : true;
+    this.colspan = d.colspan || this.screen?.default_columns || 4;
+    this.id = d.id;
+    this.original_id = d.original_id || d.id;
+    this.name = d.name;
+    this.original_name = d.original_name || d.name;
+    this.type = d.type;
+    this.description = d.description;
+    this.default_visible = d.visible;
+    this.readonly = d.readonly;
+    this.required = d.required;
+    this.states = d.states;
+    this.external_label = d.external_label;
+    this.hide_label = d.hide_label;
+    this.hide_value = d.hide_value;
+    this.prefix = d.prefix;
+    this.filter = d.filter || false;
+    this.filter_operators = d.filter_operators;
+    this.default_value = d.default_value;
+    this.searchable = d.searchable;
+    this.char_search = d.char_search;
+    this.metric_id = d.metric_id || false;
+    this.metric_key = d.metric_key || false;
+    this.group_by = d.group_by;
+    this.sortable = d.sortable;
+    this.width = d.width;
+    this.height = d.height;
+    this.background_color = d.background_color;
+    this.text_color = d.text_color;
+    this.lazy = d.lazy;
+    this.column_start = d.column_start;
+    this.freeze = d.freeze || false;
+    this.mobile_available = d.mobile_available;
+
+    if (d.style) this.custom_style = state.parse_style(d.name, d.style);
+    if (d.predefined_style) this.predefined_style = state.parse_style(d.name, d.predefined_style);
+    this.style = state.merged_style(this.predefined_style, this.custom_style) ?? false;
+    this.label_style = state.parse_style(d.name, d.label_style);
+    this.container_style = state.parse_style(d.name, d.container_style);
+
+    this.conditional_style = d.conditional_style;
+    this.conditional_style_dependencies = d.conditional_style_dependencies
+      ? String(d.conditional_style_dependencies).split(';')
+      : [];
+    this.tooltip = d.tooltip || false;
+    this.content_only = d.content_only;
+    this.no_wrap = d.content_only ? true : d.no_wrap;
+    this.include_in_template = d.include_in_template;
+    this.sequence = d.sequence;
+    this.parent_widget_id = d.parent_widget;
+
+    this.focusable = !d.readonly;
+    this.floating_position = d.floating_position;
+    this.value_editor = d.value_editor;
+    this.value_edition_view = d.value_edition_view;
+    this.widget = d.widget;
+    this.widget_context = d.widget_context || {};
+    this.default_value_editor_style = editing.editor_style(d, { height: 40, width: 600 });
+    this.mobile_settings = d.mobile_settings || {};
+    this.operation_mode_agent = d.operation_mode_agent || false;
+
+    this.pyson_invisible_expr = d.invisible_if || d.pyson_invisible_expr || false;
+    this.pyson_readonly_expr = d.readonly_if || false;
+    this.pyson_required_expr = d.required_if || false;
+    this.transition_condition = d.transition_condition || false;
+    this.on_change_method = d.on_change_method || false;
+  }
+
+  /** What needs the members of the subclass: called once by the factory. */
+  start() {
+    if (this.attributes.on_change) change.compile_script(this);
+    if (this.widget && this.screen) {
+      // Members of the host's named widget win over the definition.
+      const members = this.screen.get_widget(this.type, this.widget, true);
+      if (members) Object.assign(this, members);
+    }
+    if (this.external_label) this.update_label_attrs();
+  }
+
+  // Derived
+
+  @computed get visible(): boolean {
+    const settings = this.mobile_settings;
+    if (this.screen?.current_breakpoint === 'mobile' && settings && Object.hasOwn(settings, 'visible')) {
+      return Boolean(settings.visible);
+    }
+    return Boolean(this.default_visible);
+  }
+  get parent_widget(): Field | undefined {
+    return this.find_container(this.screen);
+  }
+  get is_grouped(): boolean {
+    const type = this.parent_widget?.type;
+    return type === 'group' || type === 'notebook';
+  }
+  get layout_screen(): Screen | undefined {
+    return this.screen;
+  }
+  get locale(): Locale | undefined {
+    return this.screen?.connection?.locale;
+  }
+  get real_id(): number | string {
+    return this.original_id || this.id;
+  }
+  /** The type that chooses filter widgets and operators. */
+  get filter_type(): string {
+    return this.type;
+  }
+  get render_as_view(): boolean {
+    return this.field_widget?.render_as_view ?? false;
+  }
+  get selectable_in_config(): boolean {
+    return !containers.includes(this.type);
+  }
+  get grid_cls(): string {
+    const columns = this.screen?.default_columns;
+    return `col-span-${columns} md:col-span-${columns}`;
+  }
+  get default_state_attrs(): FieldState {
+    return state.default_state_attrs(this);
+  }
+  get owns_readonly_state(): boolean {
+    return state.owns_readonly_state(this);
+  }
+  get metadata_scope(): MetadataScope {
+    return change.metadata_scope(this);
+  }
+
+  protected find_container(screen: Screen | undefined): Field | undefined {
+    if (!this.parent_widget_id) return undefined;
+    return screen?.fields?.find((field: Field) => field.id === this.parent_widget_id);
+  }
+
+  // Values
+
+  /** The second argument is for types that have more than one form: plain value, or the grain of a group row. */
+  get_value(record: DataRecord, _form?: Json): Json {
+    return record.get_value(this.name);
+  }
+  set_value(value: Json, record: DataRecord): unknown {
+    return record.set_value(this.name, value);
+  }
+  get_prefix_value(_record?: DataRecord | false): Json {
+    return this.prefix;
+  }
+  get_string_value(record: DataRecord, value?: Json, _grain?: Json): string {
+    const shown = value || this.get_value(record);
+    return this.with_prefix(record, shown ? (this.hide_value ? masked : String(shown)) : '');
+  }
+  /** Puts the prefix before a display text, also before an empty one. */
+  protected with_prefix(record: DataRecord | false, text: string): string {
+    return `${this.get_prefix_value(record) || ''}${text}`;
+  }
+  has_value(record: DataRecord): boolean {
+    return Boolean(record.get_value(this.name));
+  }
+  /** A field that answers false has its value sent as null. */
+  validate(_record: DataRecord): boolean {
+    return true;
+  }
+  /** Loads companion data of the value. */
+  async extend_value(_record: DataRecord, _flag?: boolean): Promise<Json> {}
+  @action set_edition(record: DataRecord | false) {
+    this.in_edition = record ? record.id : undefined;
+  }
+  /** Inside a filter bar, the bar's own name for a field. */
+  nameInFilters(name: string): string | false {
+    return this.filter ? this.filter.group.get_filter_fname(name) : false;
+  }
+  get_agent_manager(record: DataRecord): Json {
+    return editing.get_agent_manager(this, record);
+  }
+
+  // State and styles
+
+  get_state_attrs(record: DataRecord, depth = 0): FieldState {
+    return state.get_state_attrs(this, record, depth);
+  }
+  eval_pyson_state(record: DataRecord, expression: Json): boolean | undefined {
+    return state.eval_pyson_state(this, record, expression);
+  }
+  is_visible(record: DataRecord): boolean {
+    return !this.get_state_attrs(record).invisible;
+  }
+  is_readonly(record: DataRecord): boolean {
+    return this.get_state_attrs(record).readonly;
+  }
+  parse_style(style: Json): Style | '' {
+    return state.parse_style(this.name, style);
+  }
+  get_style(record: DataRecord, _value?: Json): Style {
+    return { ...(this.style || {}), ...record.get_style(this.name) };
+  }
+  get_conditional_style(holder: Json): Promise<Json> {
+    return state.get_conditional_style(this, holder);
+  }
+  @action set_merged_style() {
+    this.style = state.merged_style(this.predefined_style, this.custom_style) ?? this.style;
+  }
+  @action set_style(style: Json, write_back = false) {
+    this.custom_style = this.parse_style(style);
+    this.set_merged_style();
+    if (write_back) design.write_back_style(this, this.custom_style || '');
+  }
+  @action set_predefined_style(style: Json) {
+    this.predefined_style = this.parse_style(style);
+    this.set_merged_style();
+  }
+  @action set_container_style(style: Json) {
+    this.container_style = this.parse_style(style);
+  }
+  @action set_label_style(style: Json) {
+    this.label_style = this.parse_style(style);
+  }
+  set_widget_style() {
+    design.set_widget_style(this);
+  }
+
+  // Label
+
+  /** Cuts the description: the whole of it stands in the label field. */
+  @action update_label_attrs() {
+    if (this.external_label) this.description = `${(this.description ?? '').slice(0, 50)}...`;
+  }
+  /** The fields that the screen puts before this one. */
+  get_complementary_fields(): Field[] | undefined {
+    return this.external_label ? [labels.label_field(this)] : undefined;
+  }
+  @action set_description(text: string) {
+    labels.set_description(this, text);
+  }
+  @action set_external_label(flag: Json) {
+    this.external_label = flag;
+    if (!flag) return;
+    this.update_label_attrs();
+    this.screen?.extend_fields(this.get_complementary_fields() ?? []);
+  }
+
+  // Plain setters
+
+  @action set_visible(flag: Json) {
+    this.default_visible = flag;
+  }
+  @action set_mobile_settings(settings: Json) {
+    this.mobile_settings = editing.read_settings(settings);
+  }
+  @action set_readonly(flag: Json) {
+    this.readonly = flag;
+    for (const holder of state.state_holders(this)) holder.set_readonly(flag);
+  }
+  @action set_required(flag: Json) {
+    this.required = flag;
+    for (const holder of state.state_holders(this)) holder.set_required(flag);
+  }
+  @action set_hide_label(flag: Json) {
+    this.hide_label = flag;
+  }
+  @action set_content_only(flag: Json) {
+    this.content_only = flag;
+  }
+  @action set_no_wrap(flag: Json) {
+    this.no_wrap = flag;
+  }
+  @action set_focus(focused: boolean) {
+    if (this.focused === focused) return;
+    this.focused = focused;
+    if (focused) this.screen?.layout?.set_focused_element(this.name);
+  }
+  focus_next_field() {
+    this.screen?.layout?.focus_next_element();
+  }
+
+  // After a change; comments, attachments and the context menu
+
+  custom_on_change(edit: { value: Json; record: DataRecord | undefined }): void {
+    change.custom_on_change(this, edit);
+  }
+  open_context_menu(target: Json, record?: DataRecord, event: Json = false) {
+    change.open_context_menu(this, target, record, event);
+  }
+  get_context_menu_options(record?: DataRecord, screen?: Screen | false): ContextMenuOption[] {
+    return change.get_context_menu_options(this, record, screen || this.screen);
+  }
+  copy_to_clipboard(record: DataRecord) {
+    return change.copy_to_clipboard(this, record);
+  }
+  open_attachments(record: DataRecord) {
+    change.open_panel(this, record, 'attachments');
+  }
+  open_new_attachment(record: DataRecord) {
+    change.open_panel(this, record, 'attachments', true);
+  }
+  open_notes(record: DataRecord) {
+    change.open_panel(this, record, 'comments');
+  }
+  open_new_note(record: DataRecord) {
+    change.open_new_note(this, record);
+  }
+  open_quick_note_capture(record: DataRecord) {
+    change.open_quick_capture(this, record, 'note');
+  }
+  open_quick_attachment_capture(record: DataRecord) {
+    change.open_quick_capture(this, record, 'attachment');
+  }
+  add_note(
+    record: DataRecord,
+    note: { body: string; label?: string | null },
+  ): Promise<{ ok: boolean; error: Json }> {
+    return change.add_note(this, record, note);
+  }
+  add_attachments(record: DataRecord, files: PickedFile[], options: UploadOptions = {}): Promise<Json[]> {
+    return change.add_attachments(this, record, files, options);
+  }
+  get_attachments_count(record: DataRecord): number {
+    return change.resource_count(this, record, 'attachments');
+  }
+  get_notes_count(record: DataRecord): number {
+    return change.resource_count(this, record, 'notes');
+  }
+
+  // Filters
+
+  get_filter_operators(type: string | false = false): SelectionOption[] {
+    return filters.get_filter_operators(this, type || this.type);
+  }
+
+  // Value editors and the view designer
+
+  add_value_editor(options: ValueEditorOptions) {
+    editing.add_value_editor(this, options);
+  }
+  remove_value_editor() {
+    this.screen?.remove_field_value_editor(this);
+  }
+  open_edition_view(options: ValueEditorOptions): Promise<void> {
+    return editing.open_edition_view(this, options);
+  }
+  @action set_pending_changes(flag: boolean) {
+    this.pending_changes = flag;
+  }
+  @action set_in_editor(flag: boolean) {
+    this.in_editor = flag;
+  }
+  @action set_dragging(flag: boolean) {
+    this.dragging = flag;
+  }
+  update_field_attributes(attributes: Json, apply = true, save = true): Promise<void> {
+    return design.update_field_attributes(this, attributes, apply, save);
+  }
+  set_edition_record(record: DataRecord) {
+    design.set_edition_record(this, record);
+  }
+  set_edition_screen(screen: Screen) {
+    this.edition_screen = screen;
+  }
+  live_update(edition_record: DataRecord, names: string[]) {
+    design.live_update(this, edition_record, names);
+  }
+  validate_edition_record(): boolean {
+    return design.validate_edition_record(this);
+  }
+  undo_changes() {
+    design.undo_changes(this);
+  }
+  save(options: { apply_change?: boolean } = {}): Promise<boolean | undefined> {
+    return design.save(this, options.apply_change ?? false);
+  }
+  get_edition_context_menu(): ContextMenuOption[] {
+    return design.get_edition_context_menu(this);
+  }
+  get_container_targets(): ContextMenuOption[] {
+    return design.get_container_targets(this);
+  }
+  _contains_field(container: Field | undefined): boolean {
+    return design.contains_field(this, container);
+  }
+  edit_field(options: Json = {}): Json {
+    return design.edit_field(this, options);
+  }
+  remove_from_view() {
+    this.screen?.remove_field(this);
+  }
+  delete_field(): Promise<boolean> {
+    return design.delete_field(this);
+  }
+}
+
+const masked = '***********';

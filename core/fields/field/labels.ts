@@ -1,0 +1,32 @@
+import { createField } from '../create-field';
+import type { Field } from './field';
+
+/** The field that draws the label apart: it shows the whole description. */
+export function label_field(field: Field): Field {
+  const definition = field.attributes;
+  return createField(
+    {
+      ...definition,
+      widget: false,
+      name: `${definition.name}_label`,
+      original_name: `${field.original_name}_label`,
+      original_id: `${definition.id}_label`,
+      id: `${definition.id}_label`,
+      external_label: false,
+      type: 'divider',
+      colspan: field.external_label_colspan,
+      style: field.label_style,
+      states: false,
+      required: false,
+      tooltip: false,
+    },
+    field.screen,
+  );
+}
+
+export function set_description(field: Field, text: string) {
+  field.description = text;
+  if (!field.external_label) return;
+  field.screen?.get_field_by_name(`${field.name}_label`)?.set_description(text);
+  field.update_label_attrs();
+}

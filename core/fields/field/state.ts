@@ -1,0 +1,132 @@
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { FieldState, Style } from '../types';
+import type { Field } from './field';
+
+const deepest_container = 20;
+/** Not hidden by a record's list of visible fields. */
+const always_listed = ['group', 'divider', 'notebook', 'button'];
+
+export function default_state_attrs(field: Field): FieldState {
+  return {
+    required: Boolean(field.required),
+    readonly: Boolean(field.screen?.readonly || field.readonly),
+    invisible: !field.visible,
+  };
+}
+
+/** Whether a read-only container leaves the field's own read-only state alone. */
+export function owns_readonly_state(field: Field): boolean {
+  if (field.pyson_readonly_expr) return true;
+  const { states } = field;
+  if (!states) return false;
+  if (typeof states === 'object') return Object.hasOwn(states, 'readonly');
+  let own = owning_states.get(states);
+  if (own === undefined) {
+    own = false;
+    try {
+      const rules = JSON.parse(states);
+      own = rules !== null && typeof rules === 'object' && Object.hasOwn(rules, 'readonly');
+    } catch {
+      // Unreadable rules decide nothing.
+    }
+    owning_states.set(states, own);
+  }
+  return own;
+}
+/** Asked for every drawn cell, so each text is read once. */
+const owning_states = new Map<string, boolean>();
+
+/** How the field stands on the record now. Runs on every draw: it sends nothing and changes nothing. */
+export function get_state_attrs(field: Field, record: DataRecord, depth: number): FieldState {
+  const holder = record.state_attrs?.[field.name]?.get_value();
+  const flags: FieldState = holder
+    ? { invisible: holder.invisible, readonly: holder.readonly, required: holder.required }
+    : {
+        invisible: !field.visible,
+        readonly: Boolean(record._readonly || field.readonly),
+        required: Boolean(field.required),
+      };
+
+  if (field.pyson_invisible_expr) {
+    flags.invisible = field.eval_pyson_state(record, field.pyson_invisible_expr) ?? flags.invisible;
+  }
+  if (field.pyson_readonly_expr) {
+    const readonly = field.eval_pyson_state(record, field.pyson_readonly_expr);
+    if (readonly !== undefined) flags.readonly = Boolean(record._readonly) || readonly;
+  }
+  if (field.pyson_required_expr) {
+    const required = field.eval_pyson_state(record, field.pyson_required_expr);
+    if (required !== undefined) {
+      flags.required = required;
+      // The record's required check reads the holder. It must not be written while a component draws.
+      if (holder && holder.required !== required) queueMicrotask(() => holder.set_required(required));
+    }
+  }
+
+  const container =
+    field.parent_widget_id && depth < deepest_container
+      ? field.parent_widget
+      : (undefined as Field | undefined);
+  let in_hidden = false;
+  if (container && container !== field) {
+    const outer = container.get_state_attrs(record, depth + 1);
+    in_hidden = Boolean((container as { collapsed?: boolean }).collapsed) || outer.invisible;
+    if (outer.readonly && !field.owns_readonly_state) flags.readonly = true;
+  }
+
+  const context = record._context;
+  if (context?.visible_fields && !always_listed.includes(field.type)) {
+    flags.invisible = !context.visible_fields.includes(field.name);
+  }
+  if (context?.readonly_fields?.includes(field.name)) flags.readonly = true;
+  if (in_hidden) flags.invisible = true;
+  return flags;
+}
+
+/** Nothing when the expression can't be evaluated: the caller keeps what it had. */
+export function eval_pyson_state(field: Field, record: DataRecord, expression: Json): boolean | undefined {
+  try {
+    return Boolean(record.eval_pyson_expr(expression));
+  } catch (error) {
+    console.warn(`State of field ${field.name} can't be evaluated:`, String(error));
+    return undefined;
+  }
+}
+
+/** The holders of the field's state on the records that the screen has loaded. */
+export function state_holders(field: Field) {
+  const records: DataRecord[] = field.screen?.data?.records ?? [];
+  return records.map(record => record.state_attrs?.[field.name]).filter(holder => holder !== undefined);
+}
+
+export function parse_style(name: string, style: Json): Style | '' {
+  if (!style) return {};
+  if (typeof style !== 'string') return style;
+  try {
+    return JSON.parse(style) || {};
+  } catch {
+    console.warn('Invalid style on field:', name);
+    return '';
+  }
+}
+
+/** Nothing when neither style is set: the field keeps what it had. */
+export function merged_style(predefined: Style | '' | false, custom: Style | '' | false): Style | undefined {
+  if (!predefined && !custom) return undefined;
+  return custom ? { ...(predefined || {}), ...custom } : predefined || undefined;
+}
+
+/** The style that the server computes from the values of other fields. Equal values are asked once. */
+export function get_conditional_style(field: Field, holder: Json): Promise<Json> {
+  const args = { field: field.id, data: holder.get_dependencies_values() };
+  return field.screen!.connection.dispatch(
+    'GET',
+    '/field/conditional_style',
+    args,
+    false,
+    true,
+    false,
+    new AbortController(),
+  );
+}

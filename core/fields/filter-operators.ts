@@ -1,0 +1,56 @@
+import type { Field } from './field/field';
+import type { SelectionOption } from './types';
+
+/** What a filter may compare with: the value goes into the search, the label is shown. */
+export const filter_operator_options: SelectionOption[] = [
+  { label: '=', value: '=' },
+  { label: 'not', value: '!=' },
+  { label: 'Includes', value: 'in' },
+  { label: 'Not Includes', value: 'not in' },
+  { label: '>', value: '>' },
+  { label: '>=', value: '>=' },
+  { label: '<', value: '<' },
+  { label: '<=', value: '<=' },
+  { label: 'Contain', value: 'ilike' },
+];
+
+export const filter_operators_by_family = {
+  number: ['=', '>', '<'],
+  char: ['=', 'ilike'],
+  selection: ['in', 'not in'],
+  date: ['=', '>', '<'],
+  boolean: ['=', '!='],
+};
+
+export type FilterFamily = keyof typeof filter_operators_by_family;
+
+export const filter_family_by_type = new Map<string, FilterFamily>([
+  ['char', 'char'],
+  ['lookup', 'char'],
+  ['selection', 'selection'],
+  ['many2one', 'selection'],
+  ['multi_selection', 'selection'],
+  ['multi_link', 'selection'],
+  ['float', 'number'],
+  ['integer', 'number'],
+  ['date', 'date'],
+  ['datetime', 'date'],
+  ['time', 'date'],
+  ['boolean', 'boolean'],
+]);
+
+export function getOperator(value: string): SelectionOption {
+  const option = filter_operator_options.find(candidate => candidate.value === value);
+  if (!option) throw new Error(`Invalid Operator: ${value}`);
+  return option;
+}
+
+/** The field's own list wins over the designer's, which wins over the family of the type. */
+export function get_filter_operators(field: Field, type: string): SelectionOption[] {
+  const family = filter_family_by_type.get(type);
+  const allowed: string[] =
+    (field.filter_operators?.length && field.filter_operators) ||
+    field.screen?.connection?.editor_config?.get_filter_operators_for?.(type) ||
+    (family ? filter_operators_by_family[family] : []);
+  return filter_operator_options.filter(option => allowed.includes(option.value));
+}
