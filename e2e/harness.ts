@@ -1,0 +1,100 @@
+// What every journey stands on: a browser at phone size, and a development server of its own that serves the app.
+import { existsSync, mkdirSync } from 'node:fs';
+import path from 'node:path';
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { test as base, expect } from 'vitest';
+import { type DevServer, startServer } from '../devserver/server.ts';
+import { find_chromium } from '../tools/chromium.mjs';
+
+export { expect } from 'vitest';
+
+export const phone = { width: 360, height: 740 };
+export const tablet = { width: 768, height: 1024 };
+export const desktop = { width: 1280, height: 800 };
+
+const dist = path.resolve(process.env.DIST ?? 'dist');
+const step_timeout = 15_000;
+
+let browser: Promise<Browser> | undefined;
+
+/** One browser for each test file; it ends with the file's process. */
+function the_browser() {
+  const executablePath = find_chromium();
+  if (!executablePath)
+    throw new Error('The journeys need Chromium: install it, or set CHROMIUM to its path.');
+  if (!existsSync(path.join(dist, 'index.html'))) throw new Error(`The app is not built in ${dist}`);
+  browser ??= chromium.launch({ executablePath, args: ['--no-sandbox'] });
+  return browser;
+}
+
+export interface Journey {
+  /** With the seeded data, for this journey alone. Faults: `server.world.faults.add(...)`. */
+  server: DevServer;
+  page: Page;
+  /** Another person or device: a browser profile of its own, on the same server. */
+  open(options?: BrowserContextOptions): Promise<Page>;
+}
+
+export const journey = base.extend<Journey>({
+  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads which fixtures this one needs.
+  server: async ({}, use) => {
+    const server = await startServer({ dist });
+    await use(server);
+    await server.close();
+  },
+  open: async ({ server, task }, use) => {
+    const pages: Page[] = [];
+    const faults: Error[] = [];
+    await use(async options => {
+      const context = await (await the_browser()).newContext({
+        viewport: phone,
+        hasTouch: true,
+        locale: 'en-GB',
+        ...options,
+      });
+      context.setDefaultTimeout(step_timeout);
+      const page = await context.newPage();
+      page.on('pageerror', error => faults.push(error));
+      pages.push(page);
+      await page.goto(server.url);
+      return page;
+    });
+    const failed = task.result?.state === 'fail';
+    for (const [i, page] of pages.entries()) {
+      if (failed) {
+        const folder = path.resolve('.cache', 'failed-journeys');
+        mkdirSync(folder, { recursive: true });
+        const name = `${task.name.replace(/\W+/g, '-')}${i || ''}.png`;
+        await page.screenshot({ path: path.join(folder, name) }).catch(() => undefined);
+      }
+      await page.context().close();
+    }
+    expect(faults, 'uncaught errors in the page').toEqual([]);
+  },
+  page: async ({ open }, use) => use(await open()),
+});
+
+/** From the first screen to the sign-in form. */
+export async function connect(page: Page, url: string) {
+  await page.getByLabel('Server URL').fill(url);
+  await page.getByRole('button', { name: 'Connect', exact: true }).click();
+  await page.getByRole('button', { name: 'Use a different server' }).waitFor();
+}
+
+/** From the first screen to the drawer's first screen, as one of the demo users. */
+export async function sign_in(page: Page, url: string, email = 'ana@example.com', password = 'demo') {
+  await connect(page, url);
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel(/Password|Contraseña/).fill(password);
+  await page.getByRole('button', { name: /^(Login|Sign in|Iniciar sesión|Entrar)$/ }).click();
+  await page.getByRole('button', { name: 'Notifications' }).waitFor();
+}
+
+/** Opens the drawer and goes to a route, through its category when it lies in one. */
+export async function open_route(page: Page, name: string, category?: string) {
+  const entry = page.getByRole('menuitem', { name, exact: true });
+  if (!(await entry.isVisible())) await page.getByRole('button', { name: 'Open menu' }).click();
+  if (category && !(await entry.isVisible()))
+    await page.getByRole('button', { name: category, exact: true }).click();
+  await entry.click();
+}
