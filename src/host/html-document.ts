@@ -1,0 +1,36 @@
+/** The page around a piece of foreign HTML. It reports its height, and the links that are pressed in it. */
+export interface HtmlFrameProps {
+  html: string;
+  /** Names the content for screen readers. */
+  label?: string;
+  /** The frame grows with its content unless it has a height of its own. */
+  height?: number | string;
+  /** Extra rules for the page, from the app itself. */
+  css?: string;
+}
+
+export type FrameMessage = { height: number } | { link: string };
+
+export function html_document(html: string, css = ''): string {
+  return `<!doctype html><html><head><meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<style>html{background:transparent}body{margin:0;font:15px/1.45 system-ui,-apple-system,Roboto,sans-serif;color:#111827;overflow-wrap:anywhere}img,table{max-width:100%}${css}</style>
+<script>(function(){
+var last;
+function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
+function measure(){var h=document.body?Math.ceil(document.body.getBoundingClientRect().height):0;if(h!==last)say({height:last=h})}
+addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(document.body)});
+addEventListener('click',function(e){var a=e.target.closest&&e.target.closest('a[href]');if(!a)return;e.preventDefault();say({link:a.href})},true);
+})()</script></head><body>${html}</body></html>`;
+}
+
+export function read_message(data: unknown): FrameMessage | undefined {
+  if (typeof data !== 'string') return;
+  try {
+    const message = JSON.parse(data);
+    if (typeof message?.link === 'string') return { link: message.link };
+    if (Number.isFinite(message?.height)) return { height: Math.min(Math.max(0, message.height), 50_000) };
+  } catch {
+    // Not from the page's own script.
+  }
+}

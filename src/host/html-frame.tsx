@@ -1,0 +1,33 @@
+import { useState } from 'react';
+import { View } from 'react-native';
+import { WebView } from 'react-native-webview';
+import { type HtmlFrameProps, html_document, read_message } from './html-document';
+import { openExternal } from './links';
+
+/** Draws HTML from records, messages and agents in a view that can't reach the app. */
+export function HtmlFrame({ html, label, height, css }: HtmlFrameProps) {
+  const [content, set_content] = useState(0);
+  return (
+    <View aria-label={label} style={{ width: '100%', height: (height ?? content) as number }}>
+      <WebView
+        source={{ html: html_document(html, css) }}
+        originWhitelist={['*']}
+        style={{ backgroundColor: 'transparent' }}
+        allowFileAccess={false}
+        incognito
+        setSupportMultipleWindows={false}
+        onMessage={({ nativeEvent }) => {
+          const message = read_message(nativeEvent.data);
+          if (!message) return;
+          if ('link' in message) void openExternal(message.link);
+          else set_content(message.height);
+        }}
+        onShouldStartLoadWithRequest={request => {
+          if (/^(about|data):/.test(request.url) || request.isTopFrame === false) return true;
+          void openExternal(request.url);
+          return false;
+        }}
+      />
+    </View>
+  );
+}

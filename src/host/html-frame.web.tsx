@@ -1,0 +1,30 @@
+import { useEffect, useRef, useState } from 'react';
+import { type HtmlFrameProps, html_document, read_message } from './html-document';
+import { openExternal } from './links';
+
+/** Draws HTML from records, messages and agents in a frame without the app's origin. */
+export function HtmlFrame({ html, label, height, css }: HtmlFrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [content, set_content] = useState(0);
+  useEffect(() => {
+    const receive = (event: MessageEvent) => {
+      if (event.source !== frame.current?.contentWindow) return;
+      const message = read_message(event.data);
+      if (!message) return;
+      if ('link' in message) void openExternal(message.link);
+      else set_content(message.height);
+    };
+    addEventListener('message', receive);
+    return () => removeEventListener('message', receive);
+  }, []);
+  return (
+    <iframe
+      ref={frame}
+      title={label ?? 'Content'}
+      sandbox="allow-scripts"
+      referrerPolicy="no-referrer"
+      srcDoc={html_document(html, css)}
+      style={{ border: 0, width: '100%', height: height ?? content, display: 'block' }}
+    />
+  );
+}

@@ -1,0 +1,2 @@
+/** Browsers bring a strong random source. */
+export {};

@@ -1,0 +1,10 @@
+import * as SplashScreen from 'expo-splash-screen';
+
+/** Keeps the system's first picture up until the app knows what to show. */
+export function hold_splash() {
+  SplashScreen.preventAutoHideAsync().catch(() => undefined);
+}
+
+export function hide_splash() {
+  SplashScreen.hideAsync().catch(() => undefined);
+}

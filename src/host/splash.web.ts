@@ -1,0 +1,2 @@
+export function hold_splash() {}
+export function hide_splash() {}

@@ -1,0 +1,46 @@
+import AsyncStorage from '@react-native-async-storage/async-storage';
+import { AESEncryptionKey, AESSealedData, aesDecryptAsync, aesEncryptAsync } from 'expo-crypto';
+import * as SecureStore from 'expo-secure-store';
+import { encrypted_store } from './encrypted-store';
+
+export type { KeyValueStore } from './encrypted-store';
+
+const key_name = 'bworkspace.storage-key';
+
+/** The device's keychain holds one key; the entries themselves are too long for it. */
+async function device_key() {
+  const options = { keychainAccessible: SecureStore.AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY };
+  const known = await SecureStore.getItemAsync(key_name, options);
+  if (known) return AESEncryptionKey.import(known, 'base64');
+  const key = await AESEncryptionKey.generate();
+  await SecureStore.setItemAsync(key_name, await key.encoded('base64'), options);
+  return key;
+}
+
+let key: ReturnType<typeof device_key> | undefined;
+
+function the_key() {
+  key ??= device_key().catch(error => {
+    key = undefined; // A locked keychain opens later.
+    throw error;
+  });
+  return key;
+}
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+/** The app's persistent entries, encrypted at rest. */
+export const storage = encrypted_store(AsyncStorage, {
+  async seal(text, name) {
+    const sealed = await aesEncryptAsync(bytes(text), await the_key(), { additionalData: bytes(name) });
+    return sealed.combined('base64');
+  },
+  async open(sealed, name) {
+    const data = AESSealedData.fromCombined(sealed);
+    const text = await aesDecryptAsync(data, await the_key(), {
+      additionalData: bytes(name),
+      output: 'bytes',
+    });
+    return new TextDecoder().decode(text as Uint8Array);
+  },
+});
