@@ -1,0 +1,33 @@
+import type { Connection } from './connection/connection';
+import type { NotificationStore, ServerNotification } from './notification-store';
+
+export interface TabSync {
+  close(): void;
+  reportNeedUnreadList(): void;
+}
+
+/** What a browser host adds to the notifications: one polling tab for all, and desktop notifications. */
+export interface BrowserNotifications {
+  supportsNotificationTabSync(): boolean;
+  startNotificationTabSync(options: {
+    connection: Connection;
+    store: NotificationStore;
+    abortSignal: AbortSignal;
+    tabId: string;
+    getIsPanelOpen: () => boolean;
+  }): TabSync | null;
+  documentHasFocus(): boolean;
+  desktopNotificationsActive(): boolean;
+  showDesktopNotification(notification: ServerNotification): unknown;
+  showDesktopNotificationSummary(count: number): unknown;
+}
+
+/** A host without a browser page has none of it. `core/notifications` assigns its own functions here. */
+export const browser_notifications: BrowserNotifications = {
+  supportsNotificationTabSync: () => false,
+  startNotificationTabSync: () => null,
+  documentHasFocus: () => false,
+  desktopNotificationsActive: () => false,
+  showDesktopNotification: () => null,
+  showDesktopNotificationSummary: () => null,
+};

@@ -1,0 +1,230 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Action } from '../records/action/action';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import type { ViewDefinition } from '../screens/types';
+import type { Menu } from './menu';
+
+/** One element of the menu tree as the server sends it: a view's id, or an object with a `type`. */
+export type MenuTreeEntry =
+  | number
+  | {
+      type?: string;
+      id?: number | string | null;
+      name?: string;
+      icon?: number | string;
+      bg_color?: string;
+      text_color?: string;
+      /** "view": a line of a view */
+      view?: number | string;
+      line?: number | string;
+      key?: string;
+      /** "category" */
+      childs?: MenuTreeEntry[];
+      view_id?: number | string;
+      /** "child_records": the records of a view */
+      child_records_view?: ViewDefinition;
+      child_records_action?: { id?: number | string };
+      child_records_rec_name?: string;
+      [key: string]: Json;
+    };
+
+export function isViewLine(value: any): boolean {
+  return !!value && typeof value === 'object' && value.type === 'view' && !value.record;
+}
+
+export class MenuEntry {
+  readonly type: string = '';
+  readonly attributes: Json;
+  name: string;
+  icon_id: number | string | undefined;
+  readonly bg_color: string | undefined;
+  readonly text_color: string | undefined;
+  /** The name under which the expanded state is kept. */
+  readonly menu_key: string | null;
+  @observable accessor level: number;
+  @observable accessor expanded: boolean;
+  @observableRef accessor childs: MenuEntry[] = [];
+
+  constructor(
+    raw: MenuTreeEntry,
+    readonly menu: Menu,
+    level = 0,
+    readonly parent: MenuEntry | false = false,
+  ) {
+    const attributes: Json = raw;
+    this.attributes = attributes;
+    this.level = level;
+    this.name = attributes.name;
+    this.bg_color = attributes.bg_color;
+    this.text_color = attributes.text_color;
+    this.icon_id = attributes.icon;
+    this.menu_key = attributes.type && attributes.id != null ? String(attributes.id) : null;
+    this.expanded = menu.is_expanded(this);
+  }
+
+  @computed get custom_style(): { backgroundColor?: string; color?: string } {
+    return {
+      ...(this.bg_color && { backgroundColor: this.bg_color }),
+      ...(this.text_color && { color: this.text_color }),
+    };
+  }
+
+  @action set_childs() {
+    this.childs = this.get_childs();
+  }
+
+  get_childs(): MenuEntry[] {
+    return [];
+  }
+
+  select(_callback?: () => void) {}
+
+  @action set_expanded(expanded: boolean) {
+    this.expanded = expanded;
+    this.menu.remember_expanded(this, expanded);
+  }
+
+  /** Closes the open categories around this entry, the outermost first. */
+  cascade_close() {
+    if (!this.parent || !this.parent.expanded) return;
+    this.parent.cascade_close();
+    this.parent.set_expanded(false);
+  }
+}
+
+export class ViewMenuEntry extends MenuEntry {
+  override readonly type = 'view';
+  readonly line: number | string | null;
+  readonly record: DataRecord | undefined;
+  readonly key: string | undefined;
+  @observableRef accessor view_id: any;
+  @observable accessor active = false;
+
+  constructor(raw: MenuTreeEntry, menu: Menu, level = 0, parent: MenuEntry | false = false) {
+    super(raw, menu, level, parent);
+    const is_line = isViewLine(raw);
+    this.view_id = is_line ? this.attributes.view : raw;
+    this.line = is_line ? this.attributes.line : null;
+    this.record = this.attributes.record;
+    this.key = this.attributes.key;
+    if (this.record && parent instanceof RecordCategoryMenuEntry) {
+      this.name = this.attributes[parent.child_records_rec_name];
+    }
+    if (!is_line) this.icon_id = this.route_definition?.icon || this.icon_id;
+  }
+
+  get route() {
+    return this.menu.connection.getRouteById(this.view_id);
+  }
+
+  get route_definition() {
+    return this.menu.connection.getRouteDefinitionById(this.view_id);
+  }
+
+  @action set_active(active: boolean) {
+    this.active = active;
+  }
+
+  /** Going to the entry's route is the caller's part. */
+  override select(callback?: () => void) {
+    if (this.record && this.parent instanceof RecordCategoryMenuEntry && this.parent.navigate_action) {
+      this.parent.open_record(this.record);
+    }
+    this.menu.set_active_entry(this);
+    callback?.();
+  }
+}
+
+export class CategoryMenuEntry extends MenuEntry {
+  override readonly type = 'category';
+
+  get route() {
+    return this.menu.connection.getRouteById(this.attributes.view_id);
+  }
+
+  override get_childs(): MenuEntry[] {
+    const childs: MenuTreeEntry[] = this.attributes.childs ?? [];
+    return childs.map(child => createEntry(child, this.menu, this, this.level + 1));
+  }
+
+  @action override select() {
+    this.set_expanded(!this.expanded);
+    this.set_childs();
+  }
+}
+
+/** A category whose children are the records of a view. */
+export class RecordCategoryMenuEntry extends MenuEntry {
+  override readonly type = 'child_records';
+  readonly child_records_action: { id?: number | string } | undefined;
+  readonly child_records_rec_name: string;
+  screen: Screen | false = false;
+
+  constructor(raw: MenuTreeEntry, menu: Menu, level = 0, parent: MenuEntry | false = false) {
+    super(raw, menu, level, parent);
+    this.child_records_action = this.attributes.child_records_action;
+    this.child_records_rec_name = this.attributes.child_records_rec_name || 'name';
+  }
+
+  /** Loads the records; the children appear once the first search has answered. */
+  start() {
+    const { menu } = this;
+    this.screen = menu.group.addScreen(
+      this.attributes.child_records_view,
+      (target: any) => menu.navigate(target),
+      [],
+      {},
+      false,
+      false,
+      false,
+      true,
+      true,
+      true,
+      () => this.set_childs(),
+    );
+  }
+
+  get navigate_action(): Action | null {
+    const id = this.child_records_action?.id;
+    return (id && this.screen && this.screen.get_action_by_id(id)) || null;
+  }
+
+  override get_childs(): MenuEntry[] {
+    const records: DataRecord[] = this.screen ? this.screen.data.records : [];
+    return records.map(
+      record => new ViewMenuEntry({ ...record._values, record }, this.menu, this.level + 1, this),
+    );
+  }
+
+  @action override select() {
+    this.set_expanded(!this.expanded);
+    this.set_childs();
+  }
+
+  open_record(record: DataRecord) {
+    void this.navigate_action?.execute([record]);
+  }
+}
+
+/** Mind the order: the parent comes before the level. */
+export function createEntry(
+  raw: MenuTreeEntry,
+  menu: Menu,
+  parent: MenuEntry | false = false,
+  level = 0,
+): MenuEntry {
+  if (typeof raw === 'number' || !Object.hasOwn(raw, 'type') || isViewLine(raw)) {
+    return new ViewMenuEntry(raw, menu, level, parent);
+  }
+  let entry: MenuEntry;
+  if (raw.type === 'category') entry = new CategoryMenuEntry(raw, menu, level, parent);
+  else if (raw.type === 'child_records') {
+    const category = new RecordCategoryMenuEntry(raw, menu, level, parent);
+    category.start();
+    entry = category;
+  } else throw new Error(`Unsupported Menu Type: ${raw.type}`);
+  entry.set_childs();
+  return entry;
+}

@@ -1,0 +1,31 @@
+import { observer } from 'mobx-react-lite';
+import { useContext } from 'react';
+import { NotificationContext } from './contexts';
+
+const target = 'notifications';
+
+/** Every queued snack, also those that wait: the host's component acts once, when it is mounted. */
+export const SnackList = observer(() => {
+  const manager = useContext(NotificationContext);
+  const Snack = manager?.snack_component;
+  if (!manager || !Snack) return null;
+  return manager.snack_queue.map((snack, position) => (
+    <Snack key={snack.id} snack={snack} position={position} target={target} />
+  ));
+});
+
+export const DialogList = observer(() => {
+  const manager = useContext(NotificationContext);
+  if (!manager?.dialog_component) return null;
+  const { component: Dialog, extra_props } = manager.dialog_component;
+  return manager.dialog_queue.map((dialog, position) => (
+    <Dialog key={dialog.id} dialog={dialog} position={position} target={target} {...extra_props} />
+  ));
+});
+
+export const NotificationArea = () => (
+  <>
+    <SnackList />
+    <DialogList />
+  </>
+);

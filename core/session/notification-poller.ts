@@ -1,0 +1,229 @@
+import type { Json } from '../expr/types';
+import { browser_notifications } from './browser-notifications';
+import type { Connection } from './connection/connection';
+import type { NotificationStore, ServerNotification } from './notification-store';
+
+/** Either does its own asking in `poll`, or names what is to be requested. */
+export interface PollHandler {
+  poll?(connection: Connection): Promise<unknown>;
+  getMethod?(): string;
+  getEndpoint?(): string;
+  getParams?(): { [name: string]: Json };
+  onData?(answer: Json): unknown;
+}
+
+export interface PollerOptions {
+  polling_interval?: number;
+  pause_when_hidden?: boolean;
+}
+
+const page = () => (typeof document === 'undefined' ? undefined : document);
+
+/** Runs named handlers one after another, again and again. */
+export class EventPoller {
+  readonly handlers = new Map<string, PollHandler>();
+  readonly polling_interval: number;
+  readonly pause_when_hidden: boolean;
+  timer: ReturnType<typeof setInterval> | null = null;
+  _running = false;
+
+  constructor(
+    readonly connection: Connection,
+    options: PollerOptions = {},
+  ) {
+    this.polling_interval = options.polling_interval || 5000;
+    this.pause_when_hidden = options.pause_when_hidden !== false;
+    page()?.addEventListener?.('visibilitychange', this._onVisibility);
+  }
+
+  registerHandler(name: string, handler: PollHandler) {
+    this.handlers.set(name, handler);
+  }
+
+  unregisterHandler(name: string) {
+    this.handlers.delete(name);
+  }
+
+  readonly _onVisibility = () => {
+    if (!this.pause_when_hidden) return;
+    if (page()?.hidden) this._stopTimer();
+    else if (this._running) {
+      this._startTimer();
+      void this._pollAll();
+    }
+  };
+
+  start() {
+    this._running = true;
+    this._startTimer();
+    void this._pollAll();
+  }
+
+  stop() {
+    this._running = false;
+    this._stopTimer();
+  }
+
+  destroy() {
+    this.stop();
+    page()?.removeEventListener?.('visibilitychange', this._onVisibility);
+  }
+
+  _startTimer() {
+    this._stopTimer();
+    if (this.pause_when_hidden && page()?.hidden) return;
+    this.timer = setInterval(() => void this._pollAll(), this.polling_interval);
+  }
+
+  _stopTimer() {
+    if (this.timer !== null) clearInterval(this.timer);
+    this.timer = null;
+  }
+
+  /** One round. It never fails, and it ends early when the session that it began in has ended. */
+  async _pollAll(): Promise<void> {
+    const token = this.connection?.token;
+    if (!token) return;
+    for (const handler of [...this.handlers.values()]) {
+      try {
+        if (handler.poll) await handler.poll(this.connection);
+        else {
+          const answer = await this.connection.dispatch(
+            handler.getMethod?.() ?? 'GET',
+            handler.getEndpoint?.() ?? '',
+            handler.getParams?.() ?? {},
+          );
+          if (this.connection.token === token) handler.onData?.(answer);
+        }
+      } catch (error) {
+        console.error('EventPoller handler error', error);
+      }
+      if (this.connection.token !== token) return;
+    }
+  }
+}
+
+/** Keeps the unread list fresh while somebody looks at it. */
+export class NotificationUnreadListPollHandler implements PollHandler {
+  constructor(readonly store: NotificationStore) {}
+
+  async poll(connection: Connection) {
+    if (!this.store.is_panel_open) return;
+    const answer = await connection.dispatch('GET', '/notifications', {
+      limit: 20,
+      offset: 0,
+      is_read: false,
+    });
+    if (answer && this.store.is_panel_open) this.store.setFromUnreadListPayload(answer);
+  }
+}
+
+export class NotificationUnreadHandler implements PollHandler {
+  constructor(
+    readonly store: NotificationStore,
+    readonly onCount?: (count: number) => unknown,
+  ) {}
+
+  getEndpoint() {
+    return '/notifications/unread-count';
+  }
+
+  getParams() {
+    return {};
+  }
+
+  onData(answer: Json) {
+    this.store.setUnreadCountPayload(answer);
+    if (answer?.count != null) void this.onCount?.(answer.count);
+  }
+}
+
+interface CoordinatorOptions {
+  connection: Connection;
+  isFocused?: () => boolean;
+  listLimit?: number;
+}
+
+const most_single_notices = 3;
+
+/** Turns a rising unread count into desktop notifications; on the phone it only takes a baseline. */
+export class DesktopNotificationCoordinator {
+  connection: Connection;
+  readonly isFocused: () => boolean;
+  readonly listLimit: number;
+  prevCount: number | null = null;
+  readonly seenIds = new Set<number | string>();
+  _baselining = false;
+
+  constructor({ connection, isFocused, listLimit }: CoordinatorOptions) {
+    this.connection = connection;
+    this.isFocused = typeof isFocused === 'function' ? isFocused : () => false;
+    this.listLimit = listLimit || 10;
+  }
+
+  setConnection(connection: Connection) {
+    this.connection = connection;
+  }
+
+  async _fetchUnread(): Promise<ServerNotification[]> {
+    if (!this.connection?.token) return [];
+    const args = { limit: this.listLimit, offset: 0, is_read: false };
+    const answer = await this.connection.dispatch('GET', '/notifications', args);
+    return answer?.notifications ?? [];
+  }
+
+  async observeCount(count: number | null | undefined): Promise<void> {
+    if (count == null) return;
+    if (this.prevCount === null) return this.take_baseline(count);
+    const rose = count > this.prevCount;
+    this.prevCount = count;
+    if (!rose || !this.wanted()) return;
+
+    let unread: ServerNotification[];
+    try {
+      unread = await this._fetchUnread();
+    } catch (error) {
+      console.error('desktop notification fetch failed', error);
+      return;
+    }
+    const fresh = unread.filter(({ id }) => id && !this.seenIds.has(id));
+    for (const { id } of fresh) this.seenIds.add(id);
+    if (!fresh.length || !this.wanted()) return;
+    if (fresh.length > most_single_notices) {
+      browser_notifications.showDesktopNotificationSummary(fresh.length);
+    } else for (const notification of fresh) browser_notifications.showDesktopNotification(notification);
+  }
+
+  private wanted() {
+    return browser_notifications.desktopNotificationsActive() && !this.isFocused();
+  }
+
+  private async take_baseline(count: number) {
+    if (this._baselining) return;
+    this._baselining = true;
+    try {
+      for (const { id } of await this._fetchUnread()) this.seenIds.add(id);
+    } catch (error) {
+      console.error('desktop notification baseline failed', error);
+    } finally {
+      this.prevCount = count;
+      this._baselining = false;
+    }
+  }
+}
+
+/** The poller of a client that shares its work with no other tab. */
+export function startNotificationPollerLocal(connection: Connection, store: NotificationStore): EventPoller {
+  const poller = new EventPoller(connection, { polling_interval: 5000 });
+  const coordinator = new DesktopNotificationCoordinator({
+    connection,
+    isFocused: () => browser_notifications.documentHasFocus(),
+  });
+  poller.registerHandler('notifications_unread_list', new NotificationUnreadListPollHandler(store));
+  poller.registerHandler(
+    'unread',
+    new NotificationUnreadHandler(store, count => coordinator.observeCount(count)),
+  );
+  poller.start();
+  return poller;
+}

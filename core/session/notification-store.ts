@@ -1,0 +1,161 @@
+import { action, observable, observableRef, runInAction } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Connection } from './connection/connection';
+
+export interface ServerNotification {
+  id: number | string;
+  title: string;
+  /** A backslash followed by "n" stands for a line break. */
+  body?: string;
+  /** Epoch milliseconds, as a number or as digits. */
+  created_at: number | string;
+  is_read: boolean;
+  reference?: string;
+  metadata?: {
+    link?: string;
+    url?: string;
+    route?: string;
+    record_id?: number | string;
+    chat_session_uuid?: string;
+    [key: string]: Json;
+  };
+}
+
+export interface NotificationListAnswer {
+  notifications?: ServerNotification[];
+  total?: number | null;
+}
+
+type Answer<T> = T | false | null | undefined;
+
+/** The client's copy of the user's inbox on the server. */
+export class NotificationStore {
+  @observableRef accessor unread_notifications: ServerNotification[] = [];
+  @observable accessor unread_total = 0;
+  @observableRef accessor read_notifications: ServerNotification[] = [];
+  @observable accessor read_notifications_loaded = false;
+  @observable accessor unread_count = 0;
+  @observable accessor is_panel_open = false;
+  @observable accessor unread_refreshing = false;
+  @observable accessor read_refreshing = false;
+  @observableRef accessor connection: Connection | null;
+  /** Answers to requests from before the last emptying belong to another user or company. */
+  private generation = 0;
+
+  constructor(connection: Connection | null = null) {
+    this.connection = connection;
+  }
+
+  @action attachConnection(connection: Connection) {
+    this.connection = connection;
+  }
+
+  @action setFromUnreadListPayload(answer: Answer<NotificationListAnswer>) {
+    if (!answer) return;
+    this.unread_notifications = answer.notifications ?? [];
+    this.unread_total = answer.total ?? this.unread_notifications.length;
+  }
+
+  @action setFromReadListPayload(answer: Answer<NotificationListAnswer>) {
+    if (answer) this.read_notifications = answer.notifications ?? [];
+  }
+
+  @action setUnreadCountPayload(answer: Answer<{ count?: number | null }>) {
+    if (answer && typeof answer === 'object' && answer.count != null) this.unread_count = answer.count;
+  }
+
+  @action setPanelOpen(open: boolean) {
+    this.is_panel_open = open;
+    if (open) return;
+    this.read_notifications = [];
+    this.read_notifications_loaded = false;
+    this.read_refreshing = false;
+  }
+
+  @action clearForCompanyChange() {
+    this.generation++;
+    this.unread_notifications = [];
+    this.unread_total = 0;
+    this.unread_count = 0;
+    this.unread_refreshing = false;
+    this.setPanelOpen(false);
+  }
+
+  async refreshUnread(): Promise<void> {
+    if (!this.connection?.token) return;
+    const { generation } = this;
+    runInAction(() => (this.unread_refreshing = true));
+    try {
+      const answer = await this.request_list(false);
+      if (generation === this.generation && this.is_panel_open) this.setFromUnreadListPayload(answer);
+    } catch (error) {
+      console.error('refreshUnread failed', error);
+    } finally {
+      if (generation === this.generation) runInAction(() => (this.unread_refreshing = false));
+    }
+  }
+
+  async loadReadNotificationsIfNeeded(): Promise<void> {
+    if (!this.connection?.token || this.read_notifications_loaded || this.read_refreshing) return;
+    const { generation } = this;
+    runInAction(() => (this.read_refreshing = true));
+    try {
+      const answer = await this.request_list(true);
+      if (generation !== this.generation) return;
+      runInAction(() => {
+        this.setFromReadListPayload(answer);
+        this.read_notifications_loaded = true;
+      });
+    } catch (error) {
+      console.error('loadReadNotificationsIfNeeded failed', error);
+    } finally {
+      if (generation === this.generation) runInAction(() => (this.read_refreshing = false));
+    }
+  }
+
+  /** Shown at once; the next answer of the server corrects it when the request failed. */
+  async markAsRead(id: number | string): Promise<void> {
+    if (!this.connection || !id) return;
+    const notification = this.unread_notifications.find(unread => unread.id === id);
+    if (!notification) return;
+    runInAction(() => {
+      this.unread_notifications = this.unread_notifications.filter(unread => unread !== notification);
+      if (this.read_notifications_loaded) {
+        const others = this.read_notifications.filter(read => read.id !== id);
+        this.read_notifications = [{ ...notification, is_read: true }, ...others];
+      }
+      this.unread_count = Math.max(0, this.unread_count - 1);
+    });
+    await this.tell_server(`/notifications/${encodeURIComponent(id)}/read`, 'markAsRead failed');
+  }
+
+  async markAllAsRead(): Promise<void> {
+    if (!this.connection) return;
+    runInAction(() => {
+      if (this.read_notifications_loaded) {
+        const known = new Set(this.read_notifications.map(read => read.id));
+        const moved = this.unread_notifications.filter(unread => !known.has(unread.id));
+        this.read_notifications = [
+          ...moved.map(unread => ({ ...unread, is_read: true })),
+          ...this.read_notifications,
+        ];
+      }
+      this.unread_notifications = [];
+      this.unread_total = 0;
+      this.unread_count = 0;
+    });
+    await this.tell_server('/notifications/read-all', 'markAllAsRead failed');
+  }
+
+  private request_list(is_read: boolean): Promise<Answer<NotificationListAnswer>> {
+    return this.connection!.dispatch('GET', '/notifications', { limit: 20, offset: 0, is_read });
+  }
+
+  private async tell_server(path: string, failure: string) {
+    try {
+      await this.connection!.dispatch('POST', path, {});
+    } catch (error) {
+      console.error(failure, error);
+    }
+  }
+}

@@ -1,0 +1,19 @@
+import { isRecord } from '../answers';
+import type { Connection } from '../connection/connection';
+import { LOGIN_INFO_STORAGE_KEY } from '../storage';
+
+/** What the last sign-in on this server was filled in with, secrets left out. */
+export type LoginInfo = { [name: string]: any };
+
+export async function read_login_info(connection: Connection): Promise<LoginInfo | false> {
+  try {
+    const info = JSON.parse(await connection.readScopedItem(LOGIN_INFO_STORAGE_KEY, true));
+    return isRecord(info) && info;
+  } catch {
+    return false;
+  }
+}
+
+export async function write_login_info(connection: Connection, info: LoginInfo): Promise<void> {
+  await connection.writeScopedItem(LOGIN_INFO_STORAGE_KEY, JSON.stringify(info));
+}

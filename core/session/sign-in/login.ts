@@ -1,0 +1,181 @@
+import { action, observable, observableRef, runInAction } from 'mobx';
+import { getDefaultLang } from '../../expr/common/language';
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import { succeeded } from '../answers';
+import type { Connection } from '../connection/connection';
+import { environment } from '../environment';
+import { latestOnly } from '../latest';
+import { report_network_failure } from '../snacks';
+import {
+  add_form,
+  create_form,
+  type FormDefinition,
+  form_values,
+  isFormDefinition,
+  set_form_record,
+} from '../stand-alone-form';
+import {
+  getDefaultForgotPasswordDefinition,
+  getDefaultLoginDefinition,
+  getDefaultSignupDefinition,
+} from './built-in-forms';
+import { read_login_info, write_login_info } from './login-info';
+
+/** The sign-in form that the server describes, and what its buttons do. */
+export class Login {
+  /** Unset until the form has been fetched. */
+  @observableRef accessor screen: Screen | undefined = undefined;
+  /** The form could not be fetched: offer `loadLoginView` again. */
+  @observable accessor load_failed = false;
+  private readonly loads = latestOnly();
+  private secret_fields: string[] = [];
+
+  constructor(readonly connection: Connection) {}
+
+  loadLoginView() {
+    if (!this.connection.api_path) return;
+    this.getLoginView().catch(error => console.warn('The sign-in form could not be loaded', error));
+  }
+
+  createScreen(definition: FormDefinition): Screen {
+    return create_form(this.connection, definition);
+  }
+
+  @action setScreen(definition: FormDefinition, values: RecordValues | false = false) {
+    const screen = this.createScreen(definition);
+    set_form_record(screen, values);
+    screen.set_actions_map({
+      login: (records: DataRecord[]) => {
+        // Its result would mean something else to the action.
+        void this.getToken(records);
+      },
+    });
+    this.secret_fields = (definition.fields ?? []).filter(field => field.hide_value).map(field => field.name);
+    this.screen = screen;
+  }
+
+  async getLoginView(): Promise<void> {
+    const is_latest = this.loads();
+    runInAction(() => (this.load_failed = false));
+    try {
+      const answer = await this.get_form('/auth/login_view', { lang: getDefaultLang() });
+      const info = await read_login_info(this.connection);
+      if (!is_latest()) return;
+      this.setScreen(
+        isFormDefinition(answer) ? answer : getDefaultLoginDefinition(this.connection),
+        info && this.without_secrets(info),
+      );
+    } catch (error) {
+      if (is_latest()) runInAction(() => (this.load_failed = true));
+      throw error;
+    }
+  }
+
+  /** Signs in with what was typed. After a refusal the form stays as it is. */
+  async getToken(records: readonly DataRecord[]): Promise<boolean> {
+    const values = form_values(records);
+    this.screen?.set_processing(true);
+    try {
+      if (!(await this.connection.login({ ...values }))) {
+        this.connection.notifications.addSnack({
+          message: 'Check provided user and password',
+          level: 'error',
+        });
+        return false;
+      }
+      await write_login_info(this.connection, this.without_secrets(values));
+      return true;
+    } finally {
+      this.screen?.set_processing(false);
+    }
+  }
+
+  getSignupView(): Promise<Json> {
+    return this.get_form('/auth/signup_request_view');
+  }
+
+  async requestSignup(): Promise<void> {
+    const answer = await this.getSignupView();
+    const definition = isFormDefinition(answer) ? answer : getDefaultSignupDefinition(this.connection);
+    this.open_modal(definition);
+  }
+
+  async submitRequestSignup(records: readonly DataRecord[], modal: Screen): Promise<void> {
+    const values = { ...form_values(records), lang: getDefaultLang() };
+    const body = modal.view.is_default === true ? values : { ...values, view_id: modal.id };
+    await this.submit_request(
+      modal,
+      '/auth/new_signup_request',
+      body,
+      'Thank you ! Please check your email for further instructions.',
+    );
+  }
+
+  getForgoPasswordView(): Promise<Json> {
+    return this.get_form('/auth/reset_password_request_view', { lang: getDefaultLang() });
+  }
+
+  async forgotPassword(): Promise<void> {
+    const answer = await this.getForgoPasswordView();
+    const definition = isFormDefinition(answer)
+      ? answer
+      : getDefaultForgotPasswordDefinition(this.connection);
+    this.open_modal(definition);
+  }
+
+  async submitPasswordResetRequest(records: readonly DataRecord[]): Promise<void> {
+    await this.submit_request(
+      this.screen!,
+      '/auth/reset_password',
+      form_values(records),
+      'Thank you, we will send you an email with further instructions.',
+    );
+  }
+
+  private get_form(path: string, args?: { [name: string]: Json }): Promise<Json> {
+    return this.connection.dispatch('GET', path, args, false, true);
+  }
+
+  private without_secrets(values: { [name: string]: Json }) {
+    const secrets = new Set(['id', 'password', ...this.secret_fields]);
+    return Object.fromEntries(Object.entries(values).filter(([name]) => !secrets.has(name)));
+  }
+
+  /** The modal closes only when the server has taken the request; else it keeps what was typed. */
+  private async submit_request(busy: Screen, path: string, body: Json, thanks: string) {
+    busy.set_processing(true);
+    let answer: Json;
+    try {
+      answer = await this.connection.dispatch('POST', path, body);
+    } finally {
+      busy.set_processing(false);
+    }
+    if (!succeeded(answer)) return report_network_failure(this.connection, answer);
+    this.screen?.modal_childs.clear();
+    this.connection.notifications.addSnack({ message: thanks, level: 'sucessfull' });
+  }
+
+  private open_modal(definition: FormDefinition) {
+    const { screen } = this;
+    if (!screen) return;
+    const modal = add_form(screen.modal_childs, definition, { modal: true, parent: screen });
+    set_form_record(modal);
+    modal.set_actions_map({
+      request_signup: (records: DataRecord[]) => void this.submitRequestSignup(records, modal),
+      request_password_reset: (records: DataRecord[]) => void this.submitPasswordResetRequest(records),
+    });
+    if (environment() !== 'web') return;
+    const is_narrow = globalThis.innerWidth < 768;
+    modal.add_style({
+      modal: {
+        height: 'calc(70vh - 100px)',
+        width: is_narrow ? '100%' : '50%',
+        background: 'none',
+        boxShadow: 'none',
+      },
+    });
+  }
+}

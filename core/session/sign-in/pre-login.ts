@@ -1,0 +1,92 @@
+import { action, observable, observableRef } from 'mobx';
+import type { Connection } from '../connection/connection';
+import { general_failure } from '../snacks';
+import { read_login_info, write_login_info } from './login-info';
+
+/** A server that the authentication proxy lets somebody sign in to. */
+export interface HostEntry {
+  /** Its origin, without "/app/v1". */
+  address: string;
+  name: string;
+}
+
+/** Finds a person's servers by their e-mail. `start` fills in the e-mail used last. */
+export class PreLogin {
+  @observable accessor email = '';
+  @observableRef accessor hosts: HostEntry[] = [];
+  /** True while the list of hosts is to be shown. */
+  @observable accessor select_host = false;
+  @observableRef accessor active_host: HostEntry | false = false;
+
+  constructor(readonly connection: Connection) {}
+
+  start() {
+    void this.setEmailFromStorage();
+  }
+
+  async getEmailFromStorage(): Promise<string> {
+    const info = await read_login_info(this.connection);
+    return (info && info.email) || '';
+  }
+
+  async setEmailFromStorage(): Promise<void> {
+    const email = await this.getEmailFromStorage();
+    // Whoever has begun to type is not interrupted.
+    if (email && !this.email) this.setEmail(email);
+  }
+
+  setEmailToStorage(): Promise<void> {
+    return write_login_info(this.connection, { email: this.email });
+  }
+
+  @action setEmail(email: string) {
+    this.email = email;
+  }
+
+  @action setHosts(hosts: HostEntry[]) {
+    this.hosts = hosts;
+  }
+
+  @action setSelectHost(select: boolean) {
+    this.select_host = select;
+  }
+
+  /** The host, when there was only one; false when somebody must choose or something failed. */
+  async submit(): Promise<HostEntry | false | undefined> {
+    if (!this.email) {
+      this.show_error('Debe ingresar un correo electrónico');
+      return undefined;
+    }
+    const hosts = await this.getAvailableHosts();
+    if (!hosts) return false;
+    // Before a host is chosen: the entry belongs to the address in force now.
+    await this.setEmailToStorage();
+    if (hosts.length === 1) return this.setActiveHost(hosts[0]!);
+    this.setHosts(hosts);
+    this.setSelectHost(true);
+    return false;
+  }
+
+  @action setActiveHost(host: HostEntry): HostEntry {
+    this.active_host = host;
+    this.connection.setApiPath(host.address);
+    return host;
+  }
+
+  async getAvailableHosts(): Promise<HostEntry[] | false> {
+    let hosts: unknown;
+    try {
+      hosts = await this.connection.getAvailableHosts({ email: this.email });
+    } catch {
+      this.show_error(general_failure);
+      return false;
+    }
+    if (Array.isArray(hosts) && hosts.length) return hosts;
+    this.show_error('Usuario no registrado');
+    return false;
+  }
+
+  private show_error(message: string) {
+    this.connection.notifications.addSnack({ message, level: 'error' });
+  }
+}

@@ -1,0 +1,281 @@
+import { action, computed, observable, observableRef, observableShallow } from 'mobx';
+import type { ComponentType } from 'react';
+import { failedAtNetwork } from './answers';
+import { new_uuid } from './uuid';
+
+export type SnackLevel = 'success' | 'info' | 'warning' | 'error';
+
+export interface SnackAction {
+  label: string;
+  callback?: () => unknown;
+}
+
+export interface SnackOptions {
+  message: string;
+  /** Any text: aliases and capitals are understood. */
+  level?: string;
+  /** Milliseconds; missing or 0 takes the level's own. */
+  timeout?: number;
+  persistant?: boolean;
+  action?: SnackAction;
+}
+
+export interface DialogAction {
+  name: string;
+  color?: string;
+  /** A truthy result closes the dialog. */
+  callback?: () => unknown;
+}
+
+export interface DialogOptions {
+  message: string;
+  html?: boolean;
+  actions?: DialogAction[];
+}
+
+export interface SnackProps {
+  snack: SnackNotification;
+  position: number;
+  target: string;
+}
+
+export interface DialogProps {
+  dialog: DialogNotification;
+  position: number;
+  target: string;
+  [extra: string]: any;
+}
+
+const default_timeouts: Record<SnackLevel, number> = {
+  success: 3000,
+  info: 5000,
+  warning: 6000,
+  error: 8000,
+};
+const level_names = new Map<string, SnackLevel>([
+  ['success', 'success'],
+  ['info', 'info'],
+  ['warning', 'warning'],
+  ['error', 'error'],
+  ['sucessfull', 'success'],
+  ['successfull', 'success'],
+  ['successful', 'success'],
+  ['ok', 'success'],
+  ['warn', 'warning'],
+  ['danger', 'error'],
+]);
+/** For failures that nobody can say more about. */
+export const general_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
+/** Time for the leaving animation. */
+const leave_delay = 150;
+
+export function normalizeSnackLevel(level?: unknown): SnackLevel {
+  if (!level) return 'success';
+  return level_names.get(String(level).toLowerCase()) ?? 'info';
+}
+
+export class SnackNotification {
+  readonly id = new_uuid();
+  readonly message: string;
+  readonly level: SnackLevel;
+  readonly persistant: boolean;
+  readonly timeout: number | false;
+  readonly action: SnackAction | null;
+  remaining: number;
+  timer: ReturnType<typeof setTimeout> | null = null;
+  started_at = 0;
+  @observable accessor count = 1;
+  @observable accessor restart_key = 0;
+  @observable accessor leaving = false;
+
+  constructor(
+    options: SnackOptions,
+    readonly manager: NotificationManager,
+  ) {
+    this.message = options.message;
+    this.level = normalizeSnackLevel(options.level);
+    this.persistant = !!options.persistant;
+    this.timeout = this.persistant ? false : options.timeout || default_timeouts[this.level];
+    this.remaining = this.timeout || 0;
+    this.action = options.action?.label ? options.action : null;
+  }
+
+  start() {
+    if (this.persistant || this.timer !== null || this.leaving) return;
+    this.started_at = Date.now();
+    this.timer = setTimeout(() => {
+      this.timer = null;
+      this.remove();
+    }, this.remaining);
+  }
+
+  pause() {
+    if (this.timer === null) return;
+    this.stop_timer();
+    this.remaining = Math.max(0, this.remaining - (Date.now() - this.started_at));
+  }
+
+  @action bump() {
+    this.stop_timer();
+    this.remaining = this.timeout || 0;
+    this.count++;
+    this.restart_key++;
+  }
+
+  runAction(): unknown {
+    const callback = this.action?.callback;
+    this.remove();
+    return typeof callback === 'function' ? callback() : undefined;
+  }
+
+  remove() {
+    this.stop_timer();
+    this.manager.removeSnack(this.id);
+  }
+
+  private stop_timer() {
+    if (this.timer !== null) clearTimeout(this.timer);
+    this.timer = null;
+  }
+}
+
+export class DialogNotification {
+  readonly id = new_uuid();
+  readonly html: boolean;
+  @observable accessor message: string;
+  @observableRef accessor actions: DialogAction[];
+
+  constructor(
+    options: DialogOptions,
+    readonly manager: NotificationManager,
+    readonly body_component?: ComponentType<{ dialog: DialogNotification }>,
+  ) {
+    this.message = options.message;
+    this.html = !!options.html;
+    this.actions = options.actions ?? [];
+  }
+
+  /** Runs a button's callback; the dialog stays open while it answers falsy or fails. */
+  async callbackWrapper(callback?: () => unknown): Promise<void> {
+    if (!callback || (await callback())) this.remove();
+  }
+
+  remove() {
+    this.manager.removeDialog(this.id);
+  }
+}
+
+/** The one queue of short messages and of dialogs. It queues and times; the host draws. */
+export class NotificationManager {
+  @observableShallow accessor snack_queue: SnackNotification[] = [];
+  @observableShallow accessor dialog_queue: DialogNotification[] = [];
+  @observableRef accessor snack_component: ComponentType<SnackProps> | '' = '';
+  @observableRef accessor dialog_component:
+    | { component: ComponentType<DialogProps>; extra_props: Record<string, unknown> }
+    | '' = '';
+  readonly max_visible_snacks = 3;
+  snacks_paused = false;
+
+  @computed get visible_snacks(): SnackNotification[] {
+    return this.snack_queue.slice(-this.max_visible_snacks);
+  }
+
+  @computed get hidden_snack_count(): number {
+    return Math.max(0, this.snack_queue.length - this.max_visible_snacks);
+  }
+
+  get current_snack_messages(): string[] {
+    return this.snack_queue.map(snack => snack.message);
+  }
+
+  /** Yields the snack that now shows the message: an equal one already queued counts up instead. */
+  @action addSnack(options: SnackOptions): SnackNotification {
+    const level = normalizeSnackLevel(options.level);
+    let snack = this.snack_queue.find(
+      queued => !queued.leaving && queued.message === options.message && queued.level === level,
+    );
+    if (snack) snack.bump();
+    else {
+      snack = new SnackNotification(options, this);
+      this.snack_queue.push(snack);
+    }
+    this.syncSnackTimers();
+    return snack;
+  }
+
+  @action removeSnack(id: string): false {
+    const snack = this.snack_queue.find(queued => queued.id === id);
+    if (snack && !snack.leaving) {
+      snack.leaving = true;
+      setTimeout(() => this.dropSnack(id), leave_delay);
+    }
+    return false;
+  }
+
+  @action dropSnack(id: string): false {
+    const place = this.snack_queue.findIndex(queued => queued.id === id);
+    if (place < 0) return false;
+    this.snack_queue.splice(place, 1);
+    if (!this.snack_queue.length) this.snacks_paused = false;
+    this.syncSnackTimers();
+    return false;
+  }
+
+  clearSnacks() {
+    for (const snack of [...this.snack_queue]) snack.remove();
+  }
+
+  @action pauseSnacks() {
+    this.snacks_paused = true;
+    this.syncSnackTimers();
+  }
+
+  @action resumeSnacks() {
+    this.snacks_paused = false;
+    this.syncSnackTimers();
+  }
+
+  /** Only the newest snacks count down; the others keep the time they have left. */
+  syncSnackTimers() {
+    const visible = new Set(this.visible_snacks);
+    for (const snack of this.snack_queue) {
+      if (this.snacks_paused || !visible.has(snack)) snack.pause();
+      else snack.start();
+    }
+  }
+
+  @action addDialog(
+    options: DialogOptions,
+    back = false,
+    body_component?: ComponentType<{ dialog: DialogNotification }>,
+  ) {
+    const actions =
+      back && Array.isArray(options.actions)
+        ? [{ name: '< Back', color: 'off' }, ...options.actions]
+        : options.actions;
+    this.dialog_queue.push(new DialogNotification({ ...options, actions }, this, body_component));
+  }
+
+  @action removeDialog(id: string): false {
+    const place = this.dialog_queue.findIndex(queued => queued.id === id);
+    if (place >= 0) this.dialog_queue.splice(place, 1);
+    return false;
+  }
+
+  @action setSnackComponent(component: ComponentType<SnackProps>) {
+    this.snack_component = component;
+  }
+
+  @action setDialogComponent(component: ComponentType<any>, extra_props: Record<string, unknown> = {}) {
+    this.dialog_component = { component, extra_props };
+  }
+}
+
+/**
+ * Requests say nothing about a write that never reached the server; where somebody waits for it, they must
+ * be told. Other failures have been reported by the request itself.
+ */
+export function report_network_failure(connection: { notifications: NotificationManager }, answer: unknown) {
+  if (failedAtNetwork(answer))
+    connection.notifications.addSnack({ message: general_failure, level: 'error' });
+}

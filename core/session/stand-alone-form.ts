@@ -1,0 +1,73 @@
+import type { Json } from '../expr/types';
+import type { FieldDefinition } from '../fields/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { ActionDefinition, RecordValues } from '../records/types';
+import type { Screen } from '../screens/screen/screen';
+import type { ViewDefinition } from '../screens/types';
+import type { Connection } from './connection/connection';
+import { ScreenGroup } from './screen-group';
+
+/** A form that comes whole: nothing of it is asked of the server afterwards. */
+export interface FormDefinition {
+  view: ViewDefinition;
+  fields: FieldDefinition[];
+  actions: ActionDefinition[];
+}
+
+interface FormOptions {
+  navigate?: (...args: any[]) => unknown;
+  /** Called with the form's record whenever its values change. */
+  data_callback?: (record: DataRecord) => unknown;
+}
+
+export function isFormDefinition(answer: any): answer is FormDefinition {
+  return !!answer && typeof answer === 'object' && !!answer.view;
+}
+
+/** Adds the form to a group, without a record. The group's factory picks the screen class. */
+export function add_form(
+  group: ScreenGroup,
+  definition: FormDefinition,
+  options: FormOptions & { modal?: boolean; parent?: Screen } = {},
+): Screen {
+  const { navigate, data_callback = false, modal = false, parent = false } = options;
+  const screen = group.addScreen(
+    definition.view,
+    navigate,
+    [],
+    {},
+    true,
+    modal,
+    parent,
+    false,
+    false,
+    false,
+    false,
+    false,
+    data_callback,
+  );
+  if (!screen) throw new Error('This form is not available offline');
+  screen.createFields(definition.fields ?? []);
+  screen.createActions(definition.actions ?? []);
+  screen.loadingFields = false;
+  return screen;
+}
+
+/** A form with a group of its own, which never becomes the session's main group. */
+export function create_form(connection: Connection, definition: FormDefinition, options?: FormOptions) {
+  return add_form(new ScreenGroup(connection, true), definition, options);
+}
+
+/** Gives the form its only record; none are loaded from the server. */
+export function set_form_record(screen: Screen, values: RecordValues | false = false): DataRecord {
+  const record = screen.data.addRecord({ values: { id: -1, ...values } });
+  screen.set_active_record(record);
+  screen.data.loadingInitialData = false;
+  screen.data.loading = false;
+  return record;
+}
+
+/** What the person typed, as a fresh object: sending it may write into it. */
+export function form_values(records: readonly DataRecord[]): { [name: string]: Json } {
+  return { ...records[0]?._values };
+}

@@ -1,0 +1,20 @@
+import { type ReactNode, useContext, useEffect, useMemo } from 'react';
+import { SessionContext, ThemeContext } from './contexts';
+import { NotificationDocumentTitle } from './notification-document-title';
+import { Theme } from './theme';
+
+/** One theme for each connection, whatever else draws again. */
+export function ThemeContextProvider({ children }: { children?: ReactNode; use_default_theme?: boolean }) {
+  const connection = useContext(SessionContext);
+  const theme = useMemo(() => new Theme(connection), [connection]);
+  useEffect(() => {
+    theme.start();
+    return () => theme.dispose();
+  }, [theme]);
+  return (
+    <ThemeContext.Provider value={theme}>
+      <NotificationDocumentTitle />
+      {children}
+    </ThemeContext.Provider>
+  );
+}

@@ -1,0 +1,195 @@
+import { action, observable, observableRef } from 'mobx';
+import { readFile } from '../expr/common/files';
+import type { Json } from '../expr/types';
+import { sameId } from './answers';
+import { getRGBValues, hexAToRGB, hexAToRGBA, lighten } from './colours';
+import type { Connection } from './connection/connection';
+import { default_logo } from './default-logo';
+import { environment } from './environment';
+import { latestOnly } from './latest';
+
+export * from './colours';
+
+export interface ThemeValues {
+  id?: number | string;
+  primary: string;
+  secondary: string;
+  logo?: string;
+  has_favicon?: boolean;
+  tab_name?: string;
+  light_selected?: string;
+  light_selected_secondary?: string;
+  [key: string]: Json;
+}
+
+export interface TooltipTemplate {
+  id: number | string;
+  [key: string]: Json;
+}
+
+const default_values: ThemeValues = Object.freeze({
+  primary: '#195fc7',
+  secondary: '#dc004e',
+  logo: default_logo,
+});
+
+/** Wait before a failed load is tried again: doubled each time, up to a minute. */
+const first_retry = 3000;
+const longest_retry = 60_000;
+
+export function isImageResponse(answer: any): boolean {
+  if (!answer?.data) return false;
+  return String(answer.mimetype || answer.data.type || '').startsWith('image/');
+}
+
+export function withDefaultThemeValues(answer?: { [key: string]: Json } | null | false): ThemeValues {
+  const given = Object.entries(answer || {}).filter(([, value]) => value != null && value !== '');
+  return { ...default_values, ...Object.fromEntries(given) };
+}
+
+/** The look that the server gives the host, over a built-in one. `start` loads it. */
+export class Theme {
+  @observableRef accessor values: ThemeValues = default_values;
+  @observable accessor logo = '';
+  @observable accessor ready = false;
+  /** True until a load has ended well. */
+  @observable accessor default = true;
+  tooltip_templates: TooltipTemplate[] = [];
+  private readonly loads = latestOnly();
+  private retry?: ReturnType<typeof setTimeout>;
+  private retry_delay = first_retry;
+  private disposed = false;
+
+  constructor(readonly connection: Connection) {}
+
+  start() {
+    this.disposed = false;
+    if (this.connection.api_path) void this.getTheme();
+    else this.setTheme(default_values);
+  }
+
+  dispose() {
+    this.disposed = true;
+    clearTimeout(this.retry);
+  }
+
+  getTooltipTemplates(theme_id: number | string): Promise<TooltipTemplate[]> {
+    return this.connection.dispatch('GET', '/theme/tooltip_templates', { theme_id }, false, true);
+  }
+
+  @action setTooltipTemplates(templates: TooltipTemplate[]) {
+    this.tooltip_templates = Array.isArray(templates) ? templates : [];
+  }
+
+  /** Ends with values in force in any case; after a failure it goes on trying in the background. */
+  async getTheme(): Promise<this> {
+    const is_latest = this.loads();
+    clearTimeout(this.retry);
+    try {
+      const values = await this.load(is_latest);
+      if (!is_latest()) return this;
+      this.retry_delay = first_retry;
+      this.setDefault(false);
+      this.setTheme(values);
+    } catch {
+      if (!is_latest()) return this;
+      this.setDefault(true);
+      this.setTheme(default_values);
+      this.try_later();
+    }
+    return this;
+  }
+
+  private async load(is_latest: () => boolean): Promise<ThemeValues> {
+    const in_page = environment() === 'web';
+    const host = in_page ? globalThis.location.host : '';
+    const theme = await this.connection.dispatch('GET', '/theme/host_theme', { host }, false, true);
+    const theme_id = theme?.id;
+    if (!theme_id) return default_values;
+
+    const logo = await this.get_file('/theme_logo', theme_id);
+    if (!is_latest()) return default_values;
+    if (!isImageResponse(logo)) this.setLogo(default_logo);
+    else if (in_page) {
+      this.setLogo(URL.createObjectURL(logo.data));
+      if (theme.has_favicon) {
+        this.setFavicon(URL.createObjectURL((await this.get_file('/theme/favicon', theme_id)).data));
+      }
+    } else {
+      // Not waited for: the default logo shows until the file is read.
+      readFile(logo.data, 'data_url').then(
+        url => is_latest() && this.setLogo(url),
+        () => is_latest() && this.setLogo(default_logo),
+      );
+    }
+    this.setTooltipTemplates(await this.getTooltipTemplates(theme_id));
+    return withDefaultThemeValues(theme);
+  }
+
+  private get_file(path: string, theme_id: number | string): Promise<any> {
+    return this.connection.dispatch('GET', path, { theme_id }, false, false, true);
+  }
+
+  private try_later() {
+    if (this.disposed) return;
+    this.retry = setTimeout(() => void this.getTheme(), this.retry_delay);
+    this.retry_delay = Math.min(longest_retry, this.retry_delay * 2);
+  }
+
+  @action setLogo(logo: string) {
+    if (this.logo.startsWith('blob:') && this.logo !== logo) URL.revokeObjectURL(this.logo);
+    this.logo = logo;
+  }
+
+  /** Browser host only. */
+  setFavicon(url?: string) {
+    let link = document.querySelector<HTMLLinkElement>('link[rel~="icon"]');
+    if (!link) {
+      link = document.createElement('link');
+      link.rel = 'icon';
+      document.head.appendChild(link);
+    }
+    if (url) link.href = url;
+  }
+
+  getTooltipTemplate(id: number | string): TooltipTemplate | undefined {
+    return this.tooltip_templates.find(template => sameId(template.id, id));
+  }
+
+  @action setDefault(is_default: boolean) {
+    this.default = is_default;
+  }
+
+  @action setReady(ready: boolean) {
+    this.ready = ready;
+  }
+
+  @action setTheme(given: ThemeValues): this {
+    const values = { ...given };
+    const { primary, secondary } = values;
+    if (primary) values.light_selected = hexAToRGBA(lighten(primary, 40), '.3');
+    if (secondary) values.light_selected_secondary = hexAToRGBA(lighten(secondary, 40), '.3');
+    this.values = values;
+    if (!this.logo) this.setLogo(values.logo || default_logo);
+    if (environment() === 'web') this.setWebTheme(values);
+    this.setReady(true);
+    return this;
+  }
+
+  /** Browser host only: the colours that its style sheets read. */
+  setWebTheme({ primary, secondary }: ThemeValues) {
+    const properties = {
+      '--color-primary': getRGBValues(hexAToRGB(primary)),
+      '--color-contrast-primary': 'rgb(255,255,255)',
+      '--color-lighten-primary': lighten(primary, 12),
+      '--color-secondary': getRGBValues(hexAToRGB(secondary)),
+      '--color-lighten-secondary': lighten(secondary, 12),
+      '--color-disabled': '#f3f4f6',
+      '--color-light-selected': hexAToRGBA(lighten(primary, 40), '.3'),
+      '--color-secondary-light-selected': hexAToRGBA(lighten(secondary, 40), '.3'),
+      'font-size': '1rem',
+    };
+    const { style } = document.documentElement;
+    for (const [name, value] of Object.entries(properties)) style.setProperty(name, value);
+  }
+}

@@ -1,0 +1,91 @@
+import { action, observable, observableRef } from 'mobx';
+import type { Field } from '../fields/field/field';
+import type { Record as DataRecord } from '../records/record/record';
+
+export interface ContextMenuOption {
+  label: string;
+  icon?: { name: string; size?: number };
+  action?: () => unknown;
+  children?: ContextMenuOption[];
+  label_classname?: string;
+  classname?: string;
+  [key: string]: any;
+}
+
+/** An option as the host draws it: pressing it acts and closes the menu. */
+export interface WiredOption extends ContextMenuOption {
+  onClick?: () => void;
+  children?: WiredOption[];
+}
+
+export interface ContextMenuSource {
+  get_context_menu_options(item: any): ContextMenuOption[] | null | undefined;
+}
+
+/** The one context menu of the application. It is open while `target_element` is set. */
+export class ContextMenuHandler {
+  @observableRef accessor source_object: ContextMenuSource | false = false;
+  @observableRef accessor target_element: any = false;
+  @observableRef accessor active_record: any = false;
+  @observable accessor title = '';
+  @observableRef accessor current_event: any = false;
+  @observableRef accessor options: WiredOption[] = [];
+
+  @action open(source: ContextMenuSource, target: any, record: any = false, title = '', event: any = false) {
+    this.source_object = source;
+    this.target_element = target;
+    if (record) this.active_record = record;
+    this.current_event = event;
+    this.title = title;
+    this.options = this.wire(source.get_context_menu_options(record) ?? []);
+  }
+
+  /** Title and options stay, so that a closing animation has something to show. */
+  @action close() {
+    this.source_object = false;
+    this.target_element = false;
+    this.active_record = false;
+    this.current_event = false;
+  }
+
+  @action set_source_object(source: ContextMenuSource | false) {
+    this.source_object = source;
+  }
+
+  private wire(options: ContextMenuOption[]): WiredOption[] {
+    return options.map(option => {
+      const wired: WiredOption = { ...option };
+      if (option.children?.length) wired.children = this.wire(option.children);
+      const run = option.action;
+      if (run) {
+        wired.onClick = () => {
+          run();
+          this.close();
+        };
+      }
+      return wired;
+    });
+  }
+}
+
+/** Asks the host to capture something for a field of a record. */
+class CaptureHandler {
+  @observableRef accessor field: Field | false = false;
+  @observableRef accessor record: DataRecord | false = false;
+  @observable accessor active = false;
+
+  @action open(field: Field, record: DataRecord) {
+    this.field = field;
+    this.record = record;
+    this.active = true;
+  }
+
+  @action close() {
+    this.field = false;
+    this.record = false;
+    this.active = false;
+  }
+}
+
+export class AttachmentCaptureHandler extends CaptureHandler {}
+export class NoteCaptureHandler extends CaptureHandler {}

@@ -1,0 +1,350 @@
+import { action, observable, observableRef } from 'mobx';
+import { evalExpr } from '../expr/templates';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { isRecord, succeeded } from './answers';
+import type { Connection } from './connection/connection';
+import { environment } from './environment';
+import type { Locale } from './locale';
+import { report_network_failure } from './snacks';
+import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
+
+export interface UserContextValues {
+  id?: number | string;
+  lang?: Json;
+  role?: Json;
+  current_app?: Json;
+  portal_company?: Json;
+  active_workspace?: Json;
+  active_groups?: Json[];
+  available_workspaces?: Json[];
+  single_role?: boolean;
+  name?: string;
+  email?: string;
+  locale?: { lang?: string; [key: string]: Json };
+  view_editor?: boolean;
+  chat_enabled?: boolean;
+  ai_enabled?: boolean;
+  allowed_file_types?: Json;
+  /** Megabytes. */
+  max_file_size?: number;
+  [key: string]: Json;
+}
+
+/** The id or code that a context value stands for: servers send a relation bare or as an object. */
+function context_key(value: Json): string {
+  const key = value !== null && typeof value === 'object' ? value.id : value;
+  return key === null || key === undefined || key === false ? '' : String(key);
+}
+
+const groups_key = (groups: Json) => (Array.isArray(groups) ? groups.map(context_key).join(',') : '');
+
+/** Context values that the server must know of at once, and the member that holds each. */
+const server_values = [
+  ['role', 'role'],
+  ['lang', 'lang'],
+  ['current_app', 'current_app'],
+  ['portal_company', 'portal_company'],
+  ['active_workspace', 'workspace'],
+] as const;
+
+/**
+ * Who is signed in and in which setting: role, language, company, workspace, groups. The server describes it
+ * as a form, whose record's values go with every request.
+ */
+export class UserContext {
+  @observableRef accessor screen: Screen | '' = '';
+  @observable accessor initialized = false;
+  @observableRef accessor role: Json = null;
+  @observableRef accessor lang: Json = null;
+  @observableRef accessor current_app: Json = null;
+  @observableRef accessor locale: Locale;
+  @observableRef accessor portal_company: Json = null;
+  @observableRef accessor workspace: Json = null;
+  @observableRef accessor active_groups: Json[] = [];
+  @observable accessor user_name = '';
+  @observable accessor user_email = '';
+  @observable accessor workspace_mode = false;
+  @observableRef accessor available_workspaces: Json[] = [];
+  appbar_expression = '';
+  readonly view_editor: boolean | undefined;
+  readonly chat_enabled: boolean | undefined;
+  readonly ai_enabled: boolean | undefined;
+
+  /** What the server last confirmed. A rebuilt form starts from it. */
+  private in_force: UserContextValues;
+  /** While the form is filled from here, its changes are nobody's wish. */
+  private filling = false;
+  private updates: Promise<unknown> = Promise.resolve();
+  private updates_waiting = 0;
+
+  constructor(
+    readonly connection: Connection,
+    readonly base_values: UserContextValues,
+  ) {
+    this.in_force = { ...base_values };
+    this.view_editor = base_values.view_editor;
+    this.chat_enabled = base_values.chat_enabled;
+    this.ai_enabled = base_values.ai_enabled;
+    this.locale = connection.locale!;
+    this.portal_company = base_values.portal_company ?? null;
+    this.role = base_values.role ?? null;
+    this.lang = base_values.lang ?? null;
+  }
+
+  /** Fetches the context form; until it is there, requests carry no context. */
+  start() {
+    this.getUserContextView().catch(error =>
+      console.error('The user context form could not be loaded', error),
+    );
+  }
+
+  get appbar_data(): string {
+    const record = this.record;
+    if (!record || !this.appbar_expression) return '';
+    const filled = evalExpr(record.get_all_values(), this.appbar_expression);
+    return typeof filled === 'string' ? filled : filled.str;
+  }
+
+  get allowed_file_types(): Json {
+    return this.base_values.allowed_file_types;
+  }
+
+  get max_file_size_mb(): number | undefined {
+    return this.base_values.max_file_size;
+  }
+
+  /** In bytes; false without a limit. */
+  get max_file_size(): number | false {
+    return this.max_file_size_mb ? this.max_file_size_mb * 1024 * 1024 : false;
+  }
+
+  private get record(): DataRecord | false {
+    return (this.screen && this.screen.active_record) || false;
+  }
+
+  /** Takes new values over those in force; keys that are missing stay as they are. */
+  @action setValues(values: UserContextValues, to_record = false) {
+    const all = { ...this.in_force, ...values };
+    this.in_force = all;
+    this.setLang(all.lang);
+    this.setRole(all.role);
+    this.setCurrentApp(all.current_app);
+    this.setPortalCompany(all.portal_company);
+    this.setLocale(all.locale);
+    this.setWorkspace(all.active_workspace);
+    this.setActiveGroups(all.active_groups ?? []);
+    this.setAccountInfo(all);
+    if (to_record) this.fill_record(values);
+  }
+
+  get_all_values(): { [name: string]: Json } {
+    const values: { [name: string]: Json } = {};
+    const record = this.record;
+    if (!this.screen || !record) return values;
+    for (const field of this.screen.fields) {
+      if (field.has_value(record)) values[field.name] = record.get_value(field.name);
+    }
+    return values;
+  }
+
+  get_field(name: string): Field | undefined {
+    return this.screen ? this.screen.fields.find(field => field.name === name) : undefined;
+  }
+
+  get_value(name: string): Json {
+    return this.get_field(name)!.get_value(this.record as DataRecord);
+  }
+
+  get_string_value(name: string): string {
+    const field = this.get_field(name);
+    return field && this.record ? field.get_string_value(this.record) : '';
+  }
+
+  setLocale(values: UserContextValues['locale']) {
+    if (!this.locale) return;
+    const new_lang = values?.lang && values.lang !== this.locale.lang ? values.lang : undefined;
+    this.locale.set_values(values as any);
+    if (new_lang) void this.locale.loadLocalTranslations(new_lang);
+  }
+
+  reloadRole(role?: Json) {
+    this.setRole(role);
+    this.connection
+      .loadRoutes(this.role)
+      .catch(error => console.error('The menu could not be loaded', error));
+  }
+
+  /**
+   * Posts a change of the context and takes what the server makes of it. Changes go one after another; when
+   * one fails, the form returns to the values in force.
+   */
+  async updateUserContext(values: UserContextValues, reload_view = false): Promise<void> {
+    this.updates_waiting++;
+    if (!this.connection.loading) this.connection.toogleLoading();
+    const update = this.updates.then(() => this.post_update(values, reload_view));
+    this.updates = update.catch(() => undefined);
+    try {
+      await update;
+    } finally {
+      this.updates_waiting--;
+      if (!this.updates_waiting && this.connection.loading) this.connection.toogleLoading();
+    }
+  }
+
+  private async post_update(values: UserContextValues, reload_view: boolean) {
+    const { connection } = this;
+    const { token } = connection;
+    const body = { environment: environment(), values };
+    const answer = await connection.dispatch('POST', '/user/context/update', body);
+    if (connection.token !== token) return;
+    if (!succeeded(answer) || !isRecord(answer)) {
+      report_network_failure(connection, answer);
+      if (this.updates_waiting <= 1) this.restore_record();
+      return;
+    }
+    try {
+      await connection.loadRoutes();
+      if (reload_view && connection.token === token) await this.getUserContextView({ reset_cache: true });
+    } catch (error) {
+      // The server has taken the change: the values must follow, whatever could not be reloaded.
+      console.error('The menu or the context form could not be loaded again', error);
+    }
+    if (connection.token !== token) return;
+    // A newer change that waits is the user's last word on the form.
+    const is_last = this.updates_waiting <= 1;
+    this.setValues(answer, is_last);
+    if (is_last) this.search_active_screen();
+  }
+
+  /** The form's record has changed. */
+  onRecordUpdate(record: DataRecord) {
+    if (this.filling) return;
+    const changed = new Set<string>();
+    for (const [name, member] of server_values) {
+      const key = context_key(record.get_value(name));
+      if (key && key !== context_key(this[member])) changed.add(name);
+    }
+    if (groups_key(record.get_value('active_groups')) !== groups_key(this.active_groups)) {
+      changed.add('active_groups');
+    }
+    if (!changed.size) return this.search_active_screen();
+
+    if (changed.has('lang')) {
+      const group = this.connection.main_screen_group;
+      if (group && group.active_screen) group.clear();
+      this.connection.cache.clear();
+    }
+    this.updateUserContext(record.get_all_values(), changed.has('portal_company')).catch(error =>
+      console.error('The user context could not be changed', error),
+    );
+  }
+
+  createScreen(definition: FormDefinition): Screen {
+    return create_form(this.connection, definition, {
+      navigate: (...args) => {
+        const { navigate } = this.connection.router;
+        return navigate ? navigate(...args) : undefined;
+      },
+      data_callback: record => this.onRecordUpdate(record),
+    });
+  }
+
+  @action setScreen(definition: FormDefinition) {
+    const screen = this.createScreen(definition);
+    this.without_callback(() => set_form_record(screen, this.in_force));
+    screen.set_actions_map({ logout: () => this.connection.logout() });
+    this.screen = screen;
+    this.initialized = true;
+  }
+
+  @action setRole(role?: Json) {
+    this.role = role || this.record_value('role', role);
+  }
+
+  @action setCurrentApp(app?: Json) {
+    this.current_app = app || this.record_value('current_app', app);
+  }
+
+  @action setWorkspace(workspace?: Json) {
+    this.workspace = workspace || this.record_value('active_workspace', workspace);
+  }
+
+  @action setPortalCompany(company?: Json) {
+    this.portal_company = company || this.record_value('portal_company', company);
+  }
+
+  @action setLang(lang?: Json) {
+    this.lang = lang || this.record_value('lang', lang);
+  }
+
+  @action setActiveGroups(groups: Json[]) {
+    this.active_groups = groups;
+  }
+
+  @action setAccountInfo(values: UserContextValues) {
+    this.user_name = values.name || '';
+    this.user_email = values.email || '';
+    this.workspace_mode = !!values.single_role;
+    this.available_workspaces = values.available_workspaces || [];
+  }
+
+  async switchWorkspace(workspace?: Json): Promise<void> {
+    if (!workspace || context_key(workspace) === context_key(this.workspace)) return;
+    try {
+      // The form first: the requests that follow must already speak of the new workspace.
+      this.fill_record({ active_workspace: workspace });
+      await this.updateUserContext({ active_workspace: workspace });
+    } catch (error) {
+      console.error('The workspace could not be changed', error);
+    }
+  }
+
+  async getUserContextView(options: { reset_cache?: boolean } = {}): Promise<void> {
+    const { connection } = this;
+    const { token } = connection;
+    const answer = await connection.dispatch(
+      'GET',
+      '/user/context_view',
+      { environment: environment() },
+      false,
+      true,
+      false,
+      undefined,
+      options,
+    );
+    if (connection.token !== token || !isFormDefinition(answer?.view)) return;
+    this.appbar_expression = answer.appbar_info ?? '';
+    this.setScreen(answer.view);
+  }
+
+  private record_value(name: string, missing: Json): Json {
+    return this.record ? this.record.get_value(name) : missing;
+  }
+
+  private without_callback(fill: () => void) {
+    this.filling = true;
+    try {
+      fill();
+    } finally {
+      this.filling = false;
+    }
+  }
+
+  private fill_record(values: UserContextValues) {
+    const { record } = this;
+    if (record) this.without_callback(() => record.set_values(values));
+  }
+
+  private restore_record() {
+    const values = Object.fromEntries(server_values.map(([name, member]) => [name, this[member]]));
+    this.fill_record({ ...values, active_groups: this.active_groups });
+  }
+
+  private search_active_screen() {
+    const group = this.connection.main_screen_group;
+    if (group && group.active_screen) void group.active_screen.do_search();
+  }
+}
