@@ -6,10 +6,10 @@ const is_head = (item: unknown): item is 'AND' | 'OR' => item === 'AND' || item 
  * One domain that holds where every part holds. A part headed by "OR" or "AND" goes in as one clause, so
  * that its head doesn't reach over the others; headless parts stay flat. A single clause counts as a part.
  */
-export function andDomains(...parts: (Domain | Clause | null | undefined | false | '')[]): Domain {
+export function andDomains(...parts: (Domain | Clause | null | undefined | false)[]): Domain {
   const joined: Domain = [];
   for (const part of parts) {
-    if (!part?.length) continue;
+    if (!part || part.length === 0) continue;
     if (is_head(part[0])) {
       if (part.length > 1) joined.push(part as Domain);
     } else if (typeof part[0] === 'string') {

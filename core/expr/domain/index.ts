@@ -1,0 +1,31 @@
+/** Search domains as a tree to edit, and the text that they travel in. */
+import type { Json } from '../types';
+import * as tables from './tables';
+import { Decoder, Encoder, is_expression } from './text';
+import * as tree from './tree';
+
+export { andDomains, mergeDomain } from './join';
+
+export const DomainParser = {
+  DomainGroup: tree.DomainGroup,
+  And: tree.And,
+  Or: tree.Or,
+  DomainFieldRef: tree.DomainFieldRef,
+  DomainClause: tree.DomainClause,
+  Encoder,
+  Decoder,
+  group_operators_options: tables.group_operators_options,
+  s2_options: tables.s2_options,
+  field_type_from_value: tables.field_type_from_value,
+  get_operator_options: tables.get_operator_options,
+  get_default_value: tables.get_default_value,
+  get_value_field_type: tables.get_value_field_type,
+  get_s2_type: (value: Json) => (is_expression(value) ? 'expression' : 'value'),
+  create_default_expr: (field_name: string, value: Json, _field?: Json) =>
+    new tree.DomainClause(field_name, '=', value),
+  create_default_eval: (field_name: string, field_type: string) =>
+    new tree.DomainFieldRef(field_name, tables.get_default_value(field_type)),
+  create_default_group: tree.make_group,
+  replace_in_structure: tree.replace_in_structure,
+  remove_from_structure: tree.remove_from_structure,
+};

@@ -1,0 +1,105 @@
+import type { Json } from '../types';
+import { domain_operators } from './tables';
+import { And, DomainClause, DomainFieldRef, DomainGroup, type DomainNode, make_group } from './tree';
+
+/** A value that is one brace template from its first to its last character. */
+export const is_expression = (value: Json): value is string =>
+  typeof value === 'string' && /^\{[^{}]*\}$/.test(value);
+
+/** A value in a domain text: JSON, but for templates, which stand without quotes. */
+export function stringify_value(value: Json): string {
+  if (value === null || value === undefined) return 'null';
+  if (value instanceof DomainFieldRef) return JSON.stringify(value._field);
+  if (typeof value === 'string') return is_expression(value) ? value : JSON.stringify(value);
+  if (Array.isArray(value)) return `[${value.map(stringify_value).join(', ')}]`;
+  if (typeof value !== 'object') return JSON.stringify(value);
+  const { id } = value;
+  return id === null || id === undefined ? JSON.stringify(value) : stringify_value(id);
+}
+
+const is_search_text = (operator: string, value: Json): value is string =>
+  (operator === 'like' || operator === 'ilike') && typeof value === 'string' && !is_expression(value);
+
+export class Encoder {
+  encode(node: DomainNode | null | undefined): string {
+    if (node instanceof DomainClause) return `[${this._serialize_clause(node)}]`;
+    return this._serialize(node) || '[]';
+  }
+  _serialize(node: unknown): string {
+    if (node instanceof DomainGroup) return this._serialize_group(node);
+    return node instanceof DomainClause ? this._serialize_clause(node) : '';
+  }
+  _serialize_group(group: DomainGroup): string {
+    const texts = group._statements.map(node => this._serialize(node)).filter(Boolean);
+    if (group._op === 'Or') texts.unshift('"OR"');
+    return `[${texts.join(', ')}]`;
+  }
+  _serialize_clause(clause: DomainClause): string {
+    let [operator, value] = [clause._operator, clause._value];
+    if (operator === 'is_empty') [operator, value] = ['=', null];
+    else if (operator === 'is_not_empty') [operator, value] = ['!=', null];
+    else if (is_search_text(operator, value) && value && !value.includes('%')) value = `%${value}%`;
+    return `[${JSON.stringify(clause._field)}, ${JSON.stringify(operator)}, ${stringify_value(value)}]`;
+  }
+}
+
+export const is_clause = (list: Json[]): boolean =>
+  list.length === 3 && typeof list[0] === 'string' && domain_operators.includes(list[1]);
+
+export function clause_from_array([field, operator, value]: Json[]): DomainClause {
+  if (value === null && operator === '=') return new DomainClause(field, 'is_empty', null);
+  if (value === null && operator === '!=') return new DomainClause(field, 'is_not_empty', null);
+  const wrapped = is_search_text(operator, value) && /^%[\s\S]*%$/.test(value);
+  return new DomainClause(field, operator, wrapped ? value.slice(1, -1) : value);
+}
+
+/** Puts the templates back in whose places the parser saw texts. */
+export function restore_placeholders(value: Json, kept: string[]): Json {
+  if (Array.isArray(value)) return value.map(item => restore_placeholders(item, kept));
+  const place = typeof value === 'string' && /^__DOMEXPR_(\d+)__$/.exec(value);
+  return place ? (kept[Number(place[1])] ?? value) : value;
+}
+
+/** Texts written by hand may have single quotes and capitalised literals. */
+function parse_text(text: string): Json {
+  try {
+    return JSON.parse(text);
+  } catch {
+    const literals = text
+      .replace(/\b(?:True|False)\b/g, word => word.toLowerCase())
+      .replace(/\bNone\b/g, 'null');
+    return JSON.parse(literals.replace(/'/g, '"'));
+  }
+}
+
+export class Decoder {
+  constructor(
+    readonly __context: Json = {},
+    readonly noeval = false,
+  ) {}
+
+  /** The tree of a text; null for an empty text and for one that can't be read. */
+  decode(text: string | null | undefined): DomainNode | null {
+    try {
+      if (!text?.trim()) return null;
+      const kept: string[] = [];
+      const plain = text.trim().replace(/\{[^{}]*\}/g, span => `"__DOMEXPR_${kept.push(span) - 1}__"`);
+      return this._to_ast(restore_placeholders(parse_text(plain), kept));
+    } catch {
+      return null;
+    }
+  }
+
+  _to_ast(value: Json): DomainNode | null {
+    if (!Array.isArray(value)) return null;
+    if (is_clause(value)) return clause_from_array(value);
+    const head = typeof value[0] === 'string' ? value[0].toUpperCase() : '';
+    const headed = head === 'OR' || head === 'AND';
+    const nodes = (headed ? value.slice(1) : value)
+      .map(item => this._to_ast(item))
+      .filter(node => node !== null);
+    if (nodes.length === 1) return nodes[0];
+    if (headed) return make_group(head === 'OR' ? 'Or' : 'And', nodes);
+    return nodes.length ? new And(nodes) : null;
+  }
+}

@@ -1,0 +1,164 @@
+import { action, observable, observableRef, observableShallow } from 'mobx';
+import type { Json } from '../types';
+import {
+  domain_list_operators,
+  domain_operator_labels,
+  field_type_from_value,
+  type OperatorOption,
+} from './tables';
+
+export type DomainNode = DomainGroup | DomainClause;
+export type GroupKind = 'And' | 'Or';
+
+/** Clauses and groups of which all, or any, must hold. */
+export class DomainGroup {
+  readonly _component = 'condition_group';
+  @observableShallow accessor _statements: DomainNode[];
+  @observable accessor _op: GroupKind;
+
+  constructor(statements: DomainNode[] = [], op: GroupKind = 'And') {
+    this._statements = statements;
+    this._op = op;
+  }
+  pyson() {
+    return { __class__: this._op, s: this._statements };
+  }
+  get_childs() {
+    return this._statements;
+  }
+  @action add_statement(node: DomainNode) {
+    this._statements.push(node);
+  }
+  replace(kind: string): DomainGroup {
+    return make_group(kind, [...this._statements]);
+  }
+}
+
+export class And extends DomainGroup {
+  constructor(statements: DomainNode[] = []) {
+    super(statements, 'And');
+  }
+}
+
+export class Or extends DomainGroup {
+  constructor(statements: DomainNode[] = []) {
+    super(statements, 'Or');
+  }
+}
+
+export const make_group = (kind: string, statements: DomainNode[]): DomainGroup =>
+  kind === 'Or' ? new Or(statements) : new And(statements);
+
+/** In the place of a clause's value it stands for the value of another field. */
+export class DomainFieldRef {
+  readonly _component = 'field_ref';
+
+  constructor(
+    readonly _field = '',
+    readonly _default: Json = '',
+  ) {}
+  toString() {
+    return this._field;
+  }
+  get field_name() {
+    return this._field;
+  }
+  get formatted_condition() {
+    return { field_name: this._field, default: this._default };
+  }
+}
+
+export class DomainClause {
+  readonly _component = 'condition';
+  _type?: string;
+  @observable accessor _field: string;
+  @observable accessor _operator: string;
+  @observableRef accessor _value: Json;
+
+  constructor(field = '', operator = '=', value: Json = '') {
+    this._field = field;
+    this._operator = operator;
+    this._value = value;
+  }
+  pyson() {
+    return { __class__: 'Clause', field: this._field, op: this._operator, value: this._value };
+  }
+  @action update_field(name: string) {
+    this._field = name;
+  }
+  @action update_operator(operator: string) {
+    this._operator = operator;
+  }
+  @action update_value(value: Json) {
+    this._value = value;
+  }
+  @action update_s2(value: Json) {
+    this._value = value;
+  }
+
+  get operator(): OperatorOption {
+    return domain_operator_labels.get(this._operator) ?? { value: this._operator, label: this._operator };
+  }
+  get formatted_condition(): Json {
+    const path = this._field;
+    const dotted = typeof path === 'string' && path.includes('.');
+    const field_name = dotted
+      ? {
+          field_name: path,
+          base_field: path.split('.', 1)[0],
+          _type: this._type || field_type_from_value(this._value),
+          default: '',
+        }
+      : path;
+    return { field_name, value: this._value, default: '' };
+  }
+  get _condition_field_name() {
+    return {
+      update_s1: (name: string) => this.update_field(name),
+      update_s2: (value: Json) => this.update_value(value),
+    };
+  }
+
+  /** This clause under another operator, its value fitted to what that operator takes. */
+  replace(operator: string): DomainClause {
+    const clause = new DomainClause(
+      this._field,
+      operator,
+      fitted_value(this._operator, operator, this._value),
+    );
+    clause._type = this._type;
+    return clause;
+  }
+}
+
+const is_single = (operator: string) => !!domain_operator_labels.get(operator)?.single_statement;
+const is_list = (operator: string) => domain_list_operators.includes(operator);
+
+function fitted_value(before: string, after: string, value: Json): Json {
+  if (is_single(after)) return null;
+  if (is_single(before)) return is_list(after) ? [] : '';
+  if (is_list(after) && !is_list(before)) {
+    if (value === null || value === undefined || value === '') return [];
+    return Array.isArray(value) ? value : [value];
+  }
+  if (is_list(before) && !is_list(after)) return Array.isArray(value) && value.length ? value[0] : '';
+  return value;
+}
+
+/** The tree with the replacement in the place of the target. Groups are made anew, clauses are shared. */
+export function replace_in_structure<R extends DomainNode | null | undefined>(
+  root: DomainNode,
+  target: DomainNode,
+  replacement: R,
+): DomainNode | R {
+  if (root === target) return replacement;
+  if (!(root instanceof DomainGroup)) return root;
+  const statements = root._statements.map(node => replace_in_structure(node, target, replacement));
+  return make_group(
+    root._op,
+    statements.filter((node): node is DomainNode => node !== null && node !== undefined),
+  );
+}
+
+export const remove_from_structure = (root: DomainNode, target: DomainNode) =>
+  replace_in_structure(root, target, null);

@@ -1,0 +1,159 @@
+import { action, observableRef } from 'mobx';
+import type { Json } from '../types';
+import { evaluators, not_implemented } from './evaluate';
+
+export interface NodeClass {
+  new (...values: Json[]): PYSON;
+  readonly tag: string;
+  readonly members: readonly string[];
+  eval_(object: Json, context: Json): Json;
+  init_from_object(object: Json): PYSON;
+}
+
+/** The node classes by the name under which texts and editors ask for them. */
+export const node_classes = new Map<string, NodeClass>();
+
+export interface OperatorOption {
+  value: string;
+  label: string;
+  single_statement?: boolean;
+}
+
+export const formatted = (value: Json): Json => (value instanceof PYSON ? value.formatted_condition : value);
+
+/** One node of a condition that is being edited. */
+export class PYSON {
+  static readonly tag: string = 'PYSON';
+  /** What a node holds, in the order of its constructor. */
+  static readonly members: readonly string[] = [];
+
+  readonly _component: 'condition' | 'condition_group' | undefined = undefined;
+  /** The two sides of a comparison. Other nodes keep here what an editor writes to sides they don't have. */
+  @observableRef accessor s1: Json = undefined;
+  @observableRef accessor s2: Json = undefined;
+
+  static eval_(object: Json, context: Json): Json {
+    return (evaluators.get(PYSON.tag) ?? not_implemented)(object, context);
+  }
+  static init_from_object(_object: Json): PYSON {
+    return not_implemented();
+  }
+
+  pyson(): Record<string, Json> {
+    return not_implemented();
+  }
+  types(): string[] {
+    return not_implemented();
+  }
+  __string_params__(): Json[] {
+    return not_implemented();
+  }
+
+  get(key: Json, otherwise: Json = ''): PYSON {
+    return new (node_classes.get('Get')!)(this, key, otherwise);
+  }
+  in_(obj: Json): PYSON {
+    return new (node_classes.get('In')!)(this, obj);
+  }
+  contains(key: Json): PYSON {
+    return new (node_classes.get('In')!)(key, this);
+  }
+
+  get attributes(): Json[] {
+    return [];
+  }
+  [Symbol.iterator](): Iterator<Json> {
+    return this.attributes[Symbol.iterator]();
+  }
+  get_childs(): Json[] {
+    return [...this.attributes];
+  }
+  toString(): string {
+    return value_text(this);
+  }
+
+  get _condition_field_name(): Json {
+    return this.s1;
+  }
+  get _condition_value(): Json {
+    return this.s2;
+  }
+  get operator(): OperatorOption | undefined {
+    return undefined;
+  }
+  get negative_operator(): OperatorOption | undefined {
+    return undefined;
+  }
+  get formatted_condition(): Json {
+    return { field_name: formatted(this._condition_field_name), value: formatted(this._condition_value) };
+  }
+
+  /** This condition under another operator. One that has no class of its own leaves the condition as it is. */
+  replace(name: string): PYSON {
+    return this.convert(name, this);
+  }
+  protected convert(name: string, source: Json): PYSON {
+    return node_classes.get(name)?.init_from_object(source) ?? this;
+  }
+
+  @action update_s1(value: Json) {
+    this.s1 = value;
+  }
+  @action update_s2(value: Json) {
+    this.s2 = value;
+  }
+}
+
+/** The text of any value: nodes by their tag and operands, the rest as JSON. */
+export function value_text(value: Json): string {
+  if (value === undefined) return '';
+  if (value instanceof PYSON) {
+    return `${value.pyson().__class__}(${value.__string_params__().map(value_text).join(', ')})`;
+  }
+  if (Array.isArray(value)) return `[${value.map(value_text).join(', ')}]`;
+  if (typeof value !== 'object' || value === null || typeof value.toJSON === 'function') {
+    return JSON.stringify(value);
+  }
+  const members = Object.entries(value).map(
+    ([name, member]) => `${JSON.stringify(name)}: ${value_text(member)}`,
+  );
+  return `{${members.join(', ')}}`;
+}
+
+/** While a tree is copied, nodes take what they are given: what held before is not judged again. */
+let copying = false;
+
+/** A node of the same class whose members are changed one by one. */
+export function copy_node(node: PYSON, change: (member: Json) => Json): PYSON {
+  const NodeType = node.constructor as NodeClass;
+  const before = copying;
+  copying = true;
+  let copy: Json;
+  try {
+    copy = new NodeType();
+  } finally {
+    copying = before;
+  }
+  for (const name of new Set([...NodeType.members, 's1', 's2'])) {
+    const member = (node as Json)[name];
+    if (member !== undefined) copy[name] = change(member);
+  }
+  return copy;
+}
+
+/** Refuses operands that break a rule, with the rule as the message. */
+export function check(holds: () => boolean, message: string) {
+  if (!copying && !holds()) throw new Error(message);
+}
+
+export const types_of = (value: Json): string[] => (value instanceof PYSON ? value.types() : [typeof value]);
+export const types_within = (value: Json, allowed: string[]) =>
+  types_of(value).every(type => allowed.includes(type));
+
+/** Puts a "Bool" around an operand that must be boolean and isn't. */
+export function as_boolean(value: Json, allowed = ['boolean']): Json {
+  if (copying || typeof value === 'boolean') return value;
+  if (value instanceof PYSON && types_of(value).includes('boolean') && types_within(value, allowed))
+    return value;
+  return new (node_classes.get('Bool')!)(value);
+}

@@ -1,0 +1,147 @@
+import type { Temporal } from '../temporal';
+import type { Json } from '../types';
+import { check, PYSON, types_within } from './base';
+import { preview } from './dates';
+
+/** A calendar date counted from a start, or from today. */
+export class DateNode extends PYSON {
+  static override readonly tag: string = 'Date';
+  static override readonly members: readonly string[] = [
+    '_year',
+    '_month',
+    '_day',
+    '_delta_years',
+    '_delta_months',
+    '_delta_days',
+    '_start',
+  ];
+  _start: Json;
+
+  constructor(
+    public _year: Json = null,
+    public _month: Json = null,
+    public _day: Json = null,
+    public _delta_years: Json = 0,
+    public _delta_months: Json = 0,
+    public _delta_days: Json = 0,
+    start: Json = null,
+  ) {
+    super();
+    this._start = start || null;
+    this._test(_year, 'year');
+    this._test(_month, 'month');
+    this._test(_day, 'day');
+    this._test(_delta_years, 'delta_years');
+    this._test(_delta_days, 'delta_days');
+    this._test(_delta_months, 'delta_months');
+  }
+
+  static override init_from_object({ y, M, d, dy, dM, dd, start }: Json): PYSON {
+    return new DateNode(y, M, d, dy, dM, dd, start);
+  }
+
+  _test(value: Json, name: string) {
+    check(
+      () => value === null || types_within(value, node_types(value)),
+      `${name} must be an integer or None`,
+    );
+  }
+
+  override pyson(): Record<string, Json> {
+    return {
+      __class__: 'Date',
+      y: this._year,
+      M: this._month,
+      d: this._day,
+      dy: this._delta_years,
+      dM: this._delta_months,
+      dd: this._delta_days,
+      start: this._start,
+    };
+  }
+  override types() {
+    return ['object'];
+  }
+  override __string_params__(): Json[] {
+    return (this.constructor as typeof DateNode).members.map(name => (this as Json)[name]);
+  }
+  to_temporal(): Temporal {
+    return preview(this.pyson());
+  }
+  override get formatted_condition(): Json {
+    return this.to_temporal();
+  }
+}
+
+/** A node may turn out to be a date, a plain value may not. */
+const node_types = (value: Json) => (value instanceof PYSON ? ['number', 'object'] : ['number']);
+
+/** A date and time counted from a start, or from now. */
+export class DateTimeNode extends DateNode {
+  static override readonly tag: string = 'DateTime';
+  static override readonly members: readonly string[] = [
+    '_year',
+    '_month',
+    '_day',
+    '_hour',
+    '_minute',
+    '_second',
+    '_microsecond',
+    '_delta_years',
+    '_delta_months',
+    '_delta_days',
+    '_delta_hours',
+    '_delta_minutes',
+    '_delta_seconds',
+    '_delta_microseconds',
+    '_start',
+  ];
+
+  constructor(
+    year: Json = null,
+    month: Json = null,
+    day: Json = null,
+    public _hour: Json = null,
+    public _minute: Json = null,
+    public _second: Json = null,
+    public _microsecond: Json = null,
+    delta_years: Json = 0,
+    delta_months: Json = 0,
+    delta_days: Json = 0,
+    public _delta_hours: Json = 0,
+    public _delta_minutes: Json = 0,
+    public _delta_seconds: Json = 0,
+    public _delta_microseconds: Json = 0,
+    start: Json = null,
+  ) {
+    super(year, month, day, delta_years, delta_months, delta_days, start);
+    this._test(_hour, 'hour');
+    this._test(_minute, 'minute');
+    this._test(_second, 'second');
+    this._test(_microsecond, 'microsecond');
+    this._test(_delta_hours, 'delta_hours');
+    this._test(_delta_minutes, 'delta_minutes');
+    this._test(_delta_seconds, 'delta_seconds');
+    this._test(_delta_microseconds, 'delta_microseconds');
+  }
+
+  static override init_from_object(object: Json): PYSON {
+    const { y, M, d, h, m, s, ms, dy, dM, dd, dh, dm, ds, dms, start } = object;
+    return new DateTimeNode(y, M, d, h, m, s, ms, dy, dM, dd, dh, dm, ds, dms, start);
+  }
+
+  override pyson(): Record<string, Json> {
+    return {
+      ...super.pyson(),
+      __class__: 'DateTime',
+      h: this._hour,
+      m: this._minute,
+      s: this._second,
+      ms: this._microsecond,
+      dh: this._delta_hours,
+      dm: this._delta_minutes,
+      ds: this._delta_seconds,
+      dms: this._delta_microseconds,
+    };
+  }
+}

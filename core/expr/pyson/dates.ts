@@ -1,0 +1,87 @@
+import { marked, moment, read_date, type Temporal } from '../temporal';
+import type { Json } from '../types';
+
+type Unit = 'year' | 'month' | 'date' | 'hour' | 'minute' | 'second' | 'millisecond';
+
+function set_date(value: Temporal, year: Json, month: Json, day: Json) {
+  if (year) value.year(Number(year));
+  if (month) value.month(Number(month) - 1);
+  if (day) value.date(Number(day));
+}
+
+function set_time(value: Temporal, hour: Json, minute: Json, second: Json, microsecond: Json) {
+  const parts: [Unit, Json][] = [
+    ['hour', hour],
+    ['minute', minute],
+    ['second', second],
+    ['millisecond', typeof microsecond === 'number' ? Math.trunc(microsecond / 1000) : microsecond],
+  ];
+  for (const [unit, part] of parts) {
+    if (part !== null && part !== undefined) value.set(unit, Number(part));
+  }
+}
+
+function add_date(value: Temporal, years: Json, months: Json, days: Json) {
+  if (years) value.add(Number(years), 'years');
+  if (months) value.add(Number(months), 'months');
+  if (days) value.add(Number(days), 'days');
+}
+
+function add_time(value: Temporal, hours: Json, minutes: Json, seconds: Json, microseconds: Json) {
+  if (hours) value.add(Number(hours), 'hours');
+  if (minutes) value.add(Number(minutes), 'minutes');
+  if (seconds) value.add(Number(seconds), 'seconds');
+  if (microseconds) value.add(Number(microseconds) / 1000, 'milliseconds');
+}
+
+let today: Temporal = marked(moment(0), 'date');
+let tomorrow = 0;
+
+/** Local midnight of the current day. Shared: clone it before changing it. */
+function current_day(): Temporal {
+  const now = Date.now();
+  if (now < today.valueOf() || now >= tomorrow) {
+    today = marked(moment(now).startOf('day'), 'date');
+    tomorrow = today.clone().add(1, 'day').startOf('day').valueOf();
+  }
+  return today;
+}
+
+function date_base(start: Json): Temporal {
+  if (start?.isDateTime) return read_date(start) ?? start.clone();
+  return (start?.isDate ? start : current_day()).clone();
+}
+
+function datetime_base(start: Json): Temporal {
+  if (start?.isDateTime) return start.clone();
+  if (start?.isDate) return marked(read_date(start) ?? start, 'datetime');
+  return marked(moment.utc(), 'datetime');
+}
+
+/** The value of a decoded "Date" object. */
+export function evaluate_date(object: Json): Temporal {
+  const value = date_base(object.start);
+  set_date(value, object.y, object.M, object.d);
+  add_date(value, object.dy, object.dM, object.dd);
+  return value;
+}
+
+/** The value of a decoded "DateTime" object. */
+export function evaluate_datetime(object: Json): Temporal {
+  const value = datetime_base(object.start);
+  set_date(value, object.y, object.M, object.d);
+  set_time(value, object.h, object.m, object.s, object.ms);
+  add_date(value, object.dy, object.dM, object.dd);
+  add_time(value, object.dh, object.dm, object.ds, object.dms);
+  return value;
+}
+
+/** What an editor shows for such an object: counted from the current moment, whatever its start is. */
+export function preview(object: Json): Temporal {
+  const value: Temporal = moment();
+  set_date(value, object.y, object.M, object.d);
+  add_date(value, object.dy, object.dM, object.dd);
+  set_time(value, object.h, object.m, object.s, object.ms);
+  add_time(value, object.dh, object.dm, object.ds, object.dms);
+  return value;
+}

@@ -1,0 +1,124 @@
+import type { Json } from '../types';
+import { node_classes, type OperatorOption, type PYSON } from './base';
+import { get_default_value } from './defaults';
+import { Bool, Contains, contains_key, Equal, Eval, Get } from './nodes';
+
+/** What an editor tells of the field that a condition compares. */
+export interface ConditionField {
+  name?: string;
+  type?: string;
+  field_widget?: { type?: string } | null | false;
+  multi_valued?: boolean;
+}
+
+export const group_operators_options = [
+  { value: 'And', label: 'And' },
+  { value: 'Or', label: 'Or' },
+];
+
+const pyson_operator_labels = new Map<string, OperatorOption>([
+  ['=', { value: 'Equal', label: '=' }],
+  ['>', { value: 'Greater', label: '>' }],
+  ['>=', { value: 'GreaterEqual', label: '>=' }],
+  ['<', { value: 'Less', label: '<' }],
+  ['<=', { value: 'LessEqual', label: '<=' }],
+  ['!=', { value: 'NotEqual', label: '!=' }],
+  ['in', { value: 'In', label: 'is one of' }],
+  ['not in', { value: 'NotIn', label: 'is not one of' }],
+  ['ilike', { value: 'ILike', label: 'contains' }],
+  ['is_empty', { value: 'IsEmpty', label: 'is empty' }],
+  ['is_not_empty', { value: 'IsNotEmpty', label: 'is not empty' }],
+  ['contains', { value: 'Contains', label: 'contains' }],
+  ['not contains', { value: 'NotContains', label: 'does not contain' }],
+]);
+
+const emptiness = ['is_empty', 'is_not_empty'];
+const ordered = ['=', '>', '>=', '<', '<=', '!='];
+const pyson_operators_by_family = new Map<string, string[]>([
+  ['number', [...ordered, ...emptiness]],
+  ['char', ['=', 'ilike', '!=', 'in', 'not in', ...emptiness]],
+  ['selection', ['=', '!=', 'in', 'not in', ...emptiness]],
+  ['date', [...ordered, ...emptiness]],
+  ['boolean', ['=', '!=', ...emptiness]],
+  ['input', [...ordered, 'ilike', ...emptiness]],
+  ['multi_valued', ['contains', 'not contains', ...emptiness]],
+  ['list', emptiness],
+]);
+
+const pyson_family_by_type = new Map([
+  ['char', 'char'],
+  ['lookup', 'char'],
+  ['selection', 'selection'],
+  ['many2one', 'selection'],
+  ['multi_selection', 'selection'],
+  ['multi_link', 'selection'],
+  ['attachments', 'list'],
+  ['float', 'number'],
+  ['integer', 'number'],
+  ['date', 'date'],
+  ['datetime', 'date'],
+  ['time', 'date'],
+  ['boolean', 'boolean'],
+  ['input', 'input'],
+]);
+
+const pyson_list_operators = ['In', 'NotIn'];
+const pyson_multi_types = new Map([
+  ['char', 'multi_selection'],
+  ['lookup', 'multi_selection'],
+  ['selection', 'multi_selection'],
+  ['many2one', 'multi_link'],
+]);
+
+function is_multi_valued(formatted: Json): boolean {
+  if (!formatted) return false;
+  const side = formatted.field_name;
+  return !!(typeof side === 'object' && side !== null ? side : formatted).multi_valued;
+}
+
+const picked_field_type = (field?: ConditionField | null) =>
+  (field?.field_widget || undefined)?.type || field?.type || '';
+
+const needs_own_shape = (field?: ConditionField | null) =>
+  !!field && (!!field.multi_valued || pyson_family_by_type.get(picked_field_type(field)) === 'list');
+
+export function get_operator_options(field_type: string, formatted_condition?: Json): OperatorOption[] {
+  const family = is_multi_valued(formatted_condition) ? 'multi_valued' : pyson_family_by_type.get(field_type);
+  const operators = pyson_operators_by_family.get(family ?? '') ?? [];
+  return operators.map(operator => ({ ...pyson_operator_labels.get(operator)! }));
+}
+
+export function get_value_field_type(field_type: string, operator: string): string {
+  return pyson_list_operators.includes(operator)
+    ? (pyson_multi_types.get(field_type) ?? field_type)
+    : field_type;
+}
+
+/** The first comparison for a field. */
+export function create_default_expr(field_name: string, value: Json, field?: ConditionField | null): PYSON {
+  if (field?.multi_valued) return new Contains(contains_key(value), new Eval(field_name, []));
+  const side = new Eval(field_name, value);
+  return needs_own_shape(field) ? new Bool(side) : new Equal(side, value);
+}
+
+export const expr_fits_field = (expr: PYSON | null | undefined, field?: ConditionField | null): boolean =>
+  !is_multi_valued(expr?.formatted_condition) && !needs_own_shape(field);
+
+/** A value among the inputs that a workflow's earlier steps have gathered. */
+export function create_nested_get(path: string[]): PYSON {
+  return path.reduce<PYSON>(
+    (node, key, index) => new Get(node, key, index === path.length - 1 ? '' : {}),
+    new Eval('inputs', {}),
+  );
+}
+
+export const create_default_input_expr = (path: string[]): PYSON => new Equal(create_nested_get(path), '');
+
+export const create_default_eval = (field_name: string, field_type: string): PYSON =>
+  new Eval(field_name, get_default_value(field_type));
+
+export function create_default_group(name: string, statements: Json[]): PYSON {
+  const GroupType = node_classes.get(name);
+  if (!GroupType) throw new Error(`No group of the kind ${name}`);
+  return new GroupType(statements);
+}

@@ -1,0 +1,180 @@
+import type { Json } from '../types';
+import { evaluate_date, evaluate_datetime } from './dates';
+import { bool_truth, equal, get_member, greater, is_in, less, look_up } from './values';
+
+type Mapping = Record<string, Json>;
+
+function all(statements: Json): Json {
+  let last: Json = true;
+  for (last of Array.isArray(statements) ? statements : []) if (!last) return last;
+  return last;
+}
+
+function any(statements: Json): Json {
+  let last: Json = false;
+  for (last of Array.isArray(statements) ? statements : []) if (last) return last;
+  return last;
+}
+
+export function not_implemented(): never {
+  throw new Error('NotImplementedError');
+}
+
+/** What each kind of object comes to, given that its members are evaluated already. */
+export const evaluators = new Map<string, (object: Mapping, context: Json) => Json>([
+  ['PYSON', not_implemented],
+  ['Eval', ({ v, d }, context) => look_up(context, v, d)],
+  ['Bool', ({ v }) => bool_truth(v)],
+  ['Not', ({ v }) => !v],
+  ['And', ({ s }) => all(s)],
+  ['Or', ({ s }) => any(s)],
+  ['Equal', ({ s1, s2 }) => equal(s1, s2)],
+  ['Greater', ({ s1, s2, e }) => greater(s1, s2, e)],
+  ['Less', ({ s1, s2, e }) => less(s1, s2, e)],
+  ['Date', evaluate_date],
+  ['DateTime', evaluate_datetime],
+  ['Get', ({ v, k, d }) => get_member(v, k, d)],
+  ['In', ({ k, v }) => is_in(k, v)],
+  ['Contains', ({ k, v }) => is_in(k, v)],
+  // Names that only editors use. No encoder writes them; they mean what they say.
+  ['IsEmpty', ({ s1 }) => !bool_truth(s1)],
+  ['IsNotEmpty', ({ s1 }) => bool_truth(s1)],
+  ['NotEqual', ({ s1, s2 }) => !equal(s1, s2)],
+  ['GreaterEqual', ({ s1, s2 }) => greater(s1, s2, true)],
+  ['LessEqual', ({ s1, s2 }) => less(s1, s2, true)],
+  ['NotIn', ({ k, v }) => !is_in(k, v)],
+  ['NotContains', ({ k, v }) => !is_in(k, v)],
+]);
+
+export type Compiled = (context: Json) => Json;
+
+const constant =
+  (value: Json): Compiled =>
+  () =>
+    value;
+
+/** Most names are plain members of a plain context; only inherited names need a closer look. */
+function compile_eval(name: Json, otherwise: Compiled): Compiled {
+  if (typeof name !== 'string' || name in Object.prototype) {
+    return context => look_up(context, name, otherwise(context));
+  }
+  return context => {
+    if (!Array.isArray(context)) {
+      const value = context[name];
+      if (value !== undefined) return value;
+    }
+    return look_up(context, name, otherwise(context));
+  };
+}
+
+function compile_equal(s1: Json, s2: Json): Compiled {
+  const left = compile(s1, true);
+  if (typeof s2 === 'string' || typeof s2 === 'number') {
+    const kind = typeof s2;
+    return context => {
+      const value = left(context);
+      return value === s2 || (typeof value !== kind && equal(value, s2));
+    };
+  }
+  const right = compile(s2, true);
+  return context => equal(left(context), right(context));
+}
+
+function compile_statements(statements: Json, stop_at: boolean, inner: boolean): Compiled {
+  const compiled: Compiled[] = (Array.isArray(statements) ? statements : []).map(item =>
+    compile(item, inner),
+  );
+  if (compiled.length === 2) {
+    const [first, second] = compiled;
+    return context => {
+      const value = first(context);
+      return !!value === stop_at ? value : second(context);
+    };
+  }
+  return context => {
+    let value: Json = !stop_at;
+    for (let at = 0; at < compiled.length; at++) {
+      value = compiled[at](context);
+      if (!!value === stop_at) return value;
+    }
+    return value;
+  };
+}
+
+/** Members that are left out stay out, so that an evaluator sees what the text held. */
+function compile_mapping(object: Mapping, inner: boolean): Compiled {
+  const members = Object.entries(object).map(([name, value]) => [name, compile(value, inner)] as const);
+  return context => {
+    const found: [string, Json][] = [];
+    for (const [name, member] of members) {
+      const value = member(context);
+      if (value !== undefined) found.push([name, value]);
+    }
+    return Object.fromEntries(found);
+  };
+}
+
+function compile_object(object: Mapping, inner: boolean): Compiled {
+  const tag = object.__class__;
+  const evaluate = typeof tag === 'string' ? evaluators.get(tag) : undefined;
+  if (!evaluate) return compile_mapping(object, inner);
+  switch (tag) {
+    case 'PYSON':
+      return not_implemented();
+    case 'Eval':
+      if (typeof object.v === 'object' && object.v !== null) break;
+      return compile_eval(object.v, compile(object.d, inner));
+    case 'Equal':
+      return compile_equal(object.s1, object.s2);
+    case 'And':
+    case 'Or':
+      if (object.s && !Array.isArray(object.s)) break;
+      return compile_statements(object.s, tag === 'Or', inner);
+    case 'Bool': {
+      const value = compile(object.v, true);
+      return context => bool_truth(value(context));
+    }
+    case 'Not': {
+      const value = compile(object.v, true);
+      return context => !value(context);
+    }
+    case 'Greater':
+    case 'Less': {
+      const [s1, s2, e] = [object.s1, object.s2, object.e].map(item => compile(item, true));
+      const compare = tag === 'Less' ? less : greater;
+      return context => compare(s1(context), s2(context), e(context));
+    }
+    case 'In': {
+      const [key, value] = [compile(object.k, true), compile(object.v, true)];
+      return context => is_in(key(context), value(context));
+    }
+  }
+  const members = compile_mapping(object, inner);
+  return context => evaluate(members(context), context);
+}
+
+/**
+ * A parsed text as a function of the context. Lists and mappings of the text are made anew for each result,
+ * because a caller may change what it gets, except for `inner` values, which no result shows.
+ */
+function compile(value: Json, inner: boolean): Compiled {
+  if (typeof value !== 'object' || value === null) return constant(value);
+  if (!Array.isArray(value)) return compile_object(value, inner);
+  if (inner && value.every(item => typeof item !== 'object' || item === null)) return constant(value);
+  const items = value.map(item => compile(item, inner));
+  return context => items.map(item => item(context));
+}
+
+const compiled_texts = new Map<string, Compiled>();
+const most_texts = 5000;
+
+/** Reads a text once, however many rows ask. Throws the parser's error for a text that is not JSON. */
+export function compile_text(text: string): Compiled {
+  let compiled = compiled_texts.get(text);
+  if (!compiled) {
+    compiled = compile(JSON.parse(text), false);
+    if (compiled_texts.size >= most_texts) compiled_texts.clear();
+    compiled_texts.set(text, compiled);
+  }
+  return compiled;
+}

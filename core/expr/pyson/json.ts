@@ -1,0 +1,112 @@
+import { is_temporal } from '../temporal';
+import type { Json } from '../types';
+import { copy_node, node_classes, PYSON } from './base';
+import { DateNode, DateTimeNode } from './date-nodes';
+import { compile_text } from './evaluate';
+import { is_mapping } from './values';
+
+const is_plain_mapping = (value: Json) =>
+  is_mapping(value) && !(value instanceof PYSON) && !(value instanceof Date);
+
+function map_members(value: Record<string, Json>, change: (member: Json) => Json) {
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, change(member)]));
+}
+
+/** Writes a value that may hold nodes as JSON text. */
+export class Encoder {
+  prepare(value: Json): Json {
+    const own = value?.expr ? value.expr : value;
+    if (Array.isArray(own)) return own.map(item => this.prepare(item));
+    if (is_temporal(own)) {
+      const [year, month, day] = [own.year(), own.month() + 1, own.date()];
+      if (own.isDate) return new DateNode(year, month, day).pyson();
+      const time = [own.hours(), own.minutes(), own.seconds(), own.milliseconds() * 1000];
+      return new DateTimeNode(year, month, day, ...time).pyson();
+    }
+    return is_plain_mapping(own) ? map_members(own, member => this.prepare(member)) : own;
+  }
+
+  encode(value: Json): string {
+    return JSON.stringify(this.written(this.prepare(value)));
+  }
+
+  /** A prepared value without nodes. An absent member keeps its key. */
+  private written(value: Json): Json {
+    if (value instanceof PYSON) return this.written(this.prepare(value.pyson()));
+    if (Array.isArray(value)) return value.map(item => this.written(item));
+    if (is_plain_mapping(value)) return map_members(value, member => this.written(member));
+    return value === undefined ? null : value;
+  }
+}
+
+type Handlers = Record<string, ((node: PYSON, accumulator: Json) => Json) | undefined>;
+
+/** Reads a text as its value in a context or, with `noeval`, as a tree of nodes to edit. */
+export class Decoder {
+  readonly __context: Json;
+  readonly noeval: boolean;
+
+  constructor(context: Json = {}, noeval = false) {
+    this.__context = context ?? {};
+    this.noeval = noeval;
+  }
+
+  decode(text: string): Json {
+    return this.noeval ? JSON.parse(text, build) : compile_text(text)(this.__context);
+  }
+
+  prepare_conditions(value: Json): Json {
+    if (Array.isArray(value)) return value.map(item => this.prepare_conditions(item));
+    return is_plain_mapping(value) ? map_members(value, member => this.prepare_conditions(member)) : value;
+  }
+
+  /**
+   * Calls the handler of each node's kind, outer nodes first. What it returns is handed to the handlers of
+   * the nodes below.
+   */
+  iterate_pyson(value: Json, handlers: Handlers, accumulator: Json = null) {
+    let below = accumulator;
+    let members: Json[] = [];
+    if (value instanceof PYSON) {
+      const handler = value._component && handlers[value._component];
+      if (handler) below = handler(value, accumulator);
+      members = (value.constructor as typeof PYSON).members.map(name => (value as Json)[name]);
+    } else if (Array.isArray(value)) {
+      members = value;
+    } else if (is_plain_mapping(value)) {
+      members = Object.values(value);
+    }
+    for (const member of members) this.iterate_pyson(member, handlers, below);
+  }
+
+  to_conditions(text: string, handlers: Handlers): Json {
+    const decoded = this.decode(text);
+    this.iterate_pyson(decoded, handlers);
+    return decoded;
+  }
+}
+
+function build(_key: string, value: Json): Json {
+  if (!is_plain_mapping(value) || !Object.hasOwn(value, '__class__')) return value;
+  const { __class__, ...members } = value;
+  const NodeType = node_classes.get(__class__);
+  return NodeType ? NodeType.init_from_object(members) : value;
+}
+
+export const decode = (text: string, context: Json = {}, noeval = false): Json =>
+  new Decoder(context, noeval).decode(text);
+
+/** A copy of the structure in which the target, wherever it stands, is the replacement. */
+export function replace_in_structure(structure: Json, target: Json, replacement: Json): Json {
+  if (structure === target) return replacement;
+  const inner = (member: Json) => replace_in_structure(member, target, replacement);
+  if (structure instanceof PYSON) return copy_node(structure, inner);
+  if (Array.isArray(structure)) return structure.map(inner).filter(item => item !== null);
+  if (!is_plain_mapping(structure)) return structure;
+  return Object.fromEntries(
+    Object.entries(map_members(structure, inner)).filter(([, member]) => member !== null),
+  );
+}
+
+export const remove_from_structure = (structure: Json, target: Json): Json =>
+  replace_in_structure(structure, target, null);

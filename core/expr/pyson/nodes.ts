@@ -1,0 +1,495 @@
+import { action, observableRef, observableShallow } from 'mobx';
+import type { Json } from '../types';
+import {
+  as_boolean,
+  check,
+  formatted,
+  type NodeClass,
+  node_classes,
+  type OperatorOption,
+  PYSON,
+  types_of,
+  types_within,
+} from './base';
+import { DateNode, DateTimeNode } from './date-nodes';
+import { field_type_from_value, get_default_value } from './defaults';
+
+const is_node = (value: Json): value is PYSON => value instanceof PYSON;
+const is_object = (value: Json) => value !== null && types_within(value, ['object']);
+
+/** A name of the context, or a default where the context lacks it. */
+export class Eval extends PYSON {
+  static override readonly tag: string = 'Eval';
+  static override readonly members = ['_value', '_default'];
+  @observableRef accessor _value: Json;
+  @observableRef accessor _default: Json;
+
+  constructor(name: Json, otherwise: Json = '') {
+    super();
+    this._value = name;
+    this._default = otherwise;
+  }
+  static override init_from_object({ v, d }: Json): PYSON {
+    return new Eval(v, d);
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'Eval', v: this._value, d: this._default };
+  }
+  override types() {
+    return types_of(this._default);
+  }
+  override __string_params__() {
+    return [this._value, this._default];
+  }
+  override get attributes() {
+    return [this._value, this._default];
+  }
+  override get formatted_condition(): Json {
+    const name = String(this._value ?? '');
+    if (!name.includes('.')) return { field_name: this._value, default: this._default };
+    return {
+      field_name: name,
+      base_field: name.split('.', 1)[0].replace('_parent_', ''),
+      _type: field_type_from_value(this._default),
+      default: this._default,
+      multi_valued: Array.isArray(this._default),
+    };
+  }
+  @action override update_s1(value: Json) {
+    this._value = value;
+  }
+  @action override update_s2(value: Json) {
+    this._default = value;
+  }
+}
+
+/** What "Bool" and "Not" share: one operand, whose sides are theirs. */
+abstract class Wrapper extends PYSON {
+  static override readonly members = ['_value'];
+  override readonly _component = 'condition';
+  _value: Json;
+
+  constructor(value: Json) {
+    super();
+    this._value = value;
+  }
+  override types() {
+    return ['boolean'];
+  }
+  override __string_params__() {
+    return [this._value];
+  }
+  override get formatted_condition(): Json {
+    return is_node(this._value) ? this._value.formatted_condition : { value: this._value };
+  }
+  override update_s1(value: Json) {
+    if (is_node(this._value)) this._value.update_s1(value);
+  }
+}
+
+export class Bool extends Wrapper {
+  static override readonly tag = 'Bool';
+
+  static override init_from_object({ v }: Json): PYSON {
+    return new Bool(v);
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'Bool', v: this._value };
+  }
+  override get _condition_field_name() {
+    return this._value;
+  }
+  override get operator(): OperatorOption {
+    return { value: 'IsNotEmpty', label: 'is not empty', single_statement: true };
+  }
+  override get negative_operator(): OperatorOption {
+    return { value: 'IsEmpty', label: 'is empty', single_statement: true };
+  }
+  override replace(name: string) {
+    return this.convert(name, { s1: this._value, s2: this._value?._default });
+  }
+}
+
+export class Not extends Wrapper {
+  static override readonly tag = 'Not';
+
+  constructor(value: Json) {
+    super(as_boolean(value, ['boolean', 'object']));
+  }
+  static override init_from_object({ v }: Json): PYSON {
+    return new Not(v);
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'Not', v: this._value };
+  }
+  override get _condition_field_name() {
+    return this._value?._condition_field_name;
+  }
+  override get operator(): OperatorOption | undefined {
+    return this._value?.negative_operator;
+  }
+  /** The negation goes; the operator asked for decides anew. */
+  override replace(name: string): PYSON {
+    return is_node(this._value) ? this._value.replace(name) : this;
+  }
+  override update_s2(value: Json) {
+    if (is_node(this._value)) this._value.update_s2(value);
+  }
+}
+
+export class And extends PYSON {
+  static override readonly tag: string = 'And';
+  static override readonly members = ['_statements'];
+  override readonly _component = 'condition_group';
+  @observableShallow accessor _statements: Json[];
+
+  constructor(statements: Json[]) {
+    super();
+    this._statements = (statements ?? []).map(statement => as_boolean(statement));
+    check(() => this._statements.length >= 2, 'must have at least 2 statements');
+  }
+  static override init_from_object(object: Json): PYSON {
+    return new And(object instanceof And ? object._statements : object.s);
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'And', s: this._statements };
+  }
+  override types() {
+    return ['boolean'];
+  }
+  override __string_params__() {
+    return this._statements;
+  }
+  override get attributes() {
+    return this._statements;
+  }
+  @action add_statement(node: Json) {
+    this._statements.push(node);
+  }
+}
+
+export class Or extends And {
+  static override readonly tag = 'Or';
+
+  static override init_from_object(object: Json): PYSON {
+    return new Or(object instanceof And ? object._statements : object.s);
+  }
+  override pyson() {
+    return { __class__: 'Or', s: this._statements };
+  }
+}
+
+const same_types = (a: Json, b: Json) => {
+  const [left, right] = [types_of(a), types_of(b)];
+  return left.every(type => right.includes(type)) && right.every(type => left.includes(type));
+};
+
+export class Equal extends PYSON {
+  static override readonly tag: string = 'Equal';
+  static override readonly members = ['s1', 's2'];
+  override readonly _component = 'condition';
+
+  constructor(s1: Json, s2: Json) {
+    super();
+    this.s1 = s1;
+    this.s2 = s2;
+    check(() => same_types(s1, s2), 'statements must have the same type On equal class');
+  }
+  static override init_from_object({ s1, s2 }: Json): PYSON {
+    return new Equal(s1, s2);
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'Equal', s1: this.s1, s2: this.s2 };
+  }
+  override types() {
+    return ['boolean'];
+  }
+  override __string_params__() {
+    return [this.s1, this.s2];
+  }
+  override get attributes() {
+    return [this.s1, this.s2];
+  }
+  override get operator(): OperatorOption {
+    return { value: 'Equal', label: '=' };
+  }
+  override get negative_operator(): OperatorOption {
+    return { value: 'NotEqual', label: '!=' };
+  }
+}
+
+export class Greater extends PYSON {
+  static override readonly tag: string = 'Greater';
+  static override readonly members = ['s1', 's2', '_equal'];
+  override readonly _component = 'condition';
+  _equal: Json;
+
+  constructor(s1: Json, s2: Json, equal: Json = false) {
+    super();
+    this.s1 = s1;
+    this.s2 = s2;
+    this._equal = as_boolean(equal);
+    for (const side of [s1, s2]) {
+      const holds = () => types_within(side, ['number', 'object']);
+      check(holds, 'statement must be an integer, float, date or datetime');
+    }
+  }
+  static override init_from_object({ s1, s2, e }: Json): PYSON {
+    return new Greater(s1, s2, e);
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'Greater', s1: this.s1, s2: this.s2, e: this._equal };
+  }
+  override types() {
+    return ['boolean'];
+  }
+  override __string_params__() {
+    return this.attributes;
+  }
+  override get attributes() {
+    return [this.s1, this.s2, this._equal];
+  }
+  override get operator(): OperatorOption {
+    return { value: 'Greater', label: this._equal ? '>=' : '>' };
+  }
+}
+
+export class Less extends Greater {
+  static override readonly tag: string = 'Less';
+
+  static override init_from_object({ s1, s2, e }: Json): PYSON {
+    return new Less(s1, s2, e);
+  }
+  override pyson() {
+    return { ...super.pyson(), __class__: 'Less' };
+  }
+  override get operator(): OperatorOption {
+    return { value: 'Less', label: this._equal ? '<=' : '<' };
+  }
+}
+
+/** A member of a mapping or a list. */
+export class Get extends PYSON {
+  static override readonly tag = 'Get';
+  static override readonly members = ['_obj', '_key', '_default'];
+  @observableRef accessor _obj: Json;
+  @observableRef accessor _key: Json;
+  @observableRef accessor _default: Json;
+
+  constructor(obj: Json, key: Json, otherwise: Json = null) {
+    super();
+    this._obj = obj;
+    this._key = key;
+    this._default = otherwise;
+    check(() => is_object(obj), 'obj must be a dict');
+    check(() => types_within(key, ['string']), 'key must be a string');
+  }
+  static override init_from_object({ v, k, d }: Json): PYSON {
+    return new Get(v, k, d);
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'Get', v: this._obj, k: this._key, d: this._default };
+  }
+  override types() {
+    return types_of(this._default);
+  }
+  override __string_params__() {
+    return [this._obj, this._key, this._default];
+  }
+  /** The keys below the inputs that a workflow's earlier steps have gathered; null when it reads others. */
+  _collect_input_path(node: Json = this): Json[] | null {
+    if (node instanceof Eval) return node._value === 'inputs' ? [] : null;
+    if (!(node instanceof Get)) return null;
+    const path = this._collect_input_path(node._obj);
+    return path && [...path, node._key];
+  }
+  override get formatted_condition(): Json {
+    const path = this._collect_input_path();
+    const rest = { _type: 'char', default: this._default };
+    if (!path) return { field_name: this._key, source: undefined, ...rest };
+    return { field_name: path.at(-1) ?? '', source: 'inputs', input_path: path, ...rest };
+  }
+  @action override update_s1(value: Json) {
+    this._key = value;
+  }
+  @action override update_s2(value: Json) {
+    this._default = value;
+  }
+}
+
+const as_list = (value: Json): Json[] => {
+  if (Array.isArray(value)) return value;
+  return value === null || value === undefined || value === '' ? [] : [value];
+};
+
+/** What can be looked for in a multi-valued operand. */
+export function contains_key(value: Json): Json {
+  const key = Array.isArray(value) ? (value[0] ?? '') : value;
+  return is_node(key) || ['string', 'number', 'boolean'].includes(typeof key) ? key : '';
+}
+
+export class In extends PYSON {
+  static override readonly tag: string = 'In';
+  static override readonly members = ['_key', '_obj'];
+  override readonly _component = 'condition';
+  @observableRef accessor _key: Json;
+  @observableRef accessor _obj: Json;
+
+  constructor(key: Json, obj: Json) {
+    super();
+    this._key = key;
+    this._obj = obj;
+    const key_types = is_node(key) ? ['string', 'number'] : ['string', 'number', 'boolean'];
+    check(() => types_within(key, key_types), 'key must be a string or a number');
+    check(() => is_object(obj), 'obj must be a dict or a list');
+  }
+  static override init_from_object({ k, v, s1, s2 }: Json): PYSON {
+    const key = k === undefined ? s1 : k;
+    const obj = v === undefined ? s2 : v;
+    if (!is_node(key) && obj instanceof Eval) return new Contains(key, obj);
+    return new In(key, as_list(obj));
+  }
+  override pyson(): Record<string, Json> {
+    return { __class__: 'In', k: this._key, v: this._obj };
+  }
+  override types() {
+    return ['boolean'];
+  }
+  override __string_params__() {
+    return [this._key, this._obj];
+  }
+  override get _condition_field_name() {
+    return this._key;
+  }
+  override get _condition_value() {
+    return this._obj;
+  }
+  override get operator(): OperatorOption {
+    return { value: 'In', label: 'is one of' };
+  }
+  override get negative_operator(): OperatorOption {
+    return { value: 'NotIn', label: 'is not one of' };
+  }
+  override replace(name: string) {
+    const first = Array.isArray(this._obj) && this._obj.length ? this._obj[0] : '';
+    return this.convert(name, { s1: this._key, k: this._key, s2: first, v: this._obj });
+  }
+  @action override update_s2(value: Json) {
+    this._obj = as_list(value);
+  }
+}
+
+/** An "In" read from the other side: a multi-valued field that holds a value. */
+export class Contains extends In {
+  static override readonly tag: string = 'Contains';
+
+  static override init_from_object({ k, v, s1, s2 }: Json): PYSON {
+    return k === undefined ? new Contains(contains_key(s2), s1) : new Contains(k, v);
+  }
+  override get _condition_field_name() {
+    return this._obj;
+  }
+  override get _condition_value() {
+    return this._key;
+  }
+  override get operator(): OperatorOption {
+    return { value: 'Contains', label: 'contains' };
+  }
+  override get negative_operator(): OperatorOption {
+    return { value: 'NotContains', label: 'does not contain' };
+  }
+  override get formatted_condition(): Json {
+    const type = field_type_from_value(this._key instanceof Eval ? this._key._default : this._key);
+    return {
+      field_name: {
+        ...(is_node(this._obj) ? this._obj.formatted_condition : undefined),
+        _type: type,
+        default: get_default_value(type),
+        multi_valued: true,
+      },
+      value: formatted(this._key),
+    };
+  }
+  override replace(name: string) {
+    return this.convert(name, { s1: this._obj, s2: this._key });
+  }
+  @action override update_s2(value: Json) {
+    this._key = contains_key(value);
+  }
+}
+
+// Operators that editors offer. Negated ones are held as a "Not" around the plain node.
+
+export class IsNotEmpty extends Eval {
+  static override readonly tag = 'IsNotEmpty';
+  static override init_from_object({ s1 }: Json): PYSON {
+    return new Bool(s1);
+  }
+}
+export class IsEmpty extends Eval {
+  static override readonly tag = 'IsEmpty';
+  static override init_from_object({ s1 }: Json): PYSON {
+    return new Not(new Bool(s1));
+  }
+}
+export class NotEqual extends Equal {
+  static override readonly tag = 'NotEqual';
+  static override init_from_object({ s1, s2 }: Json): PYSON {
+    return new Not(new Equal(s1, s2));
+  }
+}
+export class GreaterEqual extends Greater {
+  static override readonly tag = 'GreaterEqual';
+  constructor(s1: Json, s2: Json) {
+    super(s1, s2, true);
+  }
+  static override init_from_object({ s1, s2 }: Json): PYSON {
+    return new GreaterEqual(s1, s2);
+  }
+}
+export class LessEqual extends Less {
+  static override readonly tag = 'LessEqual';
+  constructor(s1: Json, s2: Json) {
+    super(s1, s2, true);
+  }
+  static override init_from_object({ s1, s2 }: Json): PYSON {
+    return new LessEqual(s1, s2);
+  }
+}
+export class NotIn extends In {
+  static override readonly tag = 'NotIn';
+  static override init_from_object(object: Json): PYSON {
+    return new Not(In.init_from_object(object));
+  }
+}
+export class NotContains extends Contains {
+  static override readonly tag = 'NotContains';
+  static override init_from_object(object: Json): PYSON {
+    return new Not(Contains.init_from_object(object));
+  }
+}
+
+const classes: NodeClass[] = [
+  PYSON,
+  Eval,
+  IsNotEmpty,
+  IsEmpty,
+  Bool,
+  Not,
+  And,
+  Or,
+  Equal,
+  NotEqual,
+  Greater,
+  GreaterEqual,
+  Less,
+  LessEqual,
+  DateNode,
+  DateTimeNode,
+  Get,
+  In,
+  NotIn,
+  Contains,
+  NotContains,
+];
+for (const NodeType of classes) node_classes.set(NodeType.tag, NodeType);

@@ -1,0 +1,123 @@
+import { is_temporal, type Temporal } from '../temporal';
+import type { Json } from '../types';
+
+/** The rules by which conditions weigh values: truth, equality, order and membership. */
+
+export const is_absent = (value: Json): value is null | undefined => value === null || value === undefined;
+
+export function is_mapping(value: Json): value is Record<string, Json> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) && !is_temporal(value);
+}
+
+/** A mapping's or a list's own member. A list's members are its positions. */
+export function has_own(value: Json, name: string): boolean {
+  if (!Array.isArray(value)) return Object.hasOwn(value, name);
+  const position = Number(name);
+  return String(position) === name && position >= 0 && position < value.length && Number.isInteger(position);
+}
+
+function is_midnight(value: Temporal) {
+  return !value.hours() && !value.minutes() && !value.seconds() && !value.milliseconds();
+}
+
+/** Unlike plain truth, an empty list or mapping and the time 00:00 count as false. */
+export function bool_truth(value: Json): boolean {
+  if (typeof value !== 'object' || value === null) return !!value;
+  if (Array.isArray(value)) return value.length > 0;
+  if (is_temporal(value)) return !(value.isTime && is_midnight(value));
+  return Object.keys(value).length > 0;
+}
+
+const same_mark = (a?: boolean, b?: boolean) => !!a === !!b;
+
+export function equal(a: Json, b: Json): boolean {
+  if (a === b) return true;
+  if (is_absent(a) || is_absent(b)) return is_absent(a) && is_absent(b);
+  if (typeof a === typeof b && typeof a !== 'object') return false;
+  if (typeof a === 'boolean') return equal(Number(a), b);
+  if (typeof b === 'boolean') return equal(a, Number(b));
+  if (typeof a === 'object' && typeof b === 'object') {
+    if (Array.isArray(a) && Array.isArray(b)) {
+      return a.length === b.length && a.every((item, index) => equal(item, b[index]));
+    }
+    if (!is_temporal(a) || !is_temporal(b)) return false;
+    return (
+      same_mark(a.isDate, b.isDate) && same_mark(a.isDateTime, b.isDateTime) && a.valueOf() === b.valueOf()
+    );
+  }
+  if (typeof a === 'object') return equal_to_plain(a, b);
+  if (typeof b === 'object') return equal_to_plain(b, a);
+  return Number(a) === Number(b); // a number and a text
+}
+
+function equal_to_plain(value: Json, plain: string | number): boolean {
+  if (Array.isArray(value)) return equal(value.join(','), plain);
+  return is_temporal(value) && equal(value.valueOf(), plain);
+}
+
+function order_number(value: Json): number {
+  if (typeof value === 'number') return value;
+  if (typeof value !== 'object') return Number(value);
+  if (is_temporal(value)) return value.valueOf();
+  return Array.isArray(value) ? Number(value.join(',')) : Number.NaN;
+}
+
+export function greater(a: Json, b: Json, or_equal: Json): boolean {
+  if (is_absent(a) || is_absent(b)) return false;
+  return or_equal ? order_number(a) >= order_number(b) : order_number(a) > order_number(b);
+}
+
+export const less = (a: Json, b: Json, or_equal: Json) => greater(b, a, or_equal);
+
+export function is_in(key: Json, value: Json): boolean {
+  if (Array.isArray(value)) return value.includes(key);
+  return is_mapping(value) && Object.hasOwn(value, String(key));
+}
+
+function add_found(found: Json[], value: Json) {
+  if (Array.isArray(value)) found.push(...value.filter(item => !is_absent(item)));
+  else if (!is_absent(value)) found.push(value);
+}
+
+/** A related record lies beside its id, under the field's name with a dot. */
+function related_value(record: Record<string, Json>, head: string): Json {
+  const companion = `${head.replace(/^_parent_/, '')}.`;
+  if (has_own(record, companion) && record[companion] !== undefined) return record[companion];
+  return has_own(record, head) ? record[head] : undefined;
+}
+
+/** The values that a dotted path reaches in a list of records, as one flat list. */
+export function pluck_path(path: string, records: Json[]): Json[] {
+  const dot = path.indexOf('.');
+  const head = dot < 0 ? path : path.slice(0, dot);
+  const found: Json[] = [];
+  for (const record of records) {
+    if (!is_mapping(record)) continue;
+    if (dot < 0) {
+      if (has_own(record, head)) add_found(found, record[head]);
+      continue;
+    }
+    const related = related_value(record, head);
+    const list = Array.isArray(related) ? related : is_mapping(related) ? [related] : [];
+    for (const value of pluck_path(path.slice(dot + 1), list)) found.push(value);
+  }
+  return found;
+}
+
+/** The value of a name in a context, where a dotted name reaches into related records. */
+export function look_up(context: Json, name: Json, otherwise: Json): Json {
+  if (typeof name !== 'string') return otherwise;
+  if (Array.isArray(context)) return pluck_path(name, context);
+  if (has_own(context, name)) return context[name] === undefined ? otherwise : context[name];
+  const dot = name.indexOf('.');
+  if (dot < 0) return otherwise;
+  const head = name.slice(0, dot);
+  const related = has_own(context, head) ? context[head] : undefined;
+  if (!Array.isArray(related) && !is_mapping(related)) return otherwise;
+  return look_up(related, name.slice(dot + 1), otherwise);
+}
+
+export function get_member(value: Json, key: Json, otherwise: Json): Json {
+  if (!Array.isArray(value) && !is_mapping(value)) return otherwise;
+  return has_own(value, String(key)) ? (value as Json)[key] : otherwise;
+}
