@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { browser_notifications } from './browser-notifications';
+import type { Connection } from './connection/connection';
+import {
+  DesktopNotificationCoordinator,
+  EventPoller,
+  startNotificationPollerLocal,
+} from './notification-poller';
+import { NotificationStore, type ServerNotification } from './notification-store';
+
+const notification = (id: number, is_read = false): ServerNotification => ({
+  id,
+  title: `Notification ${id}`,
+  created_at: 0,
+  is_read,
+});
+
+/** An inbox that answers from its own data; an entry in `failing` fails at the network. */
+function inbox(ids: number[]) {
+  const server = {
+    unread: ids.map(id => notification(id)),
+    read: [notification(9, true)],
+    failing: new Set<string>(),
+    asked: [] as string[],
+  };
+  const dispatch = async (type: string, path: string, args: any = {}) => {
+    const suffix = path === '/notifications' ? `?${args.is_read ? 'read' : 'unread'}:${args.limit}` : '';
+    server.asked.push(`${type} ${path}${suffix}`);
+    if (server.failing.has(path)) throw new Error('network');
+    if (path === '/notifications/unread-count') return { count: server.unread.length };
+    if (path !== '/notifications') return null;
+    const notifications = args.is_read ? server.read : server.unread;
+    return { notifications: [...notifications], total: 30 };
+  };
+  const connection = { token: 'one', dispatch } as unknown as Connection;
+  return { server, connection };
+}
+const ids = (list: ServerNotification[]) => list.map(({ id }) => id);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('reading notifications moves them to the read list, once it is loaded', async () => {
+  const { connection, server } = inbox([1, 2, 3]);
+  const store = new NotificationStore(connection);
+  store.setPanelOpen(true);
+  await store.refreshUnread();
+  store.setUnreadCountPayload({ count: 3 });
+
+  await store.markAsRead(1);
+  expect([ids(store.unread_notifications), ids(store.read_notifications), store.unread_count]).toEqual([
+    [2, 3],
+    [],
+    2,
+  ]);
+  await store.loadReadNotificationsIfNeeded();
+  await store.markAsRead(2);
+  await store.markAsRead(2);
+  await store.markAllAsRead();
+  expect(ids(store.read_notifications)).toEqual([3, 2, 9]);
+  expect(store.read_notifications.every(({ is_read }) => is_read)).toBe(true);
+  expect(store.unread_count).toBe(0);
+  expect(server.asked.filter(request => request.startsWith('POST'))).toEqual([
+    'POST /notifications/1/read',
+    'POST /notifications/2/read',
+    'POST /notifications/read-all',
+  ]);
+});
+
+test('a failed load ends its spinner, keeps the list and can be repeated', async () => {
+  const { connection, server } = inbox([1]);
+  const store = new NotificationStore(connection);
+  store.setPanelOpen(true);
+  await store.refreshUnread();
+  server.failing.add('/notifications');
+  await Promise.all([store.refreshUnread(), store.loadReadNotificationsIfNeeded()]);
+  expect([store.unread_refreshing, store.read_refreshing, ids(store.unread_notifications)]).toEqual([
+    false,
+    false,
+    [1],
+  ]);
+  server.failing.clear();
+  await store.loadReadNotificationsIfNeeded();
+  expect(ids(store.read_notifications)).toEqual([9]);
+});
+
+test('an answer from before a change of company is dropped', async () => {
+  const { connection } = inbox([1]);
+  const store = new NotificationStore(connection);
+  store.setPanelOpen(true);
+  const loads = [store.refreshUnread(), store.loadReadNotificationsIfNeeded()];
+  store.clearForCompanyChange();
+  store.setPanelOpen(true);
+  await Promise.all(loads);
+  expect([store.unread_notifications, store.read_notifications]).toEqual([[], []]);
+});
+
+test('polls at once and then regularly; the list only while somebody looks', async () => {
+  const { connection, server } = inbox([1, 2]);
+  const store = new NotificationStore(connection);
+  const poller = startNotificationPollerLocal(connection, store);
+  await vi.advanceTimersByTimeAsync(0);
+  // The first count also takes the baseline of what is known already.
+  expect(server.asked).toEqual(['GET /notifications/unread-count', 'GET /notifications?unread:10']);
+  expect(store.unread_count).toBe(2);
+
+  server.asked = [];
+  server.unread = [];
+  server.failing.add('/notifications');
+  store.setPanelOpen(true);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(server.asked).toEqual(['GET /notifications?unread:20', 'GET /notifications/unread-count']);
+  expect(store.unread_count).toBe(0);
+
+  poller.destroy();
+  server.asked = [];
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(server.asked).toEqual([]);
+});
+
+test('an answer that comes after the sign-out reaches nobody', async () => {
+  const { connection } = inbox([1]);
+  const onData = vi.fn();
+  const poller = new EventPoller(connection);
+  poller.registerHandler('count', { getEndpoint: () => '/notifications/unread-count', onData });
+  const round = poller._pollAll();
+  connection.token = '';
+  await round;
+  expect(onData).not.toHaveBeenCalled();
+});
+
+test('a rising count shows what is new, one by one or summed up', async () => {
+  const { connection, server } = inbox([1, 2]);
+  vi.spyOn(browser_notifications, 'desktopNotificationsActive').mockReturnValue(true);
+  const one = vi.spyOn(browser_notifications, 'showDesktopNotification');
+  const summary = vi.spyOn(browser_notifications, 'showDesktopNotificationSummary');
+  const coordinator = new DesktopNotificationCoordinator({ connection });
+  await coordinator.observeCount(2);
+  await coordinator.observeCount(1);
+  expect(one).not.toHaveBeenCalled();
+  server.unread = [3, 2].map(id => notification(id));
+  await coordinator.observeCount(2);
+  expect(one.mock.calls.map(([{ id }]) => id)).toEqual([3]);
+  server.unread = [4, 5, 6, 7, 3].map(id => notification(id));
+  await coordinator.observeCount(5);
+  expect(summary).toHaveBeenCalledWith(4);
+  expect(one).toHaveBeenCalledTimes(1);
+});

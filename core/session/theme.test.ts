@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Connection } from './connection/connection';
+import { default_logo } from './default-logo';
+import { declareEnvironment } from './environment';
+import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, Theme } from './theme';
+
+beforeEach(() => {
+  declareEnvironment('native');
+  vi.useFakeTimers();
+});
+afterEach(() => void vi.useRealTimers());
+
+test('colour arithmetic', () => {
+  expect(hexAToRGBA('#fff', '.5')).toBe('rgba(255,255,255,.5)');
+  expect(hexAToRGBA('#ffff', '.5')).toBe('rgba(0,0,0,.5)');
+  expect(getRGBValues(hexAToRGB('#195fc7'))).toBe('25,95,199');
+  const lighter = [
+    ['#195fc7', 40, '#7fc5ff'],
+    ['#195fc7', 12, '#387ee6'],
+    ['#dc004e', 12, '#fb1f6d'],
+    ['#abc', 40, '#6670ff'],
+    ['#000000', -10, '#000000'],
+  ] as const;
+  for (const [colour, percent, result] of lighter) expect(lighten(colour, percent)).toBe(result);
+});
+
+type Answers = { [path: string]: any };
+function theme_of(answers: Answers) {
+  const asked: string[] = [];
+  const dispatch = async (_type: string, path: string) => {
+    asked.push(path);
+    if (answers[path] instanceof Error) throw answers[path];
+    return answers[path] ?? false;
+  };
+  return { asked, theme: new Theme({ api_path: '/app/v1', dispatch } as unknown as Connection) };
+}
+
+test('a server without a theme: the built-in one, and nothing more is asked', async () => {
+  const { theme, asked } = theme_of({});
+  await theme.getTheme();
+  expect([theme.ready, theme.default, theme.logo]).toEqual([true, false, default_logo]);
+  expect(theme.values.light_selected).toBe('rgba(127,197,255,.3)');
+  expect(asked).toEqual(['/theme/host_theme']);
+});
+
+test("the server's values lie over the built-in ones, and its answer stays as it was", async () => {
+  const answer = Object.freeze({ id: 4, primary: '#000000', secondary: '', tab_name: 'Ana' });
+  const { theme } = theme_of({
+    '/theme/host_theme': answer,
+    '/theme_logo': { mimetype: 'text/html', data: new Blob(['no']) },
+    '/theme/tooltip_templates': [{ id: 3 }],
+  });
+  await theme.getTheme();
+  expect(theme.values).toMatchObject({ primary: '#000000', secondary: '#dc004e', tab_name: 'Ana' });
+  expect(theme.logo).toBe(default_logo);
+  expect(theme.getTooltipTemplate('3')).toEqual({ id: 3 });
+});
+
+test('after a failure the built-in theme shows, until a later try succeeds', async () => {
+  const answers: Answers = { '/theme/host_theme': new Error('network') };
+  const { theme } = theme_of(answers);
+  await theme.getTheme();
+  expect([theme.ready, theme.default]).toEqual([true, true]);
+  answers['/theme/host_theme'] = { id: 1, primary: '#123456' };
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([theme.default, theme.values.primary]).toEqual([false, '#123456']);
+});
