@@ -192,7 +192,7 @@ export class RecordCategoryMenuEntry extends MenuEntry {
   }
 
   override get_childs(): MenuEntry[] {
-    const records: DataRecord[] = this.screen ? this.screen.data.records : [];
+    const records: readonly DataRecord[] = this.screen ? this.screen.data.records : [];
     return records.map(
       record => new ViewMenuEntry({ ...record._values, record }, this.menu, this.level + 1, this),
     );

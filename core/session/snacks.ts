@@ -1,6 +1,5 @@
 import { action, computed, observable, observableRef, observableShallow } from 'mobx';
 import type { ComponentType } from 'react';
-import { failedAtNetwork } from './answers';
 import { new_uuid } from './uuid';
 
 export type SnackLevel = 'success' | 'info' | 'warning' | 'error';
@@ -64,8 +63,6 @@ const level_names = new Map<string, SnackLevel>([
   ['warn', 'warning'],
   ['danger', 'error'],
 ]);
-/** For failures that nobody can say more about. */
-export const general_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 /** Time for the leaving animation. */
 const leave_delay = 150;
 
@@ -269,13 +266,4 @@ export class NotificationManager {
   @action setDialogComponent(component: ComponentType<any>, extra_props: Record<string, unknown> = {}) {
     this.dialog_component = { component, extra_props };
   }
-}
-
-/**
- * Requests say nothing about a write that never reached the server; where somebody waits for it, they must
- * be told. Other failures have been reported by the request itself.
- */
-export function report_network_failure(connection: { notifications: NotificationManager }, answer: unknown) {
-  if (failedAtNetwork(answer))
-    connection.notifications.addSnack({ message: general_failure, level: 'error' });
 }

@@ -8,7 +8,7 @@ import { isRecord, succeeded } from './answers';
 import type { Connection } from './connection/connection';
 import { environment } from './environment';
 import type { Locale } from './locale';
-import { report_network_failure } from './snacks';
+import { tellNetworkFailure } from './network-failure';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
 
 export interface UserContextValues {
@@ -201,7 +201,7 @@ export class UserContext {
     const answer = await connection.dispatch('POST', '/user/context/update', body);
     if (connection.token !== token) return;
     if (!succeeded(answer) || !isRecord(answer)) {
-      report_network_failure(connection, answer);
+      tellNetworkFailure(connection, answer);
       if (this.updates_waiting <= 1) this.restore_record();
       return;
     }

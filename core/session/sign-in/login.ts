@@ -8,7 +8,7 @@ import { succeeded } from '../answers';
 import type { Connection } from '../connection/connection';
 import { environment } from '../environment';
 import { latestOnly } from '../latest';
-import { report_network_failure } from '../snacks';
+import { tellNetworkFailure } from '../network-failure';
 import {
   add_form,
   create_form,
@@ -153,7 +153,8 @@ export class Login {
     } finally {
       busy.set_processing(false);
     }
-    if (!succeeded(answer)) return report_network_failure(this.connection, answer);
+    tellNetworkFailure(this.connection, answer);
+    if (!succeeded(answer)) return;
     this.screen?.modal_childs.clear();
     this.connection.notifications.addSnack({ message: thanks, level: 'sucessfull' });
   }

@@ -3,7 +3,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../answers';
 import type { Connection } from '../connection/connection';
-import { report_network_failure } from '../snacks';
+import { tellNetworkFailure } from '../network-failure';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from '../stand-alone-form';
 import { getDefaultResetPasswordDefinition } from './built-in-forms';
 
@@ -58,7 +58,8 @@ export class ResetPassword {
     try {
       const body = { url: this.url, password: record.get_value('new_password') };
       const answer = await this.connection.dispatch('POST', '/auth/set_password_url', body);
-      if (!isRecord(answer) || answer.status !== true) return report_network_failure(this.connection, answer);
+      tellNetworkFailure(this.connection, answer);
+      if (!isRecord(answer) || answer.status !== true) return;
     } finally {
       this.screen?.set_processing(false);
     }
