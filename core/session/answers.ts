@@ -1,0 +1,27 @@
+import type { Json } from '../expr/types';
+
+/** An object with members of its own: no list, no null, no text. */
+export function isRecord(value: unknown): value is Record<string, Json> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/**
+ * Did the server do it? A write that failed at the network answers `{error: "retry"}`, which is truthy and
+ * a failure all the same; a write of several records answers a list with false for each one refused.
+ */
+export function succeeded(answer: unknown): boolean {
+  if (!answer) return false;
+  if (Array.isArray(answer)) return !answer.includes(false);
+  return !(isRecord(answer) && answer.error);
+}
+
+/** True for a write that never reached the server, so that trying again is worth it. */
+export function failedAtNetwork(answer: unknown): boolean {
+  return isRecord(answer) && answer.error === 'retry';
+}
+
+/** Ids come as numbers from the server and as texts from addresses and object keys. */
+export function sameId(a: unknown, b: unknown): boolean {
+  if (a === null || a === undefined || b === null || b === undefined) return false;
+  return a === b || String(a) === String(b);
+}

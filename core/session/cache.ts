@@ -1,0 +1,27 @@
+import { action, observable } from 'mobx';
+
+/**
+ * Values under text keys, often promises, so that callers who ask at the same time share one request.
+ * A component that reads a key redraws when its value arrives.
+ */
+export class Cache {
+  readonly store = observable.map<string, any>(undefined, { deep: false });
+
+  get(key: string | number): any {
+    return this.store.get(String(key));
+  }
+
+  @action set<T>(key: string | number, value: T): T {
+    this.store.set(String(key), value);
+    return value;
+  }
+
+  /** Drops a value that turned out to be a failure, unless a newer one has taken its place. */
+  @action drop(key: string | number, value: unknown) {
+    if (this.store.get(String(key)) === value) this.store.delete(String(key));
+  }
+
+  @action clear() {
+    this.store.clear();
+  }
+}

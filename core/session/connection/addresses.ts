@@ -1,0 +1,71 @@
+import type { Json } from '../../expr/types';
+import type { SearchState } from '../../screens/types';
+import { environment } from '../environment';
+import { currentOrigin } from '../storage';
+import type { Connection } from './connection';
+
+export function getPath(connection: Connection, path: string): string | false {
+  return connection.api_path ? connection.api_path + path : false;
+}
+
+export function getBasePath(connection: Connection): string {
+  return environment() === 'web' ? (currentOrigin() ?? '') : connection.base_path;
+}
+
+/** With the page's origin in a browser, unless the API's address names its server already. */
+export function getFullPath(connection: Connection, path: string): string | false {
+  const address = getPath(connection, path);
+  if (!address || environment() !== 'web' || /^https?:\/\//i.test(address)) return address;
+  return (currentOrigin() ?? '') + address;
+}
+
+/** The server reads None where JSON has null. Texts keep the letters, "nullable" and all. */
+function pythonText(value: Json): string {
+  const json = JSON.stringify(value);
+  return json.replace(/"(?:[^"\\]|\\.)*"|null/g, part => (part === 'null' ? 'None' : part));
+}
+
+export function serializeQueryArgs(args: Json): { [name: string]: string } {
+  const query: { [name: string]: string } = {};
+  for (const [name, value] of Object.entries(args ?? {})) {
+    if (value === '' || value === undefined) continue;
+    if (value === null || value === 'null') query[name] = 'None';
+    else query[name] = typeof value === 'object' ? pythonText(value) : String(value);
+  }
+  return query;
+}
+
+export function createQuery(args: Json): string {
+  const parts = Object.entries(serializeQueryArgs(args));
+  return `?${parts.map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}&`).join('')}`;
+}
+
+/** Only what would end or change the value; the rest stays readable in the address bar. */
+const encoded = (value: Json) => String(value).replace(/[&#%+]/g, encodeURIComponent);
+
+function clauseText(operator: string, value: Json): string {
+  if (value === '' || value === undefined) return '';
+  return `${operator};${Array.isArray(value) ? `[${value.map(encoded).join(',')}]` : encoded(value)}`;
+}
+
+/** The search state as the query of a screen's own address. */
+export function createUrl(state: SearchState): string {
+  let url = '?';
+  for (const [key, value] of Object.entries(state)) {
+    if (key === 'search') {
+      for (const [field, operator, operand] of (value as Json) || []) {
+        url += `${field}=${clauseText(operator, operand)}&`;
+      }
+    } else if (key === 'action_params') {
+      // One entry for each, as the reader of these addresses expects.
+      for (const [field, operator, operand] of (value as Json) || []) {
+        url += `_ap=${field};${clauseText(operator, operand)}&`;
+      }
+    } else if (key === 'order' || key === 'group_by') {
+      if (value?.length) url += `_${key}=${(value as Json[]).flat().join(',')}&`;
+    } else if (key === 'action_id' && value) {
+      url += `_action_id=${value}&`;
+    }
+  }
+  return url;
+}

@@ -1,0 +1,326 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
+import { Cache } from '../cache';
+import type { IconManager } from '../icons';
+import { latestOnly } from '../latest';
+import type { Locale } from '../locale';
+import type { Menu } from '../menu';
+import type { ViewNavigationSession } from '../navigation-session';
+import type { ScreenGroup } from '../screen-group';
+import type { EditorConfiguration, OfflineStore } from '../services';
+import type { NotificationManager } from '../snacks';
+import { applyConnectionConfig, type Storage } from '../storage';
+import type { ConnectionInfo, SessionRecord } from '../types';
+import type { UserContext } from '../user-context';
+import * as addresses from './addresses';
+import * as requests from './requests';
+import * as routes from './routes';
+import * as session from './session';
+
+export type Headers = { [name: string]: string };
+export type { DispatchOptions } from './requests';
+
+/**
+ * The session with one server. Every request of the application goes through its `dispatch`.
+ * The factory calls `start()` once after construction.
+ */
+export class Connection {
+  // Configuration.
+  external_handler: ConnectionInfo | false = false;
+  config: ConnectionInfo | undefined;
+  @observable accessor api_path: string | false = '';
+  auth_proxy: string | false = false;
+  /** The server's origin; set only where an authentication proxy chose the server. */
+  @observable accessor base_path = '';
+
+  // Session.
+  /** True while a session is open, false without one, unset while the stored one is being read. */
+  @observable accessor status: boolean | undefined = false;
+  @observable accessor token = '';
+  /** The session is open, but its user context or its routes could not be loaded: `retryOpening()`. */
+  @observable accessor opening_failed = false;
+  /** The session whose opening has not come to its end yet. */
+  unopened_session: SessionRecord | undefined;
+  @observableRef accessor superset: NonNullable<SessionRecord['superset']> = {};
+  @observableRef accessor user_context: UserContext | false = false;
+  locale!: Locale;
+  icon_manager!: IconManager;
+  @observableRef accessor menu!: Menu;
+  @observableRef accessor editor_config: EditorConfiguration = {};
+  storage!: Storage;
+  notifications: NotificationManager;
+  /** The host's loader of the local document store. */
+  db_adapter: any;
+  db_handler: OfflineStore | undefined;
+  @observable accessor offline_mode = false;
+  @observableRef accessor status_getter: () => Promise<boolean> = session.browserIsOnline;
+  @observableRef accessor main_screen_group: ScreenGroup | false = false;
+  @observable accessor loading = false;
+  /** The host's handler of downloaded files, and its opener of absolute links. */
+  fileHandler: ((...args: any[]) => any) | undefined;
+  linkOpener: ((...args: any[]) => any) | undefined;
+
+  // Routes, definitions and requests.
+  @observableRef accessor routes: ViewDefinition[] = [];
+  /** True once the server has given the routes, even if there are none. */
+  @observable accessor routes_loaded = false;
+  @observableRef accessor menu_tree: Json[] = [];
+  @observableRef accessor custom_home_view: Json;
+  /** By the text of the view id. */
+  readonly full_definitions = observable.map<string, ViewDefinition>(undefined, { deep: false });
+  _definition_promises = new Map<string, Promise<ViewDefinition | false>>();
+  @observableRef accessor router: Router = { routes: [], navigate: false };
+  navigation_sessions = new Map<string, ViewNavigationSession>();
+  @observableRef accessor cache = new Cache();
+
+  /** One number for each initialisation and each session opened: what an older one still awaits is void. */
+  readonly epochs = latestOnly();
+  readonly route_loads = latestOnly();
+
+  constructor(notifications: NotificationManager, info?: ConnectionInfo | false, load_db_adapter?: any) {
+    this.notifications = notifications;
+    this.db_adapter = load_db_adapter || false;
+    applyConnectionConfig(this, info);
+  }
+
+  /** Reads the stored session and opens it. */
+  start(): Promise<void> {
+    return this.initialize(this.notifications, this.external_handler, this.db_adapter);
+  }
+  initialize(
+    notifications: NotificationManager,
+    info: ConnectionInfo | false = false,
+    load_db_adapter: any = false,
+  ): Promise<void> {
+    return session.initialize(this, notifications, info, load_db_adapter);
+  }
+
+  // Entries on the device, kept apart per server.
+  storageKey(key: string): string {
+    return session.storageKey(this, key);
+  }
+  readScopedItem(key: string, migrate = false): Promise<string> {
+    return session.readScopedItem(this, key, migrate);
+  }
+  async writeScopedItem(key: string, value: string): Promise<unknown> {
+    return this.storage.setItem(this.storageKey(key), value);
+  }
+  async removeScopedItem(key: string): Promise<unknown> {
+    return this.storage.removeItem(this.storageKey(key));
+  }
+
+  // The session.
+  getSessionFromStorage(): Promise<void> {
+    return session.getSessionFromStorage(this);
+  }
+  saveSessionToStorage(record: SessionRecord): Promise<void> {
+    return session.saveSessionToStorage(this, record);
+  }
+  removeLocalSession(): Promise<unknown> {
+    return session.removeLocalSession(this);
+  }
+  @action setSessionStatus(status: boolean | undefined) {
+    this.status = status;
+  }
+  setSession(record: SessionRecord | null | undefined | false, restore = false): Promise<void> {
+    return session.setSession(this, record, restore);
+  }
+  /** After `opening_failed`: loads what is still missing. */
+  retryOpening(): Promise<boolean> {
+    return session.retryOpening(this);
+  }
+  login(values: Json): Promise<SessionRecord | false | null> {
+    return session.login(this, values);
+  }
+  @action logout() {
+    session.logout(this);
+  }
+  getAvailableHosts(args: Json): Promise<Json> {
+    return this.Get(args, `${this.auth_proxy || ''}/mid/v1/user/hosts`, this.getHeaders());
+  }
+  loadUserContext(): Promise<Json> {
+    return session.loadUserContext(this);
+  }
+  setUserContext(values: Json) {
+    session.setUserContext(this, values);
+  }
+  resetUserContext(): Promise<void> {
+    return session.resetUserContext(this);
+  }
+  setLocalDB(couch_db: NonNullable<SessionRecord['couch_db']>): Promise<void> {
+    return session.setLocalDB(this, couch_db);
+  }
+  async reSync(): Promise<void> {
+    await this.db_handler?.resync();
+  }
+  setEditorConfig() {
+    session.setEditorConfig(this);
+  }
+  @action setOfflineMode(offline: boolean) {
+    this.offline_mode = offline;
+  }
+  @action setStatusGetter(getter: () => Promise<boolean>) {
+    this.status_getter = getter;
+  }
+  @action setMainScreenGroup(group: ScreenGroup) {
+    this.main_screen_group = group;
+  }
+  @action toogleLoading() {
+    this.loading = !this.loading;
+  }
+  /** Every request asks this first. The server always counts as reachable; the request itself tells. */
+  @action async checkConnection(): Promise<boolean> {
+    this.offline_mode = false;
+    return true;
+  }
+
+  // Addresses.
+  @action setApiPath(base: string) {
+    this.base_path = base;
+    this.api_path = `${base}/app/v1`;
+  }
+  getPath(path: string): string | false {
+    return addresses.getPath(this, path);
+  }
+  getBasePath(): string {
+    return addresses.getBasePath(this);
+  }
+  getFullPath(path: string): string | false {
+    return addresses.getFullPath(this, path);
+  }
+  serializeQueryArgs(args: Json): { [name: string]: string } {
+    return addresses.serializeQueryArgs(args);
+  }
+  createQuery(args: Json): string {
+    return addresses.createQuery(args);
+  }
+  createUrl(state: SearchState): string {
+    return addresses.createUrl(state);
+  }
+
+  // Requests.
+  dispatch(
+    type: string,
+    path: string,
+    args?: Json,
+    raw_response = false,
+    cache_write = false,
+    blob = false,
+    abortController?: AbortController | false | null,
+    opts: requests.DispatchOptions = {},
+  ): Promise<Json> {
+    return requests.dispatch(this, type, path, args, raw_response, cache_write, blob, abortController, opts);
+  }
+  getHeaders(): Headers {
+    return requests.getHeaders(this);
+  }
+  handleNativeBlobResponse(answer: Response): Promise<{ mimetype: string | null; data: Blob }> {
+    return requests.handleNativeBlobResponse(answer);
+  }
+  Get(
+    args: Json,
+    address: string,
+    headers: Headers,
+    raw_response = false,
+    blob = false,
+    cache_write = false,
+    abortController?: AbortController | false | null,
+    opts: requests.DispatchOptions = {},
+  ): Promise<Json> {
+    return requests.get(this, args, address, headers, {
+      raw_response,
+      blob,
+      cache_write,
+      abortController,
+      opts,
+    });
+  }
+  async _Get(
+    address: string,
+    headers: Headers,
+    raw_response = false,
+    blob = false,
+    abortController?: AbortController | false | null,
+  ): Promise<Json> {
+    return (await requests.fetchGet(this, address, headers, { raw_response, blob, abortController })).result;
+  }
+  Post(
+    args: Json,
+    address: string,
+    headers: Headers,
+    raw_response = false,
+    opts: requests.DispatchOptions = {},
+  ): Promise<Json> {
+    return requests.write(this, 'POST', args, address, headers, raw_response, opts);
+  }
+  Put(args: Json, address: string, headers: Headers, raw_response = false): Promise<Json> {
+    return requests.write(this, 'PUT', args, address, headers, raw_response);
+  }
+  Patch(args: Json, address: string, headers: Headers, raw_response = false): Promise<Json> {
+    return requests.write(this, 'PATCH', args, address, headers, raw_response);
+  }
+  Delete(args: Json, address: string, headers: Headers, raw_response = false): Promise<Json> {
+    return requests.remove(this, args, address, headers, raw_response);
+  }
+
+  // Routes and view definitions.
+  @computed get visible_routes(): ViewDefinition[] {
+    return this.routes.filter(route => route.visible_menu === true);
+  }
+  @computed get offline_master_routes(): ViewDefinition[] {
+    return this.routes.filter(route => route.offline_master === true);
+  }
+  @computed get offline_routes(): ViewDefinition[] {
+    return this.routes.filter(route => route.offline_available === true);
+  }
+  @computed get offline_models(): { model?: string; view: ViewId }[] {
+    return this.offline_master_routes.map(route => ({ model: route.model, view: route.id }));
+  }
+  get is_sync_active(): boolean {
+    return this.db_handler?.is_sync_active ?? false;
+  }
+  /** The whole answer, or false when it held no routes; the routes then stay as they were. */
+  loadRoutes(role?: Json): Promise<Json> {
+    return routes.loadRoutes(this, role);
+  }
+  getRouteById(id: ViewId): ViewDefinition | undefined {
+    return routes.findById(this.router.routes, id);
+  }
+  getRouteDefinitionById(id: ViewId): ViewDefinition | undefined {
+    return routes.findById(this.routes, id);
+  }
+  getRouteDefinitionByKey(key: string): ViewDefinition | undefined {
+    return this.routes.find(route => route.key === key);
+  }
+  getFullDefinitionById(id: ViewId): ViewDefinition | undefined {
+    return this.full_definitions.get(String(id));
+  }
+  ensureRouteDefinition(view_id: ViewId, options: { force?: boolean } = {}): Promise<ViewDefinition | false> {
+    return routes.ensureRouteDefinition(this, view_id, options.force);
+  }
+  @action replaceRoute(route: ViewDefinition) {
+    routes.replaceRoute(this, route);
+  }
+  @action setRouter(router: Router) {
+    this.router = router;
+  }
+  offlineAvailable(view_id: ViewId): Json {
+    return this.getRouteDefinitionById(view_id)?.offline_available ?? false;
+  }
+  getNavigationSession(group_id: ViewId): ViewNavigationSession | undefined {
+    return this.navigation_sessions.get(String(group_id));
+  }
+  ensureNavigationSession(group_id: ViewId): ViewNavigationSession {
+    return routes.ensureNavigationSession(this, group_id);
+  }
+  clearNavigationSession(group_id: ViewId) {
+    this.navigation_sessions.delete(String(group_id));
+  }
+}
+
+/** What the host's router registered. The phone gives routes only. */
+export interface Router {
+  routes: ViewDefinition[];
+  navigate?: ((...args: any[]) => any) | false;
+}

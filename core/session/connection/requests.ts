@@ -1,0 +1,253 @@
+import type { Json } from '../../expr/types';
+import { environment } from '../environment';
+import { getPath } from './addresses';
+import type { Connection, Headers } from './connection';
+
+export interface DispatchOptions {
+  /** GET: ask again, and keep the new answer. */
+  reset_cache?: boolean;
+  /** POST: failures go to the console instead of to the user. */
+  silent?: boolean;
+  /** POST of credentials: the caller itself says that they were refused. */
+  expect_refusal?: boolean;
+}
+
+const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
+
+export function getHeaders(connection: Connection): Headers {
+  const headers: Headers = { Accept: 'application/json', 'Content-Type': 'application/json' };
+  if (connection.status && connection.token) {
+    headers.Authorization = `Bearer ${connection.token}`;
+    headers.pragma = 'no-cache';
+    headers['cache-control'] = 'no-cache';
+  }
+  return headers;
+}
+
+export async function dispatch(
+  connection: Connection,
+  type: string,
+  path: string,
+  args: Json,
+  raw_response: boolean,
+  cache_write: boolean,
+  blob: boolean,
+  abortController: AbortController | false | null | undefined,
+  opts: DispatchOptions,
+): Promise<Json> {
+  const headers = getHeaders(connection);
+  const address = path ? getPath(connection, path) : false;
+  const { user_context } = connection;
+  if (args && user_context && user_context.initialized) {
+    args._user_context = JSON.stringify(user_context.get_all_values());
+  }
+  if (!address) return false;
+
+  const reachable = await connection.checkConnection();
+  if (!reachable && connection.db_handler) {
+    return connection.db_handler.dispatch({
+      type,
+      path: address,
+      args,
+      raw_response,
+      cache_write,
+      blob,
+      headers,
+    });
+  }
+  switch (type) {
+    case 'POST':
+      return mirrored(
+        connection,
+        type,
+        address,
+        args,
+        await connection.Post(args, address, headers, raw_response, opts),
+      );
+    case 'PUT':
+      return connection.Put(args, address, headers, raw_response);
+    case 'PATCH':
+      return connection.Patch(args, address, headers, raw_response);
+    case 'GET':
+      return connection.Get(
+        args,
+        address,
+        headers,
+        raw_response,
+        blob,
+        cache_write,
+        abortController || new AbortController(),
+        opts,
+      );
+    case 'DELETE':
+      return mirrored(
+        connection,
+        type,
+        address,
+        args,
+        await connection.Delete(args, address, headers, raw_response),
+      );
+    default:
+      throw new Error(`Unknown type of request: ${type}`);
+  }
+}
+
+/** Writes to a view that works offline also reach the store on the device. Nobody waits for that. */
+function mirrored(connection: Connection, type: string, path: string, args: Json, res: Json): Json {
+  const store = connection.db_handler;
+  if (store && args?.view && connection.offlineAvailable(args.view)) {
+    store
+      .mirrorAction({ type, path, original_args: args, res })
+      .catch(error => console.error('The offline copy of a write failed', error));
+  }
+  return res;
+}
+
+/**
+ * A refused token ends the session, but only the session that it belongs to: a late answer to an older
+ * one, or a wrong password, must not end or restart another.
+ */
+function refused(connection: Connection, headers: Headers) {
+  if (connection.token && headers.Authorization === `Bearer ${connection.token}`) connection.logout();
+}
+
+function showError(connection: Connection, message: string) {
+  connection.notifications.addSnack({ message, level: 'error', persistant: false });
+}
+
+async function readJson(answer: Response): Promise<Json> {
+  const text = await answer.text();
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export async function handleNativeBlobResponse(answer: Response) {
+  return { mimetype: answer.headers.get('Content-Type'), data: await answer.blob() };
+}
+
+interface GetOptions {
+  raw_response?: boolean;
+  blob?: boolean;
+  cache_write?: boolean;
+  abortController?: AbortController | false | null;
+  opts?: DispatchOptions;
+}
+
+export function get(
+  connection: Connection,
+  args: Json,
+  address: string,
+  headers: Headers,
+  options: GetOptions,
+): Promise<Json> {
+  const full_address = args ? address + connection.createQuery(args) : address;
+  if (!options.cache_write) return fetchGet(connection, full_address, headers, options).then(take);
+
+  const { cache } = connection;
+  const kept = options.opts?.reset_cache ? undefined : cache.get(full_address);
+  if (kept) return kept;
+  const request = fetchGet(connection, full_address, headers, options);
+  const result = cache.set(full_address, request.then(take));
+  // Those who ask together share a failure; whoever asks later tries again.
+  const forget = () => cache.drop(full_address, result);
+  request.then(({ ok }) => ok || forget(), forget);
+  return result;
+}
+
+const take = (answer: { result: Json }) => answer.result;
+
+/** Rejects only when the network fails or the request is abandoned. */
+export async function fetchGet(
+  connection: Connection,
+  address: string,
+  headers: Headers,
+  { raw_response, blob, abortController }: GetOptions,
+): Promise<{ ok: boolean; result: Json }> {
+  const answer = await fetch(address, {
+    method: 'GET',
+    headers,
+    mode: 'cors',
+    signal: abortController ? abortController.signal : undefined,
+  });
+  const { ok, status } = answer;
+  if (status === 401) refused(connection, headers);
+  if (status === 500 || (status === 404 && !raw_response)) return { ok, result: false };
+  if (status === 400) {
+    const error = (await readJson(answer))?.error;
+    showError(connection, error || generic_failure);
+    return { ok, result: error ? [] : false };
+  }
+  if (blob) {
+    if (environment() === 'native') return { ok, result: await handleNativeBlobResponse(answer) };
+    return { ok, result: { filename: answer.headers.get('x-filename'), data: await answer.blob() } };
+  }
+  const is_json = answer.headers.get('Content-Type')?.includes('application/json');
+  return { ok, result: is_json ? await answer.json() : await answer.text() };
+}
+
+/** POST, PUT and PATCH. A failure is always in the answer: false, `{error: "retry"}` or the server's refusals. */
+export async function write(
+  connection: Connection,
+  method: 'POST' | 'PUT' | 'PATCH',
+  args: Json,
+  address: string,
+  headers: Headers,
+  raw_response: boolean,
+  opts: DispatchOptions = {},
+): Promise<Json> {
+  const report = (message: string, detail?: string) => {
+    if (opts.silent) console.warn(`${method} ${address} failed:`, detail || message);
+    else showError(connection, message);
+  };
+  const body = JSON.stringify(args);
+  try {
+    const answer = await fetch(address, { method, headers, mode: 'cors', body });
+    if (raw_response) return answer;
+    if (answer.status === 204) return null;
+    if (answer.status === 401) {
+      refused(connection, headers);
+      if (opts.expect_refusal) return false;
+    }
+    if (answer.status === 400) {
+      const refusal = await readJson(answer);
+      report(refusal?.error || generic_failure);
+      return refusal?.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
+    }
+    const result = answer.status === 200 ? await readJson(answer) : undefined;
+    if (result !== undefined) return result;
+    report(generic_failure, answer.bodyUsed ? 'the answer is not JSON' : await answer.text());
+    return false;
+  } catch {
+    return { error: 'retry' };
+  }
+}
+
+export async function remove(
+  connection: Connection,
+  args: Json,
+  address: string,
+  headers: Headers,
+  raw_response: boolean,
+): Promise<Json> {
+  const fail = (message: string) => {
+    showError(connection, message);
+    return false;
+  };
+  try {
+    const full_address = args ? address + connection.createQuery(args) : address;
+    const answer = await fetch(full_address, { method: 'DELETE', headers, mode: 'cors' });
+    if (answer.status === 204) return { success: true };
+    if (raw_response) return answer;
+    if (answer.status === 401) refused(connection, headers);
+    if (answer.status === 404) return fail('Resource not found');
+    if (answer.status === 400) return fail((await readJson(answer))?.error || generic_failure);
+    if (answer.status !== 200) return fail('Delete failed');
+    const text = await answer.text();
+    return text ? JSON.parse(text) : { success: true };
+  } catch (error) {
+    return error instanceof SyntaxError ? fail('Delete failed') : { error: 'retry' };
+  }
+}

@@ -1,0 +1,229 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { isRecord } from '../answers';
+import { Cache } from '../cache';
+import { environment } from '../environment';
+import { IconManager } from '../icons';
+import { Locale } from '../locale';
+import { Menu } from '../menu';
+import { session_services } from '../services';
+import type { NotificationManager } from '../snacks';
+import {
+  applyConnectionConfig,
+  createStorage,
+  SESSION_STORAGE_KEY,
+  scopedStorageKey,
+  serverScopeFromApiPath,
+} from '../storage';
+import type { ConnectionInfo, SessionRecord } from '../types';
+import { UserContext } from '../user-context';
+import type { Connection } from './connection';
+
+export const browserIsOnline = async () => globalThis.navigator?.onLine ?? true;
+
+/** Starts from nothing, with whatever session the device has stored for this server. */
+export async function initialize(
+  connection: Connection,
+  notifications: NotificationManager,
+  info: ConnectionInfo | false,
+  load_db_adapter: any,
+): Promise<void> {
+  connection.epochs();
+  runInAction(() => {
+    connection.route_loads();
+    applyConnectionConfig(connection, info);
+    connection.menu = new Menu(connection, [], [], 'brimora_menu_expanded');
+    connection.status = undefined;
+    connection.token = '';
+    connection.opening_failed = false;
+    connection.unopened_session = undefined;
+    connection.routes = [];
+    connection.routes_loaded = false;
+    connection.full_definitions.clear();
+    connection._definition_promises = new Map();
+    connection.navigation_sessions = new Map();
+    connection.router = { routes: [], navigate: false };
+    connection.cache = new Cache();
+    connection.storage = createStorage();
+    connection.notifications = notifications;
+    connection.db_adapter = load_db_adapter;
+    connection.user_context = false;
+    connection.status_getter = browserIsOnline;
+    // A sign-in can be quicker than the device's storage, and needs both.
+    connection.locale = new Locale(connection);
+    connection.icon_manager = new IconManager(connection);
+  });
+  void connection.locale.start();
+  void connection.checkConnection();
+  await connection.getSessionFromStorage();
+}
+
+export function storageKey(connection: Connection, key: string): string {
+  return scopedStorageKey(key, serverScopeFromApiPath(connection.api_path));
+}
+
+/** An entry without a server in its key was left by an older version: it moves, or is dropped unread. */
+export async function readScopedItem(connection: Connection, key: string, migrate: boolean): Promise<string> {
+  const { storage } = connection;
+  const scoped_key = storageKey(connection, key);
+  const text = await storage.getItem(scoped_key);
+  if (text || scoped_key === key) return text || '';
+  const legacy = await storage.getItem(key);
+  if (!legacy) return '';
+  await storage.removeItem(key);
+  if (!migrate) return '';
+  await storage.setItem(scoped_key, legacy);
+  return legacy;
+}
+
+function parseSession(text: string): SessionRecord | undefined {
+  try {
+    const record = JSON.parse(text);
+    return isRecord(record) && record.token ? (record as SessionRecord) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export async function getSessionFromStorage(connection: Connection): Promise<void> {
+  const is_current = connection.epochs();
+  let text = '';
+  try {
+    text = await readScopedItem(connection, SESSION_STORAGE_KEY, false);
+  } finally {
+    // Whoever signed in meanwhile stays signed in.
+    if (is_current()) {
+      const record = parseSession(text);
+      if (record) void setSession(connection, record, true).catch(logFailure);
+      else connection.status = false;
+    }
+  }
+}
+
+const logFailure = (error: unknown) => console.warn('The session could not be opened completely', error);
+
+export async function saveSessionToStorage(connection: Connection, record: SessionRecord): Promise<void> {
+  await connection.writeScopedItem(SESSION_STORAGE_KEY, JSON.stringify(record));
+}
+
+export function removeLocalSession(connection: Connection): Promise<unknown> {
+  return connection.removeScopedItem(SESSION_STORAGE_KEY);
+}
+
+/**
+ * Opens a session. A sign-out, or another session, that comes while this one is being opened ends the
+ * work at the next step: a refused session is not stored again and sends nothing more.
+ */
+export async function setSession(
+  connection: Connection,
+  given: SessionRecord | null | undefined | false,
+  restore: boolean,
+): Promise<void> {
+  if (!given) return;
+  const is_current = connection.epochs();
+  const record = { ...given };
+  connection.unopened_session = record;
+  runInAction(() => {
+    connection.token = record.token;
+    connection.opening_failed = false;
+    if (record.superset) connection.superset = record.superset;
+    if (record.url && connection.auth_proxy) connection.setApiPath(record.url);
+    connection.status = true;
+  });
+  try {
+    if (restore) record.context = await connection.loadUserContext();
+    if (!is_current()) return;
+    if (!isRecord(record.context)) throw new Error('The server gave no user context');
+    await connection.saveSessionToStorage(record);
+    if (!is_current()) return;
+    connection.setUserContext(record.context);
+    if (record.token && record.couch_db?.enabled === true) {
+      await connection.setLocalDB(record.couch_db);
+      if (!is_current()) return;
+    }
+    if (environment() === 'web') connection.setEditorConfig();
+    const answer = await connection.loadRoutes();
+    if (!is_current()) return;
+    if (answer) connection.unopened_session = undefined;
+  } catch (error) {
+    if (!is_current()) return;
+    connection.opening_failed = true;
+    throw error;
+  }
+  connection.editor_config.prewarm_editor_definitions?.().catch(logFailure);
+  connection.db_handler?.initialize_pool().catch(logFailure);
+}
+
+/** True once the user context and the routes are there. */
+export async function retryOpening(connection: Connection): Promise<boolean> {
+  if (connection.status !== true) return false;
+  connection.opening_failed = false;
+  try {
+    if (connection.unopened_session) await setSession(connection, connection.unopened_session, true);
+    else await connection.loadRoutes();
+  } catch {
+    return false;
+  }
+  return !connection.opening_failed;
+}
+
+export async function login(connection: Connection, values: Json): Promise<SessionRecord | false | null> {
+  const address = connection.getPath('/auth/token');
+  if (!address) return false;
+  const answer = await connection.Post(values, address, connection.getHeaders(), false, {
+    expect_refusal: true,
+  });
+  if (!answer) return answer;
+  if (answer.error || !answer.token) return false;
+  const record: SessionRecord = { ...answer, url: connection.base_path };
+  // The sign-in itself went well: what could not be loaded after it shows in `opening_failed`.
+  await connection.setSession(record).catch(logFailure);
+  return record;
+}
+
+export function logout(connection: Connection) {
+  connection.status = false;
+  connection.token = '';
+  // The key is computed at once, before the configured server replaces the one of this session.
+  void removeLocalSession(connection).catch(logFailure);
+  void connection
+    .initialize(connection.notifications, connection.external_handler, connection.db_adapter)
+    .catch(logFailure);
+}
+
+export function loadUserContext(connection: Connection): Promise<Json> {
+  return connection.dispatch('GET', '/user/context', { environment: environment() }, false, true);
+}
+
+export function setUserContext(connection: Connection, values: Json) {
+  if (!connection.user_context) {
+    const user_context = new UserContext(connection, values);
+    connection.user_context = user_context;
+    user_context.start();
+  }
+  connection.user_context.setValues(values);
+}
+
+export async function resetUserContext(connection: Connection): Promise<void> {
+  const values = await connection.loadUserContext();
+  if (!isRecord(values)) return;
+  const user_context = new UserContext(connection, values);
+  connection.user_context = user_context;
+  await user_context.getUserContextView({ reset_cache: true });
+  user_context.setValues(values);
+}
+
+export async function setLocalDB(
+  connection: Connection,
+  couch_db: NonNullable<SessionRecord['couch_db']>,
+): Promise<void> {
+  const { OfflineStore } = session_services;
+  if (!OfflineStore) return;
+  connection.db_handler = new OfflineStore(connection, couch_db, connection.db_adapter);
+  await connection.db_handler.initialize();
+}
+
+export function setEditorConfig(connection: Connection) {
+  const { EditorConfig } = session_services;
+  if (EditorConfig) connection.editor_config = new EditorConfig(connection);
+}

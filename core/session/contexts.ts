@@ -1,0 +1,49 @@
+import { createContext, useContext } from 'react';
+import type { Connection } from './connection/connection';
+import type { NotificationStore } from './notification-store';
+import type { ScreenGroup } from './screen-group';
+import type { NotificationManager } from './snacks';
+import type { Theme } from './theme';
+import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
+
+/** What a host may add to the notification features. */
+export interface NotificationExtensions {
+  /** More handlers for the notification poller. */
+  getExtraHandlers(connection: Connection): any[];
+  getDesktopRoutes(...args: any[]): any[];
+  renderUserMenuFooter(...args: any[]): any;
+  renderLoginFooter(...args: any[]): any;
+}
+
+export const default_extensions: NotificationExtensions = {
+  getExtraHandlers: () => [],
+  getDesktopRoutes: () => [],
+  renderUserMenuFooter: () => null,
+  renderLoginFooter: () => null,
+};
+
+// Read only below their providers, so their values are typed as always there.
+export const SessionContext = createContext<Connection>(undefined as unknown as Connection);
+export const NotificationContext = createContext<NotificationManager>(
+  undefined as unknown as NotificationManager,
+);
+export const AppContext = createContext<ScreenGroup>(undefined as unknown as ScreenGroup);
+export const ContextMenuContext = createContext<ContextMenuHandler>(
+  undefined as unknown as ContextMenuHandler,
+);
+export const AttachmentCaptureContext = createContext<AttachmentCaptureHandler>(
+  undefined as unknown as AttachmentCaptureHandler,
+);
+export const NoteCaptureContext = createContext<NoteCaptureHandler>(
+  undefined as unknown as NoteCaptureHandler,
+);
+export const ThemeContext = createContext<Theme>(undefined as unknown as Theme);
+
+export const NotificationStoreContext = createContext<NotificationStore | null>(null);
+export const DesktopNotificationExtensionsContext = createContext(default_extensions);
+
+export interface Navigation {
+  push(path: string, ...rest: any[]): unknown;
+}
+export const NavigationContext = createContext<Navigation>({ push: () => undefined });
+export const useNavigation = () => useContext(NavigationContext);

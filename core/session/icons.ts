@@ -1,0 +1,64 @@
+import type { Json } from '../expr/types';
+import { Cache } from './cache';
+import type { Connection } from './connection/connection';
+
+interface IconName {
+  id?: number | string;
+  key?: string;
+}
+
+const cacheKey = ({ id, key }: IconName) => String(id || key);
+
+/** Icons that the server keeps. A view that draws one shows nothing until it has arrived, then redraws. */
+export class IconManager {
+  readonly cache = new Cache();
+  readonly pendingRequests = new Map<string, Promise<Json>>();
+
+  constructor(readonly connection: Connection) {}
+
+  load_icon({ id, key }: IconName): Promise<Json> {
+    const path = id ? `/icon/${id}` : `/icon/by_key/${encodeURIComponent(key ?? '')}`;
+    return this.connection.dispatch('GET', path, {}, true);
+  }
+
+  async _get_icon(name: IconName): Promise<Json> {
+    const key = cacheKey(name);
+    if (this.connection.status !== true) return null;
+    const held = this.cache.get(key);
+    if (held) return held;
+    const under_way = this.pendingRequests.get(key);
+    if (under_way) return under_way;
+    const request = this.fetch_icon(name, key);
+    this.pendingRequests.set(key, request);
+    return request;
+  }
+
+  /** Safe to call while drawing: the request starts afterwards. */
+  get_icon(name: IconName): Json {
+    const held = this.cache.get(cacheKey(name));
+    if (!held) queueMicrotask(() => void this._get_icon(name).catch(() => undefined));
+    return held;
+  }
+
+  async preload_icons(ids: (number | string)[]): Promise<void> {
+    await Promise.all(
+      ids.map(id => this._get_icon({ id }).catch(error => console.warn('Preload failed:', id, error))),
+    );
+  }
+
+  reset_cache() {
+    this.cache.clear();
+    this.pendingRequests.clear();
+  }
+
+  private async fetch_icon(name: IconName, key: string): Promise<Json> {
+    try {
+      return this.cache.set(key, await this.load_icon(name));
+    } catch (error) {
+      console.warn('Failed to load icon:', key, error);
+      throw error;
+    } finally {
+      this.pendingRequests.delete(key);
+    }
+  }
+}

@@ -1,0 +1,14 @@
+/**
+ * Tells whether a request is still the newest of its kind.
+ *
+ *     const is_latest = this.searches();   // made once with latestOnly()
+ *     const answer = await ...;
+ *     if (!is_latest()) return;            // a newer search owns the list now
+ */
+export function latestOnly(): () => () => boolean {
+  let newest = 0;
+  return () => {
+    const mine = ++newest;
+    return () => mine === newest;
+  };
+}

@@ -1,0 +1,56 @@
+/** From the server's date directives to the tokens of the date library, in the order they are replaced. */
+const tokens = [
+  ['%a', 'ddd'],
+  ['%A', 'dddd'],
+  ['%w', 'd'],
+  ['%d', 'DD'],
+  ['%b', 'MMM'],
+  ['%B', 'MMMM'],
+  ['%m', 'MM'],
+  ['%y', 'YY'],
+  ['%Y', 'YYYY'],
+  ['%H', 'HH'],
+  ['%I', 'hh'],
+  ['%p', 'A'],
+  ['%M', 'mm'],
+  ['%S', 'ss'],
+  ['%f', 'SSS'],
+  ['%z', 'ZZ'],
+  ['%Z', 'zz'],
+  ['%j', 'DDDD'],
+  ['%U', 'ww'],
+  ['%W', 'WW'],
+  ['%c', 'llll'],
+  ['%x', 'L'],
+  ['%X', 'LTS'],
+  ['%', '%%'],
+] as const;
+
+export function displayFormat(format: string): string {
+  return tokens.reduce((text, [directive, token]) => text.replace(directive, token), format);
+}
+
+const components = [
+  { precision: 'year', directive: '%Y' },
+  { precision: 'month', directive: '%m' },
+  { precision: 'day', directive: '%d' },
+  { precision: 'hour', directive: '%H' },
+  { precision: 'minute', directive: '%M' },
+  { precision: 'second', directive: '%S' },
+].map((component, rank) => ({ ...component, rank, is_time: rank > 2 }));
+
+/** Keeps the parts of a format down to a precision, in their order: a group by month shows no day. */
+export function cutFormat(format: string, precision: string | false | undefined): string {
+  const finest = components.find(component => component.precision === precision);
+  if (!finest) return format;
+  return components
+    .map(component => ({ ...component, place: format.indexOf(component.directive) }))
+    .filter(({ place, rank }) => place >= 0 && rank <= finest.rank)
+    .sort((a, b) => a.place - b.place)
+    .reduce((text, { directive, is_time }, index, parts) => {
+      const former = parts[index - 1];
+      if (!former) return directive;
+      const separator = is_time ? (former.is_time ? ':' : ' ') : '-';
+      return text + separator + directive;
+    }, '');
+}

@@ -1,0 +1,178 @@
+import { action, observable, observableRef } from 'mobx';
+import { getDefaultLang } from '../expr/common/language';
+import {
+  is_temporal,
+  moment,
+  read_date,
+  read_utc,
+  server_formats,
+  type TemporalKind,
+} from '../expr/temporal';
+import type { Json } from '../expr/types';
+import { isRecord } from './answers';
+import { spanish } from './catalogue.es';
+import type { Connection } from './connection/connection';
+import { environment } from './environment';
+import { latestOnly } from './latest';
+import { cutFormat, displayFormat } from './locale-formats';
+
+export interface LocaleValues {
+  lang?: string;
+  /** Formats in the server's own directives, as "%d/%m/%Y". */
+  date_format?: string;
+  time_format?: string;
+  decimal_point?: string;
+  thousands_sep?: string;
+}
+
+const english: LocaleValues = {
+  lang: 'en',
+  date_format: '%m/%d/%Y',
+  time_format: '%H:%M:%S',
+  decimal_point: '.',
+  thousands_sep: ',',
+};
+const catalogues = new Map([['es', new Map(Object.entries(spanish))]]);
+const coarse = ['year', 'month', 'day'];
+
+/**
+ * The user's language and its conventions for dates, times and numbers.
+ * The connection calls `start()` once after construction.
+ */
+export class Locale {
+  @observable accessor lang = '';
+  @observable accessor date_format = '';
+  @observable accessor time_format = '';
+  @observable accessor decimal_point = '';
+  @observable accessor thousands_sep = '';
+  /** The server's terms of the current language; false when it could not give them. */
+  @observableRef accessor local_translations: { [english: string]: string } | false = {};
+  private readonly changes = latestOnly();
+  private readonly terms = latestOnly();
+
+  constructor(
+    readonly connection: Connection,
+    values: LocaleValues = {},
+  ) {
+    if (values.lang) this.take(values);
+    else if (getDefaultLang() === 'en') this.take(english);
+  }
+
+  /** In a browser of another language: asks the server for its conventions and terms. */
+  async start(): Promise<void> {
+    if (this.lang) return;
+    // The texts stay English without an answer; signing in brings the user's own language.
+    await this.set_default_values().catch(() => undefined);
+  }
+
+  get datetime_format(): string {
+    return `${this.date_format} ${this.time_format}`;
+  }
+  get formats(): Record<TemporalKind, string> {
+    return { date: this.date_format, datetime: this.datetime_format, time: this.time_format };
+  }
+
+  getLangDefinition(lang: string): Promise<Json> {
+    const path = `/public/lang/${encodeURIComponent(lang)}`;
+    return this.connection.dispatch('GET', path, { lang }, false, true);
+  }
+
+  async loadLocalTranslations(lang = this.lang): Promise<void> {
+    const is_latest = this.terms();
+    const path = `/public/lang/${encodeURIComponent(lang)}/terms`;
+    const args = { environment: environment() };
+    const answer = await this.connection.dispatch('GET', path, args, false, true);
+    if (is_latest()) this.local_translations = isRecord(answer) ? answer : false;
+  }
+
+  @action set_values(values?: LocaleValues | null): void | Promise<void> {
+    this.changes();
+    if (!values?.lang) return this.set_default_values();
+    if (values.lang !== this.lang) this.local_translations = {};
+    this.take(values);
+  }
+
+  async set_default_values(): Promise<void> {
+    const is_latest = this.changes();
+    const lang = getDefaultLang();
+    if (lang === 'en') return this.set_values(english);
+    const answer = await this.getLangDefinition(lang);
+    if (!is_latest() || !answer?.lang) return;
+    this.set_values(answer);
+    this.loadLocalTranslations(answer.lang).catch(() => undefined);
+  }
+
+  translate(text: string): string {
+    if (this.lang === 'en') return text;
+    const terms = this.local_translations;
+    const term = terms && Object.hasOwn(terms, text) && terms[text];
+    return term || catalogues.get(this.lang)?.get(text) || text;
+  }
+
+  /** A server format as the date library's display format. */
+  moment_format(format?: string | false): string {
+    return displayFormat(format || this.date_format);
+  }
+
+  adjustFormatByPrecision(
+    format: string | false | undefined,
+    precision: string | false | undefined,
+    kind: TemporalKind = 'date',
+  ): string {
+    return cutFormat(format || this.formats[kind], precision);
+  }
+
+  /** A server value as the user reads it: date-times in local time, dates the same in every time zone. */
+  format_date(
+    value: Json,
+    kind: TemporalKind = 'date',
+    format: string | false = false,
+    precision: string | false = false,
+  ): string {
+    if (value === null || value === undefined || value === '' || value === false) return '';
+    let reading = kind === 'time' ? this._parse_time_moment(value) : null;
+    if (kind === 'date') reading = read_date(value);
+    if (kind === 'datetime') {
+      reading = read_utc(value);
+      if (reading && !coarse.includes(precision || '')) reading = reading.local();
+    }
+    if (!reading?.isValid()) return '';
+    const shown = format || this.formats[kind];
+    return reading.format(
+      this.moment_format(precision ? this.adjustFormatByPrecision(shown, precision, kind) : shown),
+    );
+  }
+
+  _parse_time_moment(value: Json): moment.Moment | null {
+    if (value === null || value === undefined || value === '') return null;
+    if (is_temporal(value)) return value;
+    if (typeof value === 'string') return moment(value, ['HH:mm:ss', 'HH:mm', moment.ISO_8601], true);
+    return moment(value);
+  }
+
+  /** What the user typed or picked, as the server stores it; null when it does not read. */
+  format_date_value(value: Json, kind: TemporalKind = 'date'): string | null {
+    if (value === null || value === undefined || value === '') return null;
+    const reading =
+      kind === 'time'
+        ? this._parse_time_moment(value)
+        : typeof value === 'string'
+          ? moment(value, this.moment_format(this.formats[kind]))
+          : moment(value);
+    if (!reading?.isValid()) return null;
+    if (kind === 'datetime') return this.standard_format(reading.clone().utc(), kind);
+    return this.standard_format(kind === 'date' ? reading.clone().local() : reading, kind);
+  }
+
+  standard_format(value: moment.Moment, kind: TemporalKind = 'date'): string {
+    return value.format(server_formats[kind]);
+  }
+
+  private take(values: LocaleValues) {
+    this.lang = values.lang ?? '';
+    this.date_format = values.date_format ?? '';
+    this.time_format = values.time_format ?? '';
+    this.decimal_point = values.decimal_point ?? '';
+    this.thousands_sep = values.thousands_sep ?? '';
+  }
+}

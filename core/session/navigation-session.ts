@@ -1,0 +1,152 @@
+import type { Json } from '../expr/types';
+import type { RecordId } from '../records/types';
+import type { Screen } from '../screens/screen/screen';
+import type { ViewId } from '../screens/types';
+import { sameId } from './answers';
+import type { Connection } from './connection/connection';
+import { environment } from './environment';
+
+const plain = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
+
+interface ListSnapshot {
+  search_state: Json;
+  current_page: number;
+  limit: number | null;
+  active_record_id: RecordId | null;
+  scroll: Json;
+}
+
+/**
+ * What the views of a linked group share: the result set of the list that was left, and the place in it.
+ * A form steps through it, across page ends, and the list comes back as it was. Positions count from 0
+ * over the whole result set.
+ */
+export class ViewNavigationSession {
+  origin_view_id: ViewId | null = null;
+  search_args: Json = null;
+  limit: number | null = null;
+  count = 0;
+  /** The ids of the page held now. */
+  ids: RecordId[] = [];
+  window_offset = 0;
+  index = -1;
+  list_snapshot: ListSnapshot | null = null;
+  pending_restore = false;
+  restore_target_id: ViewId | null = null;
+
+  constructor(
+    readonly connection: Connection,
+    readonly group_id: ViewId,
+  ) {}
+
+  get has_result_set(): boolean {
+    return this.count > 0 && Boolean(this.search_args);
+  }
+
+  capture(screen: Screen) {
+    const { data } = screen;
+    this.origin_view_id = screen.id;
+    this.search_args = {
+      view_id: screen.id,
+      model: screen.model,
+      search: plain(screen.current_search),
+      order: plain(screen.order),
+      group_by: plain(screen.group_by),
+      action_id: screen.action_id || '',
+      action_params: plain(screen.action_params),
+    };
+    if (screen.context) this.search_args._view_context = plain(screen.context);
+    const custom_filter = screen.active_smart_filter && screen.active_smart_filter.domain;
+    if (custom_filter) this.search_args.custom_filter = custom_filter;
+
+    this.limit = (data.pagination_enabled && data.limit) || null;
+    this.count = data.count || data.records.length;
+    this.window_offset = this.limit ? (data.current_page - 1) * this.limit : 0;
+    this.ids = data.records.map(record => record.id);
+    this.list_snapshot = {
+      search_state: plain(screen.editable_search_state),
+      current_page: data.current_page,
+      limit: data.limit || null,
+      active_record_id: (screen.active_record && screen.active_record.id) || null,
+      scroll: screen.scroll_state ? { ...screen.scroll_state } : null,
+    };
+  }
+
+  /** Where a record stands. A record outside the page held now leaves the place as it was. */
+  locate(id: RecordId): number {
+    const place = this.ids.findIndex(other => sameId(other, id));
+    if (place >= 0) this.index = this.window_offset + place;
+    return this.index;
+  }
+
+  has_next(): boolean {
+    return this.index >= 0 && this.index + 1 < this.count;
+  }
+  has_prev(): boolean {
+    return this.index > 0;
+  }
+  async next(): Promise<RecordId | null> {
+    return this.has_next() ? this.step(1) : null;
+  }
+  async prev(): Promise<RecordId | null> {
+    return this.has_prev() ? this.step(-1) : null;
+  }
+
+  arm_restore(view_id: ViewId) {
+    this.pending_restore = true;
+    this.restore_target_id = view_id;
+  }
+  should_restore(view_id: ViewId): boolean {
+    return this.pending_restore && sameId(this.restore_target_id, view_id) && this.list_snapshot !== null;
+  }
+
+  /** Shows the list as it was left: same search, page, record and place on the page. */
+  async restore_into(screen: Screen): Promise<boolean> {
+    this.pending_restore = false;
+    const snapshot = this.list_snapshot;
+    if (!snapshot) return false;
+    const state = snapshot.search_state ?? {};
+    screen.current_search = state.current_search || [];
+    screen.order = state.order || screen.order;
+    screen.group_by = state.group_by || screen.group_by;
+    screen.action_params = state.action_params || [];
+    screen.action_id = state.action_id || false;
+
+    const { data } = screen;
+    // Not through `setLimit`: it starts a load of the first page, which could arrive last.
+    if (snapshot.limit !== null) data.limit = snapshot.limit;
+    data.setCurrentPage(snapshot.current_page || 1);
+    await data.loadData(undefined, false);
+    const record = snapshot.active_record_id && data.get_record_by_id(snapshot.active_record_id);
+    if (record) screen.set_active_record(record);
+    if (snapshot.scroll) screen.set_pending_scroll_restore?.(snapshot.scroll);
+    return true;
+  }
+
+  private async step(by: 1 | -1): Promise<RecordId | null> {
+    const position = this.index + by;
+    const id = await this._id_at(position);
+    if (id !== null) this.index = position;
+    return id;
+  }
+
+  async _id_at(position: number): Promise<RecordId | null> {
+    if (position < 0 || position >= this.count) return null;
+    await this._ensure_window(position);
+    return this.ids[position - this.window_offset] ?? null;
+  }
+
+  async _ensure_window(position: number): Promise<void> {
+    if (!this.limit) return;
+    if (position >= this.window_offset && position < this.window_offset + this.ids.length) return;
+    const offset = Math.floor(position / this.limit) * this.limit;
+    const rows = await this.connection.dispatch('GET', '/data/get', {
+      ...this.search_args,
+      limit: this.limit,
+      offset,
+      environment: environment(),
+    });
+    this.window_offset = offset;
+    this.ids = Array.isArray(rows) ? rows.map(row => row.id) : [];
+  }
+}

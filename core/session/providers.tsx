@@ -1,0 +1,191 @@
+import { reaction } from 'mobx';
+import { type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { Connection } from './connection/connection';
+import {
+  AppContext,
+  AttachmentCaptureContext,
+  ContextMenuContext,
+  DesktopNotificationExtensionsContext,
+  default_extensions,
+  NoteCaptureContext,
+  NotificationContext,
+  type NotificationExtensions,
+  NotificationStoreContext,
+  SessionContext,
+} from './contexts';
+import { NotificationArea } from './notification-area';
+import { NotificationPollingBridge } from './notification-polling-bridge';
+import { NotificationStore } from './notification-store';
+import { anyScreenDirty, ScreenGroup, type WidgetsRegistry } from './screen-group';
+import { session_services } from './services';
+import { NotificationManager } from './snacks';
+import { ThemeContextProvider } from './theme-provider';
+import type { ConnectionInfo } from './types';
+import { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
+
+interface Children {
+  children?: ReactNode;
+}
+
+export function NotificationProvider({
+  desktopNotificationExtensions,
+  children,
+}: Children & { desktopNotificationExtensions?: Partial<NotificationExtensions> }) {
+  const [manager] = useState(() => new NotificationManager());
+  const [store] = useState(() => new NotificationStore());
+  const extensions = useMemo(
+    () => ({ ...default_extensions, ...desktopNotificationExtensions }),
+    [desktopNotificationExtensions],
+  );
+  return (
+    <DesktopNotificationExtensionsContext.Provider value={extensions}>
+      <NotificationStoreContext.Provider value={store}>
+        <NotificationContext.Provider value={manager}>
+          <NotificationArea />
+          {children}
+        </NotificationContext.Provider>
+      </NotificationStoreContext.Provider>
+    </DesktopNotificationExtensionsContext.Provider>
+  );
+}
+
+export function AttachmentCaptureProvider({ children }: Children) {
+  const [handler] = useState(() => new AttachmentCaptureHandler());
+  return <AttachmentCaptureContext.Provider value={handler}>{children}</AttachmentCaptureContext.Provider>;
+}
+
+export function NoteCaptureProvider({ children }: Children) {
+  const [handler] = useState(() => new NoteCaptureHandler());
+  return <NoteCaptureContext.Provider value={handler}>{children}</NoteCaptureContext.Provider>;
+}
+
+export function ContextMenuProvider({ children }: Children) {
+  const [handler] = useState(() => new ContextMenuHandler());
+  return <ContextMenuContext.Provider value={handler}>{children}</ContextMenuContext.Provider>;
+}
+
+interface ConnectionProps extends Children {
+  /** The same object for as long as the server stays the same: a new one makes a new connection. */
+  connection_info?: ConnectionInfo;
+  load_db_adapter?: any;
+}
+
+export function ConnectionProvider({ connection_info, load_db_adapter, children }: ConnectionProps) {
+  const notifications = useContext(NotificationContext);
+  const connection = useMemo(() => {
+    const made = new Connection(notifications, connection_info, load_db_adapter);
+    // Before anything below draws, which would otherwise show the sign-in for a moment. Nobody observes
+    // the new object yet, and the device's storage answers later.
+    made.start().catch(error => console.error('The connection could not start', error));
+    return made;
+  }, [notifications, connection_info, load_db_adapter]);
+  return (
+    <SessionContext.Provider value={connection}>
+      <NotificationPollingBridge />
+      {children}
+    </SessionContext.Provider>
+  );
+}
+
+/**
+ * The main screen group: a new, empty one whenever the connection's `status` changes and at no other time,
+ * since it takes open screens and unsaved edits with it.
+ */
+class MainGroup {
+  current: ScreenGroup;
+  private status: boolean | undefined;
+
+  constructor(
+    private readonly connection: Connection,
+    private readonly make: () => ScreenGroup,
+  ) {
+    this.status = connection.status;
+    this.current = make();
+  }
+
+  readonly subscribe = (changed: () => void) =>
+    reaction(
+      () => this.connection.status,
+      status => {
+        if (status === this.status) return;
+        this.status = status;
+        this.current = this.make();
+        changed();
+      },
+      // It may have changed between the first drawing and now.
+      { fireImmediately: true },
+    );
+  readonly get = () => this.current;
+}
+
+export function AppContextProvider({
+  widgets_registry,
+  children,
+}: Children & { widgets_registry?: WidgetsRegistry }) {
+  const connection = useContext(SessionContext);
+  const context_menu = useContext(ContextMenuContext);
+  const attachments = useContext(AttachmentCaptureContext);
+  const notes = useContext(NoteCaptureContext);
+  const main = useMemo(
+    () =>
+      new MainGroup(connection, () => {
+        const { CustomViewRegistry } = session_services;
+        const custom_views = CustomViewRegistry ? new CustomViewRegistry(connection) : false;
+        return new ScreenGroup(
+          connection,
+          false,
+          context_menu,
+          widgets_registry,
+          attachments,
+          custom_views,
+          notes,
+        );
+      }),
+    [connection, context_menu, widgets_registry, attachments, notes],
+  );
+  const group = useSyncExternalStore(main.subscribe, main.get, main.get);
+  useEffect(() => guardUnsavedChanges(connection), [connection]);
+  return <AppContext.Provider value={group}>{children}</AppContext.Provider>;
+}
+
+/** In a browser: asks before the page is left with unsaved changes. */
+function guardUnsavedChanges(connection: Connection) {
+  if (typeof window === 'undefined' || typeof window.addEventListener !== 'function') return;
+  const guard = (event: BeforeUnloadEvent) => {
+    if (!anyScreenDirty(connection.main_screen_group)) return;
+    event.preventDefault();
+    event.returnValue = '';
+  };
+  window.addEventListener('beforeunload', guard);
+  return () => window.removeEventListener('beforeunload', guard);
+}
+
+interface AppRootProps extends ConnectionProps {
+  widgets_registry?: WidgetsRegistry;
+  use_default_theme?: boolean;
+  desktopNotificationExtensions?: Partial<NotificationExtensions>;
+}
+
+/** The one component a host mounts to offer the whole core below it. The order is one of dependency. */
+export function AppRoot(props: AppRootProps) {
+  return (
+    <NotificationProvider desktopNotificationExtensions={props.desktopNotificationExtensions}>
+      <AttachmentCaptureProvider>
+        <NoteCaptureProvider>
+          <ContextMenuProvider>
+            <ConnectionProvider
+              connection_info={props.connection_info}
+              load_db_adapter={props.load_db_adapter}
+            >
+              <AppContextProvider widgets_registry={props.widgets_registry}>
+                <ThemeContextProvider use_default_theme={props.use_default_theme}>
+                  {props.children}
+                </ThemeContextProvider>
+              </AppContextProvider>
+            </ConnectionProvider>
+          </ContextMenuProvider>
+        </NoteCaptureProvider>
+      </AttachmentCaptureProvider>
+    </NotificationProvider>
+  );
+}

@@ -1,0 +1,198 @@
+import { action, observable, observableRef } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Screen } from '../screens/screen/screen';
+import type { SearchState, ViewDefinition, ViewId } from '../screens/types';
+import { sameId } from './answers';
+import type { Connection } from './connection/connection';
+import { type ScreenClass, screenClassOf } from './screen-types';
+import type { CustomViews } from './services';
+import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
+
+/** The host's named widgets: which component draws a field type, and with which options. */
+export interface WidgetsRegistry {
+  get?(type: string, name: string): any;
+  get_definition?(type: string, name: string): any;
+  [key: string]: any;
+}
+
+type Navigate = ((...args: any[]) => any) | false | null | undefined;
+type SearchArgument = SearchState | [] | false | null | undefined;
+type Key = ViewId;
+
+/** The screens of one level of the interface, and the place where screens are made. */
+export class ScreenGroup {
+  @observableRef accessor connection: Connection;
+  readonly screens = observable.map<Key, Screen>(undefined, { deep: false });
+  @observableRef accessor active_screen: Screen | false = false;
+  readonly sub_group: boolean;
+  @observableRef accessor context_menu_handler: ContextMenuHandler | false;
+  @observableRef accessor attachment_capture_handler: AttachmentCaptureHandler | false;
+  @observableRef accessor note_capture_handler: NoteCaptureHandler | false;
+  @observableRef accessor widgets_registry: WidgetsRegistry;
+  custom_views: CustomViews | false;
+  custom_views_channel = 'published';
+
+  constructor(
+    connection: Connection,
+    sub_group = false,
+    context_menu_handler: ContextMenuHandler | false = false,
+    widgets_registry: WidgetsRegistry = {},
+    attachment_capture_handler: AttachmentCaptureHandler | false = false,
+    custom_views: CustomViews | false = false,
+    note_capture_handler: NoteCaptureHandler | false = false,
+  ) {
+    this.connection = connection;
+    this.sub_group = sub_group;
+    this.context_menu_handler = context_menu_handler;
+    this.widgets_registry = widgets_registry;
+    this.attachment_capture_handler = attachment_capture_handler;
+    this.custom_views = custom_views;
+    this.note_capture_handler = note_capture_handler;
+    if (!sub_group) connection.setMainScreenGroup(this);
+  }
+
+  /** The screen of a view: the one that the group keeps, searched again, or a new one. False offline. */
+  @action addScreen(
+    view: ViewDefinition,
+    navigate?: Navigate,
+    search_args?: SearchArgument,
+    action_titles: Json = {},
+    set_active = true,
+    modal: boolean | string = false,
+    parent: Screen | false = false,
+    initialize_fields = true,
+    initialize_actions = true,
+    initialize_data = true,
+    initialize_callback: ((...args: any[]) => unknown) | false = false,
+    fileHandler: ((...args: any[]) => unknown) | false = false,
+    data_callback: ((...args: any[]) => unknown) | false = false,
+    context?: { [name: string]: Json },
+    type_override: string | false = false,
+  ): Screen | false {
+    if (this.connection.offline_mode && !this.connection.offlineAvailable(view.id)) return false;
+
+    const key = view.custom_id || view.id;
+    const type = type_override || view.type;
+    const bundle = this.bundle_of(view, type);
+    const kept = this.screens.get(key);
+    let screen = kept;
+    if (kept && this.can_reuse(kept, view, type, bundle?.hash ?? null)) {
+      if (context) kept.set_context(context);
+      this.title_screen(kept, search_args, action_titles);
+      const starts_empty = kept.start_empty || context?.start_empty;
+      if (!starts_empty || searchState(search_args)?.current_search?.length) {
+        void kept.do_search(search_args || undefined);
+      }
+    } else {
+      const TypeClass = type === 'custom' ? custom_class(view, bundle) : screenClassOf(type);
+      screen = new TypeClass(
+        this,
+        view,
+        this.connection,
+        navigate,
+        search_args,
+        action_titles,
+        modal,
+        parent,
+        initialize_fields,
+        initialize_actions,
+        initialize_data,
+        initialize_callback,
+        fileHandler,
+        data_callback,
+        false,
+        context,
+        type_override,
+      );
+      screen.custom_bundle_hash = bundle?.hash ?? null;
+      this.screens.set(key, screen);
+      screen.start();
+      this.title_screen(screen, search_args, action_titles);
+    }
+    if (set_active && screen) this.set_active_screen(screen);
+    return this.screens.get(key) ?? false;
+  }
+
+  /** Leaving a screen drops what is embedded in its fields; the fields build it again when needed. */
+  @action set_active_screen(screen: Screen) {
+    if (this.active_screen) {
+      const embedded = this.active_screen.field_childs;
+      for (const key of [...embedded.screens.keys()]) embedded.removeScreen(key);
+    }
+    this.active_screen = screen;
+  }
+
+  /** Only forgets the screen: nothing is torn down. */
+  @action removeScreen(key: Key) {
+    this.screens.delete(key);
+  }
+
+  @action clear() {
+    this.screens.clear();
+  }
+
+  getScreen(id: ViewId): Screen | undefined {
+    return [...this.screens.values()].find(screen => sameId(screen.id, id));
+  }
+
+  /** A group that shares this one's handlers and registries. Pass `sub_group` true for a child group. */
+  createGroup(
+    connection: Connection,
+    sub_group = false,
+    context_menu_handler?: ContextMenuHandler | false,
+    widgets_registry?: WidgetsRegistry,
+    attachment_capture_handler?: AttachmentCaptureHandler | false,
+    custom_views?: CustomViews | false,
+    note_capture_handler?: NoteCaptureHandler | false,
+  ): ScreenGroup {
+    return new ScreenGroup(
+      connection,
+      sub_group,
+      context_menu_handler || this.context_menu_handler,
+      widgets_registry || this.widgets_registry,
+      attachment_capture_handler || this.attachment_capture_handler,
+      custom_views || this.custom_views,
+      note_capture_handler || this.note_capture_handler,
+    );
+  }
+
+  private bundle_of(view: ViewDefinition, type: string) {
+    if (type !== 'custom' || !this.custom_views || !view.custom_package) return null;
+    return this.custom_views.get(view.custom_package.key, this.custom_views_channel);
+  }
+
+  private can_reuse(kept: Screen, view: ViewDefinition, type: string, hash: string | null): boolean {
+    return (
+      this.screens.has(view.id) &&
+      !view.multi_model_view &&
+      !view.pivot_table &&
+      kept.type === type &&
+      !(type === 'custom' && (kept.custom_bundle_hash ?? null) !== hash)
+    );
+  }
+
+  private title_screen(screen: Screen, search_args: SearchArgument, titles: Json) {
+    const action_id = searchState(search_args)?.action_id;
+    const own = action_id ? titles?.[action_id as string] : undefined;
+    screen.set_title(own ? own.title : screen.view.title);
+  }
+}
+
+/** Callers without a search pass an empty list or false. */
+function searchState(given: SearchArgument): SearchState | undefined {
+  return given && !Array.isArray(given) ? given : undefined;
+}
+
+function custom_class(view: ViewDefinition, bundle: { ScreenClass?: any } | null): ScreenClass {
+  if (bundle?.ScreenClass) return bundle.ScreenClass;
+  return screenClassOf(view.custom_package?.record_mode === 'single' ? 'form' : 'list');
+}
+
+/** Unsaved changes in a group's screens, or in the modals opened from them. */
+export function anyScreenDirty(group: ScreenGroup | false | null | undefined): boolean {
+  if (!group || !group.screens) return false;
+  for (const screen of group.screens.values()) {
+    if (screen.is_dirty || anyScreenDirty(screen.modal_childs)) return true;
+  }
+  return false;
+}

@@ -1,0 +1,19 @@
+import type { Screen } from '../screens/screen/screen';
+
+export type ScreenClass = new (...args: any[]) => Screen;
+
+/** View type to screen class. `core/index.ts` fills it; `addScreen` only looks up. */
+export const screen_type_registry = new Map<string, ScreenClass>();
+
+let base_class: ScreenClass | undefined;
+
+/** The class of views whose type is not in the registry. */
+export function registerBaseScreen(screen_class: ScreenClass) {
+  base_class = screen_class;
+}
+
+export function screenClassOf(type: string | undefined): ScreenClass {
+  const found = screen_type_registry.get(type ?? '') ?? base_class;
+  if (!found) throw new Error(`No screen class is registered for "${type}"`);
+  return found;
+}

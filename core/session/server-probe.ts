@@ -1,0 +1,42 @@
+export const DEFAULT_PROBE_TIMEOUT_MS = 8000;
+
+export type ProbeResult =
+  { ok: true; status: number } | { ok: false; reason: 'empty' | 'timeout' | 'unreachable' };
+
+interface ProbeOptions {
+  timeoutMs?: number;
+  fetchImpl?: typeof fetch;
+}
+
+/** Does a server answer at this address? Any HTTP answer counts; a failed request never rejects. */
+export async function probeServer(
+  address: string | null | undefined,
+  { timeoutMs = DEFAULT_PROBE_TIMEOUT_MS, fetchImpl = globalThis.fetch }: ProbeOptions = {},
+): Promise<ProbeResult> {
+  const server = String(address ?? '')
+    .trim()
+    .replace(/\/$/, '');
+  if (!server) return { ok: false, reason: 'empty' };
+  if (!fetchImpl) return { ok: true, status: 0 };
+  const abort = new AbortController();
+  const timer = setTimeout(() => abort.abort(), timeoutMs);
+  try {
+    const path = '/app/v1/auth/login_view?lang=en';
+    const { status } = await fetchImpl(server + path, { method: 'GET', signal: abort.signal });
+    return { ok: true, status };
+  } catch (error) {
+    const timed_out = (error as Error | undefined)?.name === 'AbortError';
+    return { ok: false, reason: timed_out ? 'timeout' : 'unreachable' };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export function probeErrorMessage(result?: ProbeResult | null): string {
+  if (!result || result.ok) return '';
+  if (result.reason === 'empty') return 'Enter your server URL';
+  if (result.reason === 'timeout') {
+    return 'The server took too long to respond. Check the URL and your connection.';
+  }
+  return "Couldn't reach this server. Check the URL and your connection.";
+}
