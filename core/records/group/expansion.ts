@@ -1,0 +1,62 @@
+import type { Domain, Json } from '../../expr/types';
+import type { Record } from '../record/record';
+import type { RecordGroup } from '../record-group';
+import type { LoadOptions } from '../types';
+
+/** For each open group the domains that lead to it, from the outermost one down. */
+export function capture(group: RecordGroup): Domain[][] {
+  const chains: Domain[][] = [];
+  for (const record of group.records) {
+    if (!record.groupby_childs_domain || !record.groupby_expanded) continue;
+    const chain = [record.groupby_childs_domain];
+    let above = parent_of(group, record);
+    while (above?.groupby_childs_domain) {
+      chain.unshift(above.groupby_childs_domain);
+      above = parent_of(group, above);
+    }
+    chains.push(chain);
+  }
+  return chains;
+}
+
+function parent_of(group: RecordGroup, record: Record): Record | undefined {
+  return record.groupby_parent ? group.get_record_by_id(record.groupby_parent) : undefined;
+}
+
+/** The outer groups first: the inner ones are only there once those are open. */
+export async function restore(group: RecordGroup, chains: Domain[][]): Promise<void> {
+  const pending = [...chains].sort((one, other) => one.length - other.length);
+  group.unrestored = pending;
+  while (pending.length) {
+    let candidates = group.records.filter(record => record.groupby_childs_domain && !record.groupby_parent);
+    for (const domain of pending[0]) {
+      const wanted = JSON.stringify(domain);
+      const found = candidates.find(record => JSON.stringify(record.groupby_childs_domain) === wanted);
+      if (!found) break;
+      if (!found.groupby_expanded) {
+        // A group that can't be read stays closed; the others still open.
+        const loaded = await found.loadChilds().then(
+          () => true,
+          () => false,
+        );
+        // A newer load owns the list, and knows what is left to open.
+        if (group.unrestored !== pending) return;
+        if (!loaded) break;
+        found.groupby_expanded = true;
+      }
+      candidates = found.groupby_childs;
+    }
+    pending.shift();
+  }
+}
+
+export async function reload(group: RecordGroup, reset: boolean, options: LoadOptions): Promise<Json> {
+  const { _preserve_groups, ...others } = options;
+  const open = new Map([...capture(group), ...group.unrestored].map(chain => [JSON.stringify(chain), chain]));
+  const chains = [...open.values()];
+  const loaded = group.loadData(false, reset, others);
+  group.unrestored = chains;
+  const answer = await loaded;
+  if (group.unrestored === chains) await group._restoreExpandedGroups(chains);
+  return answer;
+}

@@ -1,0 +1,131 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { latestOnly } from '../../session/latest';
+import type { RecordGroup } from '../record-group';
+import { seedsActiveRecord } from '../single-record';
+import type { LoadOptions } from '../types';
+
+/** The loads of one group that are under way. */
+export class Loads {
+  private running = 0;
+  private full?: AbortController;
+  private readonly full_loads = latestOnly();
+  readonly counts = latestOnly();
+
+  /** A full load replaces all rows, so it ends the one before it. */
+  begin(partial: boolean) {
+    this.running++;
+    const abort = new AbortController();
+    if (partial) return { abort, is_wanted: () => true };
+    this.full?.abort();
+    this.full = abort;
+    return { abort, is_wanted: this.full_loads() };
+  }
+  /** Whether that was the last one. */
+  end(): boolean {
+    return --this.running === 0;
+  }
+}
+
+export async function load_data(group: RecordGroup, reset: boolean, options: LoadOptions): Promise<Json> {
+  const { connection, screen, loads } = group;
+  if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
+  const partial = Boolean(options.partial);
+  const { abort, is_wanted } = loads.begin(partial);
+  if (!partial) group.unrestored = [];
+  group.setLoading(true);
+  try {
+    const args = group.get_args(options, reset);
+    const asks = is_asked(group, args);
+    const answer = asks
+      ? await connection.dispatch('GET', '/data/get', args, false, false, false, abort)
+      : await [];
+    if (!is_wanted()) return undefined;
+    runInAction(() => {
+      if (asks) apply_answer(group, answer, partial);
+      else seed_blank_record(group);
+      finish(group, partial);
+    });
+    return answer;
+  } catch (error) {
+    if (!is_wanted()) return undefined;
+    if (!partial) tell_failure(group);
+    throw error;
+  } finally {
+    if (loads.end()) group.setLoading(false);
+  }
+}
+
+/** A form without a search shows a new record: there is nothing to ask for. */
+function is_asked({ screen, single_record }: RecordGroup, { search, action_params }: Json): boolean {
+  if (screen.data_origin === 'none') return false;
+  return !single_record || Boolean(screen.singleton || search?.length || action_params?.length);
+}
+
+function apply_answer(group: RecordGroup, answer: Json, partial: boolean) {
+  const { screen, single_record } = group;
+  const is_list = Array.isArray(answer);
+  if (single_record && is_list && !answer.length) {
+    // A row that can't be read again is no reason to drop what was typed into it.
+    if (!partial || !has_edits(group)) seed_blank_record(group);
+  } else if (partial) {
+    return;
+  } else if (is_list) {
+    group.records = group.records_of(answer);
+    group.setChanged(false);
+    if (seedsActiveRecord(screen) && group.records.length) screen.set_active_record(group.records[0]);
+  } else {
+    if (!has_edits(group)) {
+      group.records = [];
+      screen.set_active_record(false);
+    }
+    tell_failure(group);
+  }
+}
+
+function has_edits({ records }: RecordGroup): boolean {
+  return records.some(record => Object.keys(record._changed).length > 0);
+}
+
+function seed_blank_record(group: RecordGroup) {
+  if (!seedsActiveRecord(group.screen)) return;
+  group.clearRecords();
+  group.setChanged(false);
+  group.screen.set_active_record(group.addRecord());
+}
+
+function tell_failure({ connection }: RecordGroup) {
+  const text = 'An error occurred while retrieving your data. Please review the changes made to this view.';
+  const message = connection.locale?.translate(text) ?? text;
+  connection.notifications.addSnack({ message, level: 'error', persistant: false });
+}
+
+function finish(group: RecordGroup, partial: boolean) {
+  const { screen, records } = group;
+  group.setInitialLoading(false);
+  if (group.show_records_count && !partial) void group.getRecordsCount();
+  group.onLoadData(records);
+  if (!partial) screen.refresh_chat_unread?.();
+  records.forEach((record, position) => {
+    record._original_idx = position;
+  });
+  screen.apply_workflow_locks?.();
+}
+
+export async function load_count(group: RecordGroup): Promise<void> {
+  const { connection, screen, loads } = group;
+  if (!(connection.status || screen.public)) return;
+  const is_latest = loads.counts();
+  const args = group.get_count_args();
+  let count = 0;
+  if (args) {
+    try {
+      const abort = new AbortController();
+      count = (await connection.dispatch('GET', '/data/get', args, false, false, false, abort)) || 0;
+    } catch {
+      // The rows are there; the former count does until the next load.
+      return;
+    }
+  }
+  if (is_latest()) group.count = count;
+}

@@ -1,0 +1,35 @@
+import { environment } from '../../expr/environment';
+import type { Json } from '../../expr/types';
+import type { RecordGroup } from '../record-group';
+import type { LoadOptions } from '../types';
+
+export function load_args(group: RecordGroup, options: LoadOptions, reset: boolean): Json {
+  if (reset && group.pagination_enabled) group.setCurrentPage(1);
+  return { ...group.screen.get_search_args(), ...group.get_pagination_status(reset), ...options };
+}
+
+/** Null when there is nothing to count. */
+export function count_args({ screen }: RecordGroup): Json {
+  const args: Json = {
+    view_id: screen.id,
+    search: screen.current_search,
+    order: screen.order,
+    model: screen.model,
+    count: true,
+    environment: environment(),
+  };
+  if (screen.context) args._view_context = screen.context;
+  const filter = screen.active_smart_filter;
+  if (filter && filter.domain) args.custom_filter = filter.domain;
+  if (screen.base_domain) args.base_domain = screen.base_domain;
+  if (screen.base_domain_search?.length) args.base_domain_search = JSON.stringify(screen.base_domain_search);
+  if (screen.free_text_search !== false && screen.search_text) args.search_text = screen.search_text;
+  const domain = screen.field_instance && screen.field_instance.get_domain?.();
+  if (domain?.empty) return null;
+  if (domain?.custom_filter) args.custom_filter = JSON.stringify(domain.custom_filter);
+  if (!screen.headless) {
+    args.action_id = screen.action_id || '';
+    args.action_params = screen.action_params;
+  }
+  return args;
+}

@@ -1,0 +1,126 @@
+import { runInAction } from 'mobx';
+import { readFile } from '../../expr/common/files';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Record } from '../record/record';
+import { watched } from '../watched';
+
+const watched_members = watched({
+  available_value: null as Json,
+  id: -1 as number | null,
+  name: '',
+  /** The content, once it was fetched or read. */
+  data: null as Json,
+  type: '',
+  data_changed: false,
+  value: null as { data: Json } | false | null,
+});
+
+/** The file of one field on one record. Its content is fetched when it is asked for. */
+export class BinaryValue extends watched_members {
+  loading = false;
+  /** Runs while a chosen file is being read; false when that failed. A save waits for it. */
+  reading?: Promise<boolean>;
+
+  constructor(
+    readonly field: Field,
+    public record: Record,
+    available_value?: Json,
+    id?: number | null,
+  ) {
+    super();
+    this.available_value = available_value ?? null;
+    this.id = id || -1;
+    if (available_value) this.name = '1 Archivo Disponible';
+  }
+
+  /** What is sent to the server. */
+  get_value() {
+    const { id, name, data, type, data_changed } = this;
+    return { id, name, data, type, data_changed };
+  }
+  toJSON() {
+    return this.get_value();
+  }
+  get rec_name(): string {
+    if (!this.available_value) return '';
+    return this.field.get_string_value(this.record) || this.name;
+  }
+
+  async get_data(): Promise<Json> {
+    if (this.reading) await this.reading;
+    if (this.data) return this.data;
+    const asked_for = this.id;
+    const data = await (this.field as Json).get_binary_value(this.record);
+    // A file chosen meanwhile is newer than what the server holds.
+    if (!this.data_changed && this.id === asked_for) this.data = data || null;
+    return this.data;
+  }
+
+  /** Nothing clears the value; a file replaces it once it has been read. */
+  set_value(file?: Json) {
+    if (!file) {
+      this.clear_value();
+      return;
+    }
+    const reading: Promise<boolean> = this.read(file, () => this.reading === reading).finally(() => {
+      if (this.reading === reading) this.reading = undefined;
+    });
+    this.reading = reading;
+  }
+  private async read(file: Json, is_wanted: () => boolean): Promise<boolean> {
+    try {
+      const data = await readFile(file, 'data_url');
+      if (!is_wanted()) return true;
+      runInAction(() => {
+        this.data = data;
+        if (file.name) this.name = file.name;
+        if (file.type) this.type = file.type;
+        this.available_value = true;
+        this.id = file.id || -1;
+        this.data_changed = true;
+      });
+      return true;
+    } catch {
+      const { connection, notifications } = this.record.screen;
+      const text = 'The file could not be read';
+      notifications.addSnack({ message: connection.locale?.translate(text) ?? text, level: 'error' });
+      return false;
+    }
+  }
+  clear_value() {
+    this.reading = undefined;
+    runInAction(() => {
+      this.data = null;
+      this.name = '';
+      this.available_value = false;
+      this.id = null;
+      this.data_changed = true;
+    });
+  }
+
+  set_data(data: Json) {
+    this.data = data;
+  }
+  set_name(name: string) {
+    this.name = name;
+  }
+  set_type(type: string) {
+    this.type = type;
+  }
+  set_available(available: Json) {
+    this.available_value = available;
+  }
+  set_attachment_id(id: number | null) {
+    this.id = id;
+  }
+  toogleLoading() {
+    this.loading = !this.loading;
+  }
+  async reload(record: Record): Promise<void> {
+    this.toogleLoading();
+    const data = record.get_value(this.field.name);
+    this.value = data ? { data } : false;
+    this.toogleLoading();
+  }
+}

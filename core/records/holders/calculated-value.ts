@@ -1,0 +1,94 @@
+import { _isComputingDerivation, runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import { field_index } from '../record/field-index';
+import type { Record } from '../record/record';
+import { watched } from '../watched';
+
+type ValueGetter = (holder: NewCalculatedValue) => Json;
+
+const watched_members = watched({
+  value: '' as Json,
+  /** The dependency values that `value` was computed from, as text. */
+  inputs: '' as string | false,
+  loading: false,
+});
+
+/** A value computed from other fields, anew whenever their values have changed. */
+export class NewCalculatedValue extends watched_members {
+  readonly dependencies: string[];
+  private running = false;
+
+  constructor(
+    readonly field: Field,
+    readonly record: Record,
+    dependencies?: string[] | false,
+    readonly value_getter: ValueGetter | false = false,
+  ) {
+    super();
+    this.dependencies = dependencies || (field as Json).formula_dependencies || [];
+  }
+
+  toJSON(): Json {
+    return this.value;
+  }
+  field_by_name(name: string): Field | undefined {
+    return field_index(this.record.screen).find(name);
+  }
+  get_dependencies_values(): { [name: string]: Json } {
+    const values: { [name: string]: Json } = {};
+    for (const name of this.dependencies) {
+      const field = this.field_by_name(name) as Json;
+      if (!field || (field.type === 'formula' && field.is_loading?.(this.record))) continue;
+      values[name] = field.get_value(this.record, true);
+    }
+    return values;
+  }
+  create_json_value(): string | false {
+    const values = this.get_dependencies_values();
+    return Object.keys(values).length > 0 && JSON.stringify(values);
+  }
+  update_inputs() {
+    this.inputs = this.create_json_value();
+  }
+  /** What the user is typing into computes nothing until the editing ends. */
+  inputsChanged(): boolean {
+    const { field_in_edition } = this.record;
+    if (field_in_edition && this.dependencies.includes(field_in_edition)) return false;
+    const inputs = this.create_json_value();
+    return inputs !== false && inputs !== this.inputs;
+  }
+  /** The value, or a promise of the new one. */
+  get_value(): Json {
+    return this.inputsChanged() ? this.reload() : this.value;
+  }
+  setLoading(loading: boolean) {
+    this.loading = loading;
+  }
+  async calc_value(): Promise<Json> {
+    return this.value_getter ? this.value_getter(this) : (this.field as Json).get_calculated_value(this);
+  }
+
+  async reload(): Promise<Json> {
+    if (this.running) return undefined;
+    this.running = true;
+    // A draw sends nothing: the request follows it.
+    if (_isComputingDerivation()) await Promise.resolve();
+    this.setLoading(true);
+    // Taken before the request, so that a change during it is seen as one.
+    const inputs = this.create_json_value();
+    let value = this.value;
+    try {
+      value = await this.calc_value();
+    } catch {
+      // The former value stays until the inputs change again.
+    }
+    this.running = false;
+    runInAction(() => {
+      this.value = value;
+      this.inputs = inputs;
+      this.loading = false;
+    });
+    return value;
+  }
+}

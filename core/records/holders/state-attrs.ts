@@ -1,0 +1,143 @@
+import { browseObject, evalCondition } from '../../expr/templates';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import { field_index } from '../record/field-index';
+import type { Record } from '../record/record';
+import { watched } from '../watched';
+import { BinaryValue } from './binary-value';
+
+type Condition = [left: Json, operator: string, right: Json];
+interface Rules {
+  /** Undefined when the text can't be read. */
+  states?: { [state: string]: Condition[] };
+  operands: string[];
+}
+
+/** Every row of a list has the same rules, so each text is read once. */
+const read_rules = new Map<string, Rules>();
+
+function rules_of(text: string): Rules {
+  let rules = read_rules.get(text);
+  if (!rules) {
+    rules = { operands: [...text.slice(1, -1).matchAll(/\{([^}]+)\}/g)].map(([, path]) => path) };
+    try {
+      rules.states = JSON.parse(text);
+    } catch {
+      // Reported where the rules are evaluated.
+    }
+    read_rules.set(text, rules);
+  }
+  return rules;
+}
+
+const watched_members = watched({
+  invisible: false,
+  readonly: false,
+  required: false,
+  inputs: '',
+  loading: false,
+  initialized: false,
+});
+
+/** How one field stands on one record, by the rules that the server sent with the field. */
+export class StateAttrs extends watched_members {
+  readonly states: string | false;
+  private known_dependencies?: string[];
+
+  constructor(
+    readonly field: Field,
+    readonly record: Record,
+  ) {
+    super();
+    const { states } = field;
+    this.states = states && typeof states === 'object' ? JSON.stringify(states) : states || false;
+    const { invisible, readonly, required } = field.default_state_attrs;
+    const owner = (field as Json).parent;
+    this.invisible = invisible;
+    this.readonly = record._readonly || Boolean(owner ? owner.readonly : readonly);
+    this.required = required;
+  }
+
+  get definition() {
+    const { required, invisible, readonly } = this;
+    return { required, invisible, readonly };
+  }
+  toJSON() {
+    return this.definition;
+  }
+  set_readonly(readonly: Json) {
+    this.readonly = Boolean(readonly);
+  }
+  set_invisible(invisible: Json) {
+    this.invisible = Boolean(invisible);
+  }
+  set_required(required: Json) {
+    this.required = Boolean(required);
+  }
+
+  field_by_name(name: string): Field | undefined {
+    return field_index(this.record.screen).find(name);
+  }
+  get dependencies(): string[] {
+    this.known_dependencies ??= this.get_dependencies();
+    return this.known_dependencies;
+  }
+  get_dependencies(): string[] {
+    if (!this.states) return [];
+    const fields = rules_of(this.states).operands.map(path => this.field_by_name(path.split('.', 1)[0]));
+    return [...new Set(fields.flatMap(field => (field ? [field.name] : [])))];
+  }
+  create_json_value(): string {
+    const values: { [name: string]: Json } = {};
+    for (const name of this.dependencies) {
+      const field = this.field_by_name(name);
+      if (!field) throw new Error(`Check the state_attrs configuration of the field: ${this.field.name}`);
+      const value = field.get_value(this.record);
+      values[name] = value instanceof BinaryValue ? value.available_value : value;
+    }
+    return JSON.stringify(values);
+  }
+  update_inputs() {
+    this.inputs = this.create_json_value();
+  }
+  inputsChanged(): boolean {
+    return this.create_json_value() !== this.inputs;
+  }
+  /** Rules that name no field are never evaluated: the defaults stand. */
+  get_value(): this {
+    if (this.dependencies.length && this.inputsChanged()) this.reload();
+    return this;
+  }
+  get_part_value(operand: Json): Json {
+    if (typeof operand !== 'string' || !operand.startsWith('{') || !operand.endsWith('}')) return operand;
+    const path = operand.slice(1, -1);
+    const dot = path.indexOf('.');
+    const field = this.field_by_name(dot < 0 ? path : path.slice(0, dot));
+    if (!field) throw new Error(`No field ${path}`);
+    if (dot < 0) return field.get_value(this.record, true);
+    return browseObject(field.get_value(this.record, false), path.slice(dot + 1));
+  }
+  reload(): this {
+    try {
+      const { states } = rules_of(this.states || '{}');
+      if (!states) throw new Error('Unreadable rules');
+      for (const [state, conditions] of Object.entries(states)) {
+        const holds = conditions.every(([left, operator, right]) =>
+          evalCondition(this.get_part_value(left), operator, this.get_part_value(right)),
+        );
+        if (state === 'readonly') this.readonly = holds;
+        else if (state === 'invisible') this.invisible = holds;
+        else if (state === 'required') this.required = holds;
+      }
+      if (this.record._readonly) this.readonly = true;
+      this.update_inputs();
+    } catch {
+      const message = `Bad states on field: ${this.field.name} Please, review yout configuration`;
+      // Rules are read while a component draws, and a snack redraws others.
+      queueMicrotask(() => {
+        this.record.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
+      });
+    }
+    return this;
+  }
+}

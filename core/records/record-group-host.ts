@@ -1,0 +1,53 @@
+import type { Clause, Domain, Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type {
+  CustomPackage,
+  DataCallback,
+  LoadCallback,
+  SearchArgs,
+  SmartFilter,
+  ViewId,
+} from '../screens/types';
+import type { Record } from './record/record';
+import type { RecordValues } from './types';
+
+/** What a group of records asks of its owner: a screen, or one column of a board. */
+export interface RecordGroupHost {
+  id: ViewId;
+  model: string;
+  type: string;
+  custom_package?: CustomPackage | null;
+  data_origin?: string;
+  /** The records load without a session. */
+  public?: boolean;
+  /** The model holds one record, which is asked for without a search. */
+  singleton?: boolean;
+  fields: readonly Field[];
+  active_record: Record | false;
+  set_active_record(record: Record | false): void;
+
+  get_search_args(): SearchArgs;
+  current_search: Domain;
+  order: Json;
+  search_text?: string;
+  free_text_search?: boolean;
+  base_domain?: Json;
+  base_domain_search?: Clause[];
+  context?: Json;
+  active_smart_filter?: SmartFilter | false;
+  headless?: boolean;
+  action_id?: ViewId | false;
+  action_params?: Clause[];
+  /** The relation field that embeds the owner. */
+  field_instance?: Json;
+
+  data_callback?: DataCallback;
+  on_load_data?: LoadCallback;
+  /** Members that the owner adds to each row, by its position. */
+  extend_record_values?(row: RecordValues, position: number): RecordValues;
+  selected_records?: readonly Record[];
+  set_selected_record?(records: Record[]): void;
+  refresh_chat_unread?(): unknown;
+  /** Locks the rows that background work holds. New rows come without their locks. */
+  apply_workflow_locks?(): void;
+}

@@ -1,0 +1,257 @@
+import { action, observable, observableRef } from 'mobx';
+import type { Domain, Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { DataCallback, LoadCallback } from '../screens/types';
+import type { Connection } from '../session/connection/connection';
+import * as expansion from './group/expansion';
+import * as loading from './group/loading';
+import * as requests from './group/requests';
+import { BinaryValue } from './holders/binary-value';
+import { Record } from './record/record';
+import type { RecordGroupHost } from './record-group-host';
+import { isSingleRecordView } from './single-record';
+import type {
+  LoadOptions,
+  NewRecordOptions,
+  PageSizeOption,
+  RecordGroupOptions,
+  RecordId,
+  RecordValues,
+} from './types';
+
+/** The records that one screen shows, in display order. Rows below an open group row stand in the same list. */
+export class RecordGroup {
+  readonly model: string;
+  readonly data_callback: DataCallback;
+  /** Replaced as a whole. */
+  @observableRef accessor records: readonly Record[] = [];
+  /** Matching records on the server. */
+  @observable accessor count = 0;
+  @observable accessor loading = false;
+  /** While set, nothing loads. */
+  @observable accessor loadingInitialData = false;
+  @observable accessor current_page = 1;
+  @observable accessor pagination_enabled = false;
+  @observable accessor limit: number | null = null;
+  @observable accessor show_records_count = false;
+  @observable accessor single_record = false;
+  @observableRef accessor markers: Json[] = [];
+  default_page_size = 0;
+  page_size_options: PageSizeOption[] = [];
+  next_new_id = 0;
+  /** Some record holds changes that were not saved. */
+  _changed = false;
+  /** Grows with each change, so that a save can tell whether more came after it was sent. */
+  changes = 0;
+  readonly loads = new loading.Loads();
+  /** Open groups that a reload has not opened again yet. */
+  unrestored: Domain[][] = [];
+
+  constructor(
+    readonly connection: Connection,
+    options: RecordGroupOptions,
+    readonly screen: RecordGroupHost,
+  ) {
+    this.model = screen.model;
+    this.data_callback = screen.data_callback || false;
+    this.single_record = isSingleRecordView(screen);
+    this.pagination_enabled = Boolean(options.pagination_enabled);
+    this.show_records_count = this.pagination_enabled || Boolean(options.show_records_count);
+    if (this.pagination_enabled) {
+      this.default_page_size = options.default_page_size ?? 0;
+      this.limit = options.default_page_size ?? null;
+      this.page_size_options = (options.page_size_options ?? []).map(option => this.with_unit(option));
+    }
+  }
+  private with_unit(option: PageSizeOption): PageSizeOption {
+    if (String(option.label).length > 5) return option;
+    return {
+      ...option,
+      label: `${option.label} ${this.connection.locale?.translate('Results') ?? 'Results'}`,
+    };
+  }
+
+  get on_load_data(): LoadCallback {
+    return this.screen.on_load_data || false;
+  }
+  get o2m_fields(): Field[] {
+    return this.screen.fields.filter(field => field.type === 'one2many' && (field as Json).initialized);
+  }
+  get display_view_fields(): Field[] {
+    return this.screen.fields.filter(field => field.render_as_view);
+  }
+  get page_qty(): number {
+    return this.count && this.limit ? Math.ceil(this.count / this.limit) : 0;
+  }
+  get has_more_pages(): boolean {
+    return this.pagination_enabled && this.current_page < this.page_qty;
+  }
+
+  // Records
+
+  get_record_by_index(position: number): Record | undefined {
+    return this.records[position];
+  }
+  get_record_by_id(id: RecordId): Record | undefined {
+    return this.records.find(record => record.id === id);
+  }
+  setChanged(changed: boolean) {
+    this._changed = changed;
+    if (changed) this.changes++;
+  }
+  get_next_new_id(): RecordId {
+    return --this.next_new_id;
+  }
+  set_markers(row: RecordValues): RecordValues {
+    if (row._data_markers) this.markers = row._data_markers;
+    return row;
+  }
+  /** Makes a record without putting it in the list; false for a row of chart markers. */
+  _create_record({ values = {}, index, group_parent = false }: NewRecordOptions = {}): Record | false {
+    if (values._data_markers) {
+      this.set_markers(values);
+      return false;
+    }
+    const position = index ?? this.records.length;
+    const extended = this.screen.extend_record_values
+      ? { ...values, ...this.screen.extend_record_values(values, position) }
+      : values;
+    const record = new Record(extended, this.screen as Json, this, group_parent, position);
+    if (is_empty(extended)) {
+      // The record shows at once. Without an answer it keeps its blank values, and the server fills them.
+      record.setDefaultValues().catch(() => {});
+    }
+    return record;
+  }
+  @action addRecord({
+    existing_record,
+    ...options
+  }: NewRecordOptions & { existing_record?: Record } = {}): Record {
+    if (existing_record) {
+      existing_record.group = this;
+      this.records = [...this.records, existing_record];
+      return existing_record;
+    }
+    const record = this._create_record(options);
+    if (record) this.insert(options.index ?? this.records.length, [record]);
+    return record as Record;
+  }
+  /** All rows of an answer at once: a copy of the list for each would be slow in a long one. */
+  @action insertRows(rows: readonly RecordValues[], index: number, group_parent: RecordId | false = false) {
+    this.insert(index, this.records_of(rows, index, group_parent));
+  }
+  private insert(index: number, added: readonly Record[]) {
+    this.records = [...this.records.slice(0, index), ...added, ...this.records.slice(index)];
+  }
+  records_of(rows: readonly RecordValues[], first = 0, group_parent: RecordId | false = false): Record[] {
+    const made: Record[] = [];
+    rows.forEach((values, at) => {
+      const record = this._create_record({ values, index: first + at, group_parent });
+      if (record) made.push(record);
+    });
+    return made;
+  }
+  @action clearRecords() {
+    this.records = [];
+    this.next_new_id = 0;
+    this.count = 0;
+  }
+  @action removeRecords(removed: readonly Record[]) {
+    const gone = new Set(removed);
+    this.records = this.records.filter(record => !gone.has(record));
+    if (this.screen.selected_records) this.screen.set_selected_record?.([]);
+  }
+  /** What was typed while the old record was being saved goes on in the new one, unsaved. */
+  @action replaceRecord(old: Record, replacement: Record): Record {
+    replacement.group = this;
+    this.records = this.records.map(record => (record === old ? replacement : record));
+    const unsent = old.work.edits.unsent(old._values);
+    for (const value of Object.values(unsent)) if (value instanceof BinaryValue) value.record = replacement;
+    if (Object.keys(unsent).length) replacement.set_values(unsent);
+    const { active_record } = this.screen;
+    if (active_record && active_record.id === old.id) this.screen.set_active_record(replacement);
+    return replacement;
+  }
+  @action moveRecord(from: number, to: number) {
+    const record = this.records[from];
+    if (!record) return;
+    this.records = this.records.filter(other => other !== record);
+    this.insert(to, [record]);
+  }
+
+  // Paging
+
+  setInitialLoading(loading: boolean) {
+    this.loadingInitialData = loading;
+  }
+  setLoading(loading: boolean) {
+    this.loading = loading;
+  }
+  setCurrentPage(page: number) {
+    this.current_page = page;
+  }
+  setLimit(limit: number): Promise<Json> {
+    this.limit = limit;
+    return this.loadData(false, true);
+  }
+  async nextPage(): Promise<void> {
+    if (this.current_page + 1 <= this.page_qty) await this.show_page(this.current_page + 1);
+  }
+  async prevPage(): Promise<void> {
+    if (this.current_page - 1 >= 1) await this.show_page(this.current_page - 1);
+  }
+  private async show_page(page: number) {
+    const former = this.current_page;
+    this.current_page = page;
+    try {
+      await this.loadData();
+    } catch {
+      // The rows of the former page are still there.
+      if (this.current_page === page) this.current_page = former;
+    }
+  }
+  get_pagination_status(reset = false): { limit?: number | null; offset?: number } {
+    if (!this.pagination_enabled) return {};
+    return { limit: this.limit, offset: reset ? 0 : (this.current_page - 1) * (this.limit ?? 0) };
+  }
+
+  // Loading
+
+  get_args(options: LoadOptions = {}, reset = false): Json {
+    return requests.load_args(this, options, reset);
+  }
+  get_data_url(options: LoadOptions, reset = false): string | false {
+    const query = this.connection.createQuery(this.get_args(options, reset));
+    return this.connection.getFullPath(`/data/get${query}`);
+  }
+  get_count_args(): Json {
+    return requests.count_args(this);
+  }
+  getRecordsCount(): Promise<void> {
+    return loading.load_count(this);
+  }
+  /** Answers the rows; false when the server refused; nothing when a newer load has taken over. */
+  loadData(_unused?: Json, reset = false, options: LoadOptions = {}): Promise<Json> {
+    return loading.load_data(this, reset, options);
+  }
+  reloadPreservingGroups(_unused?: Json, reset = false, options: LoadOptions = {}): Promise<Json> {
+    return expansion.reload(this, reset, options);
+  }
+  _captureExpandedGroups(): Domain[][] {
+    return expansion.capture(this);
+  }
+  _restoreExpandedGroups(chains: Domain[][]): Promise<void> {
+    return expansion.restore(this, chains);
+  }
+  runCallback(record: Record) {
+    if (this.data_callback) this.data_callback(record);
+  }
+  onLoadData(records: readonly Record[]) {
+    if (this.on_load_data) this.on_load_data(this.screen as Json, records);
+  }
+}
+
+function is_empty(values: RecordValues): boolean {
+  for (const _name in values) return false;
+  return true;
+}

@@ -1,0 +1,108 @@
+import { browseObject } from '../../expr/templates';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { RecordValues } from '../types';
+import type { Record } from './record';
+
+export function request_defaults(record: Record, pivot_values: Json[]): Promise<Json> {
+  const args = { view_id: record.screen.id, search: {}, order: [], pivot_values };
+  return record.screen.connection.dispatch('GET', '/view/default_values', args);
+}
+
+export async function set_default_values(record: Record, pivot_values: Json[]): Promise<void> {
+  const { edits } = record.work;
+  const asked_at = edits.position;
+  const answer = await record.getDefaultValues(pivot_values);
+  const given = answer?.[0];
+  if (!given) return;
+  if (given.id) record.id = given.id;
+  const values = { ...given, ...record.get_parent_defaults() };
+  for (const field of record.field_with_defaults) {
+    if (field.name in values) continue;
+    const value = from_template(record, String(field.default_value));
+    if (value !== undefined) values[field.name] = value;
+  }
+
+  const wanted = edits.without_later(values, asked_at);
+  record.take_values(wanted);
+  void record.extend_values(
+    record.field_with_defaults.map(field => field.name).filter(name => name in wanted),
+  );
+  await record.run_default_on_change(Object.keys(wanted));
+}
+
+/** Nothing for a template that only the server understands. */
+function from_template(record: Record, template: string): Json {
+  const path = template.replace('{', '').replace('}', '');
+  const { keywords, screen } = record;
+  if (Object.hasOwn(keywords, path)) return keywords[path]();
+  if (!path.includes('_screen_context')) return undefined;
+  const rest = path.slice(path.indexOf('.') + 1);
+  const value = browseObject(screen.context, rest);
+  return value === rest ? undefined : value;
+}
+
+export function fields_with_default(record: Record, keyword: string): Field[] {
+  return record.field_with_defaults.filter(({ default_value: text }) => {
+    return typeof text === 'string' && text.includes(keyword);
+  });
+}
+
+export function get_parent_defaults(record: Record, given?: Record): RecordValues {
+  const { screen } = record;
+  const selected = screen.parent_selected_records;
+  const parent = given || (screen.parent && screen.parent.active_record) || selected[0];
+  const defaults: RecordValues = {};
+  if (parent) {
+    for (const { name, default_value } of record.parent_default_fields) {
+      const value = from_parent(parent, default_value);
+      if (value !== undefined) defaults[name] = value;
+    }
+  }
+  for (const { name, default_value } of record.parent_selected_records_fields) {
+    defaults[name] = browseObject({}, default_value, undefined, undefined, undefined, [...selected]);
+  }
+  return defaults;
+}
+
+function from_parent(parent: Record, template: string): Json {
+  const values = parent._values;
+  if (template === '{_parent_record}') return { ...values };
+  const found = browseObject(values, template, undefined, undefined, values);
+  if (typeof found !== 'string') return found;
+  const { keywords } = parent;
+  if (Object.hasOwn(keywords, found)) return keywords[found]();
+  // A path that reaches nothing comes back as its own text, which is no value.
+  const path = template.replace('{', '').replace('}', '').replace('_parent_record.', '');
+  return found === path && !(path in values) ? undefined : found;
+}
+
+export function run_default_on_change(record: Record, names: string[]): Promise<void> | undefined {
+  const triggers = names.filter(name => record.screen.needs_server_on_change?.(name) ?? true);
+  return triggers.length ? record.server_on_change(triggers, { silent: true }) : undefined;
+}
+
+export function keywords(record: Record): { [name: string]: () => Json } {
+  const { screen } = record;
+  const parent = screen.parent || undefined;
+  const root_record = () => {
+    const { active_record, selected_records } = screen.root_screen as Json;
+    return active_record || selected_records?.[0] || null;
+  };
+  return {
+    _view: () => screen.id,
+    _parent_view: () => parent?.id ?? null,
+    _parent_data_source: () => parent?.view.data_source_type ?? null,
+    _model: () => screen.model,
+    _parent_model: () => parent?.model ?? null,
+    _root_parent_record: root_record,
+    _root_parent_record_id: () => root_record()?.id ?? null,
+    _root_parent_model: () => screen.root_screen.model,
+    _root_parent_view: () => screen.root_screen.id,
+    _first_root_parent_view: () => screen.first_root_screen.id,
+    _accepted_templates_type: () => screen.accepted_templates_type,
+    _root_parent_accepted_templates_type: () => screen.first_root_screen.accepted_templates_type,
+    _json_values: () => JSON.stringify(record.get_raw_values()),
+    _template_values: () => JSON.stringify(record.get_template_values()),
+  };
+}

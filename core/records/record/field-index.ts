@@ -1,0 +1,42 @@
+import type { Field } from '../../fields/field/field';
+
+const nothing: readonly Field[] = [];
+
+/** Look-ups over a screen's fields, shared by all its records. */
+export class FieldIndex {
+  readonly by_name = new Map<string, Field>();
+  readonly by_original_name = new Map<string, Field>();
+  private readonly by_type = new Map<string, Field[]>();
+
+  constructor(readonly fields: readonly Field[]) {
+    for (const field of fields) {
+      if (!this.by_name.has(field.name)) this.by_name.set(field.name, field);
+      if (!this.by_original_name.has(field.original_name))
+        this.by_original_name.set(field.original_name, field);
+      const alike = this.by_type.get(field.type);
+      if (alike) alike.push(field);
+      else this.by_type.set(field.type, [field]);
+    }
+  }
+
+  of_type(type: string): readonly Field[] {
+    return this.by_type.get(type) ?? nothing;
+  }
+  /** By name, else by the server's name. */
+  find(name: string): Field | undefined {
+    return this.by_name.get(name) ?? this.by_original_name.get(name);
+  }
+}
+
+const indexes = new WeakMap<readonly Field[], FieldIndex>();
+
+/** A screen replaces its list of fields as a whole, so one index serves each list. */
+export function field_index(screen: { fields?: readonly Field[] }): FieldIndex {
+  const fields = screen.fields ?? nothing;
+  let index = indexes.get(fields);
+  if (!index) {
+    index = new FieldIndex(fields);
+    indexes.set(fields, index);
+  }
+  return index;
+}

@@ -1,0 +1,76 @@
+import { runInAction } from 'mobx';
+import type { Domain } from '../../expr/types';
+import type { GroupingOptions, LoadOptions } from '../types';
+import type { Record } from './record';
+
+/** Without a flag the row toggles. The rows below arrive later. */
+export function set_expanded(record: Record, expanded: boolean | undefined, options: GroupingOptions) {
+  const open = expanded || !record.groupby_expanded;
+  runInAction(() => {
+    if (!open || record.groupby_expanded) record.removeChilds();
+    record.groupby_expanded = open;
+  });
+  // The load has told the user when it failed; the row can be closed and opened again.
+  if (open) record.loadChilds(options).catch(() => {});
+}
+
+export function get_domain(record: Record): Domain {
+  const own = record.groupby_childs_domain;
+  if (!own) return [];
+  const parent = group_above(record);
+  return parent?.groupby_childs_domain ? [...own, ...parent.get_group_by_domain()] : own;
+}
+
+function group_above(record: Record): Record | undefined {
+  if (!record.group || !record.groupby_parent) return undefined;
+  return record.group.get_record_by_id(record.groupby_parent);
+}
+
+export async function load_childs(record: Record, options: GroupingOptions): Promise<void> {
+  const { group, work } = record;
+  if (!group) return;
+  const domain = options.domain ?? record.get_group_by_domain();
+  if (!domain.length) return;
+  const search = options.domain ? domain : [...record.screen.current_search, ...domain];
+  const request: LoadOptions = {
+    search,
+    current_grouping: options.current_grouping ?? record.grouped_by,
+    partial: true,
+    // All rows of the group: the list's own page says nothing about them.
+    limit: undefined,
+    offset: undefined,
+  };
+  const load = {};
+  work.childs_load = load;
+  const rows = await group.loadData(false, false, request);
+  // Closed, opened anew or replaced by a reload meanwhile: the rows belong nowhere.
+  if (work.childs_load !== load || !Array.isArray(rows)) return;
+  const position = group.records.indexOf(record);
+  if (position < 0) return;
+  group.insertRows(rows, position + 1, options.remove_parent ? false : record.id);
+}
+
+export function remove_childs(record: Record) {
+  const { group, work } = record;
+  work.childs_load = undefined;
+  if (!group) return;
+  const below = new Set<number>([record.id]);
+  // Rows below a row always stand after it.
+  const removed = group.records.filter(child => {
+    const inside = child !== record && !!child.groupby_parent && below.has(child.groupby_parent);
+    if (inside) below.add(child.id);
+    return inside;
+  });
+  if (removed.length) group.removeRecords(removed);
+}
+
+export async function get_leaf_records(record: Record): Promise<Record[]> {
+  if (!record.grouped_by) return [record];
+  if (!record.groupby_expanded) {
+    await record.loadChilds();
+    record.groupby_expanded = true;
+  }
+  const leaves: Record[] = [];
+  for (const child of record.groupby_childs) leaves.push(...(await child.get_leaf_records()));
+  return leaves;
+}

@@ -1,0 +1,119 @@
+import { Decoder } from '../../expr/pyson/json';
+import { browseObject, evalRecordExpr } from '../../expr/templates';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Style } from '../../fields/types';
+import { isRecord } from '../../session/answers';
+import { NewCalculatedValue } from '../holders/calculated-value';
+import { StateAttrs } from '../holders/state-attrs';
+import type { RecordValues } from '../types';
+import { field_index } from './field-index';
+import type { Record } from './record';
+
+export interface RowStyles {
+  base: Style;
+  fields: { [field_name: string]: Style };
+}
+
+/** The row's own styles. `former` stays where the row names none. */
+export function read_styles(record: Record, former: Style): RowStyles {
+  const { record_style } = record.screen;
+  const values = record._values;
+  let base = former;
+  const text = record_style ? browseObject(values, record_style) : '';
+  // A path that is missing from the row comes back as its own text.
+  if (text && text !== record_style) {
+    base = {};
+    try {
+      const style = typeof text === 'string' ? JSON.parse(text) : text;
+      if (isRecord(style)) base = style;
+    } catch {
+      // An unreadable style is no style.
+    }
+  }
+  return { base, fields: { ...base._fields, ...values._styles } };
+}
+
+export function get_style(record: Record, field_name: string): Style {
+  const computed = record.conditional_styles[field_name]?.get_value();
+  const conditional = isRecord(computed) && !(computed instanceof Promise) ? computed : {};
+  return { ...record.base_style, ...record.fields_style[field_name], ...conditional };
+}
+
+export function make_conditional_styles(record: Record): { [field_name: string]: NewCalculatedValue } {
+  const styles: { [field_name: string]: NewCalculatedValue } = {};
+  for (const field of record.screen.fields) {
+    if (!field.conditional_style) continue;
+    const ask = (holder: NewCalculatedValue) => field.get_conditional_style(holder);
+    styles[field.name] = new NewCalculatedValue(field, record, field.conditional_style_dependencies, ask);
+  }
+  return styles;
+}
+
+export function make_state(record: Record, field: Field): StateAttrs {
+  return new StateAttrs(field, record);
+}
+
+export function make_states(record: Record): { [field_name: string]: StateAttrs } {
+  const states: { [field_name: string]: StateAttrs } = {};
+  for (const field of record.screen.fields) states[field.name] = make_state(record, field);
+  return states;
+}
+
+export async function load_resources_count(record: Record): Promise<void> {
+  if (record.id <= 0) return;
+  const count = await record.screen.attachment_handler.resources_count(record.id);
+  if (count) record.set_resources_count(count);
+}
+
+/** Absent while nothing was counted. */
+export function total(record: Record, kind: 'attachments' | 'notes'): number | undefined {
+  const counted = record.resources_count[kind];
+  return counted && (counted.total || 0);
+}
+
+const needs_quotes = /["\t\r\n]/;
+
+export function get_string_value(record: Record, fields?: readonly Field[]): string {
+  const shown = fields ?? record.screen.fields.filter(field => field.visible);
+  const cells = shown.map(field => {
+    const text = String(field.get_string_value(record) ?? '');
+    return needs_quotes.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+  });
+  return cells.join('\t');
+}
+
+const date_types = ['date', 'datetime', 'time'];
+
+export function eval_pyson_expr(record: Record, expression: Json): Json {
+  if (typeof expression !== 'string') return expression;
+  if (!expression) return undefined;
+  if (expression === '[]' || expression === '{}') return false;
+  const context: RecordValues = {};
+  for (const [name, value] of Object.entries(record._values)) {
+    if (name.endsWith('.')) context[`_parent_${name.slice(0, -1)}`] = value;
+    else context[name] = value;
+  }
+  const index = field_index(record.screen);
+  for (const type of date_types) {
+    for (const field of index.of_type(type)) {
+      if (field.name in context) context[field.name] = field.get_value(record);
+    }
+  }
+  context.active_id = record.id;
+  return new Decoder(context).decode(expression);
+}
+
+export function get_extended_attributes(record: Record, key: string): { [name: string]: Json } {
+  const text = record.get_value(key);
+  if (!text) return {};
+  return typeof text === 'string' ? JSON.parse(text) : text;
+}
+
+export function mobile_record_title(record: Record): string {
+  const { mobile_record_title: template, parent } = record.screen;
+  if (!template) return '';
+  const above = parent && parent.active_record;
+  const title = evalRecordExpr(record, template, above ? above._values : undefined);
+  return (typeof title === 'string' ? title : title?.str) || '';
+}

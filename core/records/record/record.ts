@@ -1,0 +1,409 @@
+import { action, transaction } from 'mobx';
+import type { Domain, Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Style } from '../../fields/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { Action } from '../action/action';
+import type { BinaryValue } from '../holders/binary-value';
+import type { NewCalculatedValue } from '../holders/calculated-value';
+import type { StateAttrs } from '../holders/state-attrs';
+import type { RecordGroup } from '../record-group';
+import type {
+  ChangeCallback,
+  ChangeMap,
+  ErrorMap,
+  GroupingOptions,
+  RecordContext,
+  RecordId,
+  RecordValues,
+} from '../types';
+import { watched } from '../watched';
+import * as defaults from './defaults';
+import { EditLog } from './edits';
+import { field_index } from './field-index';
+import * as group_row from './group-row';
+import * as on_change from './on-change';
+import * as presentation from './presentation';
+import * as save from './save';
+import * as values from './values';
+
+const watched_members = watched({
+  /** Names changed since the last load or save. Replaced as a whole. */
+  _changed: {} as ChangeMap,
+  _errors: {} as ErrorMap,
+  _warnings: {} as { [key: string]: Json },
+  _context: {} as RecordContext,
+  _readonly: false,
+  resources_count: {} as { [kind: string]: Json },
+  chat_unread: false,
+  groupby_expanded: false,
+  /** Values computed from this field wait until its editing ends. */
+  field_in_edition: false as string | false,
+  on_change_callback: false as ChangeCallback,
+});
+
+interface RecordWork {
+  readonly edits: EditLog;
+  on_change?: on_change.PendingRequest;
+  saving?: Promise<Json>;
+  /** Identity of the load of the rows below a group row. */
+  childs_load?: object;
+}
+
+/**
+ * One row of a model as a screen shows it. It holds values and marks changes; how a value is read, shown and
+ * checked is the business of the screen's fields.
+ */
+export class Record extends watched_members {
+  id: RecordId;
+  readonly _is_filter: boolean;
+  /** Position in the group when it was last loaded. */
+  _original_idx: number | null;
+  /** Set on rows that stand for a group of records: the domain of those records. */
+  groupby_childs_domain?: Domain;
+  grouped_by?: string;
+  groupby_parent?: RecordId | false;
+
+  /** Work in progress, shared by the modules beside this class. Most rows never have any. */
+  private running?: RecordWork;
+  private stored: RecordValues;
+  private styles?: presentation.RowStyles;
+  private states?: { [field_name: string]: StateAttrs };
+  private computed_styles?: { [field_name: string]: NewCalculatedValue };
+
+  constructor(
+    given: RecordValues,
+    readonly screen: Screen,
+    public group: RecordGroup | false = false,
+    group_parent: RecordId | false = false,
+    position: number | null = null,
+    is_filter = false,
+  ) {
+    super();
+    this.id = given.id || (group ? group.get_next_new_id() : -1);
+    this.stored = { ...given, id: this.id };
+    this._original_idx = position;
+    this._is_filter = is_filter;
+    if (given.on_change_callback) this.on_change_callback = given.on_change_callback;
+    if (given._childs_domain) {
+      this.groupby_childs_domain = given._childs_domain;
+      this.grouped_by = given._grouped_by;
+    }
+    this.groupby_parent = group_parent || given._groupby_parent;
+    if (given._groupby_expanded) this.groupby_expanded = true;
+    if (given.record_status || given.record_context) save.set_record_status(this);
+  }
+
+  get work(): RecordWork {
+    this.running ??= { edits: new EditLog() };
+    return this.running;
+  }
+
+  // Values
+
+  /** All values. Whoever draws one cell reads `get_value`, which watches that value alone. */
+  get _values(): Readonly<RecordValues> {
+    this.observed('values');
+    return this.stored;
+  }
+  get_value(name: string): Json {
+    this.observed(name);
+    return this.stored[name];
+  }
+  /** Writes values without marking a change or calling anyone: companions, answers of the server. */
+  store(given: RecordValues) {
+    transaction(() => {
+      for (const [name, value] of Object.entries(given)) {
+        this.stored[name] = value;
+        this.changed(name);
+      }
+      this.changed('values');
+    });
+  }
+  get_field(name: string): Field | undefined {
+    return field_index(this.screen).by_name.get(name);
+  }
+  isField(name: string): boolean {
+    return field_index(this.screen).by_name.has(name);
+  }
+  set_value(name: string, value: Json) {
+    this.set_values({ [name]: value });
+  }
+  /** Values that nobody typed, such as defaults: marked and told like any change, but no edit of the user. */
+  @action take_values(given: RecordValues) {
+    this.store(given);
+    const names = Object.keys(given);
+    this.mark_changed(names.filter(name => this.isField(name)));
+    this.run_on_change_callbacks(names);
+  }
+  @action set_values(given: RecordValues, one2many = false, force = false) {
+    values.set_values(this, given, one2many, force);
+  }
+  /** Hands each value to its field; what names no field is dropped. */
+  @action strict_set_values(given: RecordValues) {
+    values.strict_set_values(this, given);
+  }
+  @action discard_field_edit(name: string, value: Json) {
+    this.store({ [name]: value });
+    const { [name]: _, ...others } = this._changed;
+    this._changed = others;
+  }
+  @action clear_values() {
+    const names = Object.keys(this.stored);
+    this.stored = {};
+    for (const name of names) this.changed(name);
+    this.changed('values');
+  }
+  /** Enters names as changed and tells nobody. */
+  mark_changed(names: string[]) {
+    const added = names.filter(name => !this._changed[name]);
+    if (!added.length) return;
+    this._changed = { ...this._changed, ...Object.fromEntries(added.map(name => [name, true as const])) };
+  }
+  @action set_changed(names: string[], force = false) {
+    values.set_changed(this, names, force);
+  }
+  /** For subclasses: tasks that the change callbacks wait for. */
+  on_change(): Promise<unknown>[] {
+    return [];
+  }
+  run_on_change_callbacks(names: string[]) {
+    if (this.on_change_callback) this.on_change_callback(this, names);
+    if (this.group) this.group.runCallback(this);
+  }
+  set_on_change_callback(callback: ChangeCallback) {
+    this.on_change_callback = callback;
+  }
+  setFieldInEdition(name: string | false) {
+    this.field_in_edition = name;
+  }
+  get_values(names?: string[]): RecordValues {
+    return values.get_values(this, names);
+  }
+  get_all_values(): RecordValues {
+    return values.get_all_values(this);
+  }
+  get_raw_values(options: values.RawOptions = {}): RecordValues {
+    return values.get_raw_values(this, options);
+  }
+  get_template_values(): RecordValues {
+    return this.get_raw_values({ only_template_values: true });
+  }
+  get_childs_records(): { [field_name: string]: readonly Record[] } {
+    return values.get_childs_records(this);
+  }
+  async extend_values(names?: string[], flag = false): Promise<void> {
+    values.extend_values(this, names, flag);
+  }
+  set_binary_value(field: Field): BinaryValue {
+    return values.binary_value(this, field);
+  }
+  set_new_calculated_value(field: Field): Json {
+    return values.calculated_value(this, field);
+  }
+  intialize_formula_fields() {
+    for (const field of this.formula_fields) field.get_value(this);
+  }
+  get backend_values(): RecordValues {
+    return values.backend_values(this);
+  }
+  get listener_fields(): readonly Field[] {
+    return field_index(this.screen).of_type('lookup');
+  }
+  get binary_fields(): readonly Field[] {
+    return field_index(this.screen).of_type('binary');
+  }
+  get formula_fields(): readonly Field[] {
+    return field_index(this.screen).of_type('formula');
+  }
+  get formula_fnames(): string[] {
+    return this.formula_fields.map(field => field.name);
+  }
+
+  // Answers and defaults of the server
+
+  server_on_change(names: string[], options: { silent?: boolean } = {}): Promise<void> {
+    return on_change.server_on_change(this, names, options.silent ?? false);
+  }
+  @action apply_server_on_change(answer: RecordValues) {
+    on_change.apply_answer(this, answer);
+  }
+  get_parent_defaults(parent?: Record): RecordValues {
+    return defaults.get_parent_defaults(this, parent);
+  }
+  setDefaultValues(pivot_values: Json[] = []): Promise<void> {
+    return defaults.set_default_values(this, pivot_values);
+  }
+  run_default_on_change(names: string[]): Promise<void> | undefined {
+    return defaults.run_default_on_change(this, names);
+  }
+  getDefaultValues(pivot_values: Json[] = []): Promise<Json> {
+    return defaults.request_defaults(this, pivot_values);
+  }
+  /** Named values of the record's surroundings, computed when asked for. */
+  get keywords(): { [name: string]: () => Json } {
+    return defaults.keywords(this);
+  }
+  get field_with_defaults(): Field[] {
+    return this.screen.fields.filter(field => field.default_value);
+  }
+  get parent_default_fields(): Field[] {
+    return defaults.fields_with_default(this, '_parent_record');
+  }
+  get parent_selected_records_fields(): Field[] {
+    return defaults.fields_with_default(this, '_parent_selected_records');
+  }
+
+  // Checking and saving
+
+  get_o2m_save_values(): RecordValues {
+    return save.get_o2m_save_values(this);
+  }
+  get_changed_values(): RecordValues {
+    return this.get_values(Object.keys(this._changed));
+  }
+  get_changed_childs_records(): { [field_name: string]: readonly Record[] } {
+    return save.get_changed_childs_records(this);
+  }
+  set_errors(errors: ErrorMap) {
+    this._errors = errors;
+  }
+  set_warnings(warnings: { [key: string]: Json }) {
+    this._warnings = warnings;
+  }
+  set_context(context: RecordContext) {
+    this._context = context;
+  }
+  set_readonly(readonly: boolean) {
+    this._readonly = readonly;
+  }
+  get required_fields(): Field[] {
+    return save.required_fields(this);
+  }
+  validate(fields?: readonly Field[]): boolean {
+    return save.validate(this, fields);
+  }
+  validate_childs(): boolean {
+    return save.validate_childs(this);
+  }
+  /** One at a time: a call while a save runs gets the running one's answer. */
+  save(save_action?: Action): Promise<Json> {
+    return save.save(this, save_action);
+  }
+  @action set_record_status() {
+    save.set_record_status(this);
+  }
+  /** Afterwards only what was typed meanwhile counts as changed, and with `keep_changed` what was before. */
+  reload_values({ keep_changed = false } = {}): Promise<Record> {
+    return save.reload_values(this, keep_changed);
+  }
+
+  // How the row looks
+
+  /** Those made so far; none for a row that was never drawn. */
+  get made_state_attrs(): { [field_name: string]: StateAttrs } | undefined {
+    return this.states;
+  }
+  /** The state of each field on this record, made when the first one is asked for. */
+  get state_attrs(): { [field_name: string]: StateAttrs } {
+    this.observed('states');
+    this.states ??= presentation.make_states(this);
+    return this.states;
+  }
+  _set_state_attrs(states: { [field_name: string]: StateAttrs } | undefined) {
+    this.states = states;
+    this.changed('states');
+  }
+  async reset_state_attrs(field: Field): Promise<void> {
+    this._set_state_attrs({ ...this.state_attrs, [field.name]: presentation.make_state(this, field) });
+  }
+  async set_state_attrs(): Promise<void> {
+    this._set_state_attrs(undefined);
+  }
+  get base_style(): Style {
+    return this.row_styles().base;
+  }
+  get fields_style(): { [field_name: string]: Style } {
+    return this.row_styles().fields;
+  }
+  private row_styles(): presentation.RowStyles {
+    this.observed('styles');
+    this.styles ??= presentation.read_styles(this, {});
+    return this.styles;
+  }
+  set_base_style(style?: Style): Style {
+    const former = this.row_styles();
+    this.styles = style ? { ...former, base: style } : presentation.read_styles(this, former.base);
+    this.changed('styles');
+    return this.styles.base;
+  }
+  get conditional_styles(): { [field_name: string]: NewCalculatedValue } {
+    this.observed('conditional styles');
+    this.computed_styles ??= presentation.make_conditional_styles(this);
+    return this.computed_styles;
+  }
+  async set_conditional_styles(): Promise<void> {
+    this.computed_styles = undefined;
+    this.changed('conditional styles');
+  }
+  get_style(field_name: string): Style {
+    return presentation.get_style(this, field_name);
+  }
+  get_workflow_state_style(): Style {
+    const color = this.get_value('state_.')?.color;
+    return color ? { color } : {};
+  }
+  set_resources_count(count: { [kind: string]: Json }) {
+    this.resources_count = count;
+  }
+  set_chat_unread(unread: Json) {
+    this.chat_unread = Boolean(unread);
+  }
+  get_resources_count(): Promise<void> {
+    return presentation.load_resources_count(this);
+  }
+  get attachments_count(): number | undefined {
+    return presentation.total(this, 'attachments');
+  }
+  get notes_count(): number | undefined {
+    return presentation.total(this, 'notes');
+  }
+  /** The row as one line of cells, for the clipboard. */
+  get_string_value(fields?: readonly Field[]): string {
+    return presentation.get_string_value(this, fields);
+  }
+  eval_pyson_expr(expression: Json): Json {
+    return presentation.eval_pyson_expr(this, expression);
+  }
+  get_extended_attributes(key = 'extended_attributes'): { [name: string]: Json } {
+    return presentation.get_extended_attributes(this, key);
+  }
+  set_extended_attributes(attributes: { [name: string]: Json }, key = 'extended_attributes') {
+    const merged = { ...this.get_extended_attributes(key), ...attributes };
+    this.set_values({ [key]: JSON.stringify(merged) });
+  }
+  get mobile_record_title(): string {
+    return presentation.mobile_record_title(this);
+  }
+
+  // Rows that stand for a group
+
+  get groupby_childs(): Record[] {
+    return this.group ? this.group.records.filter(record => record.groupby_parent === this.id) : [];
+  }
+  set_groupby_expanded(expanded?: boolean, options: GroupingOptions = {}) {
+    group_row.set_expanded(this, expanded, options);
+  }
+  get_group_by_domain(): Domain {
+    return group_row.get_domain(this);
+  }
+  loadChilds(options: GroupingOptions = {}): Promise<void> {
+    return group_row.load_childs(this, options);
+  }
+  removeChilds() {
+    group_row.remove_childs(this);
+  }
+  get_leaf_records(): Promise<Record[]> {
+    return group_row.get_leaf_records(this);
+  }
+}

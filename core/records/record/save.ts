@@ -1,0 +1,206 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import { failedAtNetwork, isRecord } from '../../session/answers';
+import type { Action } from '../action/action';
+import { BinaryValue } from '../holders/binary-value';
+import type { ErrorMap, RecordValues } from '../types';
+import type { Record } from './record';
+import { embedded_list, embeds } from './values';
+
+const unreachable = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
+
+/** Without the attachments that did not change: they are large, and the server keeps them. */
+export function get_o2m_save_values(record: Record): RecordValues {
+  const values = record.get_values();
+  for (const { name, type } of record.screen.fields) {
+    if (type === 'attachment' && !record._changed[name]) delete values[name];
+  }
+  return values;
+}
+
+export function get_changed_childs_records(record: Record): { [field_name: string]: readonly Record[] } {
+  const lists: { [field_name: string]: readonly Record[] } = {};
+  if (!record.group) return lists;
+  const fields = record.group.o2m_fields.filter(field => embeds(field, record)) as Json[];
+  for (const field of fields) field.flush_open_form?.();
+  for (const field of fields) {
+    const list = embedded_list(field);
+    if (list?._changed && !field.is_grouped_view) lists[field.name] = list.records;
+  }
+  return lists;
+}
+
+export function required_fields(record: Record): Field[] {
+  const { state_attrs, screen } = record;
+  return screen.fields.filter(field => state_attrs[field.name]?.get_value().required);
+}
+
+export function validate(record: Record, fields: readonly Field[] = record.required_fields): boolean {
+  const errors: { [field_name: string]: string } = {};
+  for (const field of fields) if (!field.has_value(record)) errors[field.name] = 'required';
+  record.set_errors(errors);
+  const missing = Object.keys(errors);
+  if (!missing.length && record.validate_childs()) return true;
+
+  const text = 'Please complete the required fields.';
+  const message = record.screen.connection.locale?.translate(text) ?? text;
+  record.screen.notifications.addSnack({
+    message: missing.length ? `${message} ${missing.join(', ')}` : message,
+    level: 'error',
+    timeout: 2000,
+  });
+  return false;
+}
+
+export function validate_childs(record: Record): boolean {
+  // Every row is checked, so that all errors show at once.
+  const results = Object.values(record.get_changed_childs_records())
+    .flat()
+    .map(child => child.validate());
+  return !results.includes(false);
+}
+
+/** Files that are still being read, here and in the lists that go along. */
+function files_in_reading(record: Record): Promise<boolean>[] {
+  const reading = Object.values(record._values).flatMap(value => {
+    return value instanceof BinaryValue && value.reading ? [value.reading] : [];
+  });
+  const childs = Object.values(record.get_changed_childs_records()).flat();
+  return [...reading, ...childs.flatMap(files_in_reading)];
+}
+
+export function save(record: Record, save_action?: Action): Promise<Json> {
+  const { work } = record;
+  work.saving ??= post(record, save_action).finally(() => {
+    work.saving = undefined;
+  });
+  return work.saving;
+}
+
+async function post(record: Record, given_action?: Action): Promise<Json> {
+  const reading = files_in_reading(record);
+  if (reading.length && (await Promise.all(reading)).includes(false)) return false;
+  if (!record.validate()) return false;
+
+  const { screen } = record;
+  const save_action = given_action ?? screen.default_save_action;
+  const custom_path = save_action?.custom_path;
+  const lists = Object.keys(record.get_changed_childs_records()).map(name => {
+    const list = embedded_list(record.get_field(name)!)!;
+    return { list, changes: list.changes };
+  });
+  const body = save_body(record, save_action);
+  record.work.edits.mark_sent();
+  if (custom_path) screen.set_processing(save_action.loading_message || true);
+  let answer: Json;
+  try {
+    answer = await screen.connection.dispatch('POST', custom_path || '/data/save', body);
+  } finally {
+    if (custom_path) screen.set_processing(false);
+  }
+
+  if (!answer || answer.error) {
+    record.work.edits.mark_refused();
+    if (failedAtNetwork(answer)) {
+      const message = screen.connection.locale?.translate(unreachable) ?? unreachable;
+      screen.notifications.addSnack({ message, level: 'error' });
+    } else if (answer) {
+      take_refusal(record, answer);
+    }
+    return false;
+  }
+  // A row edited since the request left is still to be saved.
+  for (const { list, changes } of lists) if (list.changes === changes) list.setChanged(false);
+  return answer;
+}
+
+function save_body(record: Record, save_action: Action | undefined): Json {
+  const { screen } = record;
+  const mixed = screen.data_origin === 'model_mixin';
+  const id = mixed ? record.get_value('real_id') : record.id;
+  const changes: RecordValues = { ...record.get_changed_values(), id };
+  for (const [name, childs] of Object.entries(record.get_changed_childs_records())) {
+    changes[name] = childs.map(child => child.get_o2m_save_values());
+  }
+  const body: Json = { action_id: mixed ? false : save_action?.id, values: { [String(id)]: changes } };
+  if (mixed) {
+    // Such a row belongs to a model and a view of its own.
+    body.view_id = record.get_value('type');
+    body.model = record.get_value('real_model') || record.get_value('model');
+  } else {
+    body.model = screen.model;
+  }
+  if (screen.modal && screen.parent) {
+    const { id: view_id, active_record } = screen.parent;
+    body._parent = { view_id, active_record: active_record ? active_record.id : false };
+  }
+  return body;
+}
+
+function take_refusal(record: Record, { record_status, invalid_fields }: Json) {
+  runInAction(() => {
+    if (record_status) {
+      record.set_value('record_status', record_status);
+      record.set_record_status();
+    }
+    if (!invalid_fields) return;
+    const own = invalid_fields[record.id] ?? Object.values<ErrorMap>(invalid_fields).at(-1);
+    if (own) record.set_errors(own);
+  });
+}
+
+function parsed(text: Json): { [key: string]: Json } {
+  if (typeof text !== 'string') return isRecord(text) ? text : {};
+  try {
+    const value = JSON.parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+export function set_record_status(record: Record) {
+  const status = parsed(record.get_value('record_status'));
+  const readonly = Boolean(status._readonly);
+  if (readonly !== record._readonly) {
+    record.set_readonly(readonly);
+    void record.set_state_attrs();
+  }
+  record.set_warnings(status);
+  const context = record.get_value('record_context');
+  if (context) record.set_context(parsed(context));
+}
+
+export async function reload_values(record: Record, keep_changed: boolean): Promise<Record> {
+  const { group, screen } = record;
+  if (!group) return record;
+  const mixed = screen.data_origin === 'model_mixin';
+  const search = mixed
+    ? [
+        ['real_id', '=', record.get_value('real_id')],
+        ['model', '=', record.get_value('model')],
+      ]
+    : [['id', '=', record.id]];
+  const { edits } = record.work;
+  const asked_at = edits.position;
+  // The page of the list says nothing about where this row stands in a search for it alone.
+  const paging = { limit: undefined, offset: undefined };
+  const rows = await group.loadData(false, false, {
+    search,
+    partial: true,
+    action_id: false,
+    ...paging,
+  } as Json);
+  const row = Array.isArray(rows) ? rows[0] : undefined;
+  if (!row) return record;
+  runInAction(() => {
+    const kept = Object.keys(record._changed).filter(name => keep_changed || edits.is_later(name, asked_at));
+    const wanted = Object.entries(row).filter(([name]) => !kept.includes(name.replace(/\.$/, '')));
+    record.store(Object.fromEntries(wanted));
+    record._changed = Object.fromEntries(kept.map(name => [name, true as const]));
+    if ('record_status' in row || 'record_context' in row) record.set_record_status();
+    record.run_on_change_callbacks(Object.keys(row));
+  });
+  return record;
+}

@@ -1,0 +1,154 @@
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import { BinaryValue } from '../holders/binary-value';
+import { NewCalculatedValue } from '../holders/calculated-value';
+import type { RecordGroup } from '../record-group';
+import type { RecordValues } from '../types';
+import { field_index } from './field-index';
+import type { Record } from './record';
+
+export interface RawOptions {
+  fnames?: string[];
+  /** Only the fields that take part in templates. */
+  only_template_values?: boolean;
+}
+
+export function set_values(record: Record, given: RecordValues, one2many: boolean, force: boolean) {
+  record.store(given);
+  if (one2many && record.group) {
+    const lists = new Map(record.group.o2m_fields.map(field => [field.name, field]));
+    for (const [name, value] of Object.entries(given)) lists.get(name)?.set_value(value, record);
+  }
+  record.set_changed(Object.keys(given), force);
+}
+
+export function strict_set_values(record: Record, given: RecordValues) {
+  const { by_name } = field_index(record.screen);
+  for (const [name, value] of Object.entries(given)) by_name.get(name)?.set_value(value, record);
+}
+
+export function set_changed(record: Record, names: string[], force: boolean) {
+  const entered = force ? names : names.filter(name => record.isField(name));
+  if (entered.length) {
+    record.work.edits.note(entered);
+    record.mark_changed(entered);
+    if (record.group) record.group.setChanged(true);
+  }
+  const pending = record.on_change();
+  if (pending.length) void Promise.allSettled(pending).then(() => record.run_on_change_callbacks(names));
+  else record.run_on_change_callbacks(names);
+}
+
+/** A value holder gives its plain form; a value that its field refuses is sent as null. */
+function plain_value(record: Record, name: string): Json {
+  const field = field_index(record.screen).by_name.get(name);
+  if (field && !field.validate(record)) return null;
+  const value = record.get_value(name);
+  return typeof value?.get_value === 'function' ? value.get_value() : value;
+}
+
+export function get_values(record: Record, names?: string[]): RecordValues {
+  const { by_name } = field_index(record.screen);
+  const result: RecordValues = {};
+  for (const name of names ?? by_name.keys()) result[name] = plain_value(record, name);
+  result.id ||= record.id;
+  if (by_name.has('real_id') && by_name.has('model')) {
+    result.real_id = record.id;
+    result.model = record.screen.model;
+  }
+  return result;
+}
+
+export function get_all_values(record: Record): RecordValues {
+  const result = get_values(record, Object.keys(record._values));
+  for (const [name, childs] of Object.entries(get_childs_records(record))) {
+    result[name] = childs.map(child => child.get_all_values());
+  }
+  return result;
+}
+
+export function get_raw_values(record: Record, options: RawOptions): RecordValues {
+  const { screen } = record;
+  let names = options.fnames ?? screen.field_names;
+  if (options.only_template_values) {
+    names = screen.template_fields.map(field => field.name);
+    if (options.fnames) names = names.filter(name => options.fnames!.includes(name));
+  }
+  const wanted = new Set(names);
+  const computed = computed_names(record);
+  const result: RecordValues = {};
+  for (const [name, value] of Object.entries(record._values)) {
+    if (wanted.has(name) && !computed.has(name)) result[name] = value;
+  }
+  for (const [name, childs] of Object.entries(get_childs_records(record))) {
+    if (!wanted.has(name)) continue;
+    const { only_template_values } = options;
+    result[name] = childs.map(child => child.get_raw_values({ only_template_values }));
+  }
+  return result;
+}
+
+function computed_names(record: Record): Set<string> {
+  return new Set([...record.listener_fields, ...record.formula_fields].map(field => field.name));
+}
+
+export function backend_values(record: Record): RecordValues {
+  const computed = computed_names(record);
+  const result: RecordValues = {};
+  for (const [name, value] of Object.entries(record._values)) {
+    if (record.isField(name) && !computed.has(name)) result[name] = value;
+  }
+  result.id ||= record.id;
+  for (const { name } of record.binary_fields) {
+    if (name in result) result[name] = result[name] instanceof BinaryValue ? result[name].get_value() : null;
+  }
+  return result;
+}
+
+export function get_childs_records(record: Record): { [field_name: string]: readonly Record[] } {
+  const result: { [field_name: string]: readonly Record[] } = {};
+  if (!record.group) return result;
+  for (const field of record.group.o2m_fields) {
+    const list = embeds(field, record) && embedded_list(field);
+    if (list) result[field.name] = list.records;
+  }
+  return result;
+}
+
+/** The rows that a one-to-many field shows now. */
+export function embedded_list(field: Field): RecordGroup | undefined {
+  return (field as Json).screen?.data;
+}
+/** A field shows the rows of one record at a time: they must not be sent with another. */
+export function embeds(field: Field, record: Record): boolean {
+  const { current_record } = field as Json;
+  return !current_record || current_record === record || current_record.id === record.id;
+}
+
+export function extend_values(record: Record, names: string[] | undefined, flag: boolean) {
+  const { by_name } = field_index(record.screen);
+  for (const name of names ?? by_name.keys()) {
+    // A companion that can't be read leaves the value without its text; nobody waits for it.
+    by_name
+      .get(name)
+      ?.extend_value(record, flag)
+      .catch(() => {});
+  }
+}
+
+export function binary_value(record: Record, field: Field): BinaryValue {
+  const stored = record.get_value(field.name);
+  if (stored instanceof BinaryValue) return stored;
+  const holder = new BinaryValue(field, record, stored, stored);
+  record.store({ [field.name]: holder });
+  return holder;
+}
+
+export function calculated_value(record: Record, field: Field): Json {
+  let holder = record.get_value(field.name);
+  if (!(holder instanceof NewCalculatedValue)) {
+    holder = new NewCalculatedValue(field, record);
+    record.store({ [field.name]: holder });
+  }
+  return holder.get_value();
+}

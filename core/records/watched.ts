@@ -1,0 +1,48 @@
+import { _isComputingDerivation, createAtom, type IAtom } from 'mobx';
+
+/**
+ * Observable members for objects that come by the ten thousand. Nothing is allocated for a member until
+ * somebody watches it, and a member that was never written takes no room at all.
+ */
+export abstract class Watched {
+  private atoms?: Map<string, IAtom>;
+
+  protected observed(name: string) {
+    if (!_isComputingDerivation()) return;
+    this.atoms ??= new Map();
+    let atom = this.atoms.get(name);
+    if (!atom) {
+      atom = createAtom(name);
+      this.atoms.set(name, atom);
+    }
+    atom.reportObserved();
+  }
+
+  /** Silent within a draw: what a draw stores follows from what it has read. */
+  protected changed(name: string) {
+    if (this.atoms && !_isComputingDerivation()) this.atoms.get(name)?.reportChanged();
+  }
+}
+
+/** A base class with these members, each watched on its own. Objects among the defaults are frozen: all share them. */
+export function watched<Members extends object>(defaults: Members): abstract new () => Watched & Members {
+  abstract class WithMembers extends Watched {}
+  const prototype = WithMembers.prototype as any;
+  for (const [name, initial] of Object.entries(defaults)) {
+    const slot = Symbol(name);
+    Object.defineProperty(prototype, slot, { value: Object.freeze(initial), writable: true });
+    Object.defineProperty(prototype, name, {
+      configurable: true,
+      get(this: any) {
+        this.observed(name);
+        return this[slot];
+      },
+      set(this: any, value: unknown) {
+        if (this[slot] === value) return;
+        this[slot] = value;
+        this.changed(name);
+      },
+    });
+  }
+  return WithMembers as any;
+}
