@@ -6,7 +6,6 @@ import type { Connection } from '../session/connection/connection';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
 import * as requests from './group/requests';
-import { BinaryValue } from './holders/binary-value';
 import { Record } from './record/record';
 import type { RecordGroupHost } from './record-group-host';
 import { isSingleRecordView } from './single-record';
@@ -161,13 +160,9 @@ export class RecordGroup {
     this.records = this.records.filter(record => !gone.has(record));
     if (this.screen.selected_records) this.screen.set_selected_record?.([]);
   }
-  /** What was typed while the old record was being saved goes on in the new one, unsaved. */
   @action replaceRecord(old: Record, replacement: Record): Record {
     replacement.group = this;
     this.records = this.records.map(record => (record === old ? replacement : record));
-    const unsent = old.work.edits.unsent(old._values);
-    for (const value of Object.values(unsent)) if (value instanceof BinaryValue) value.record = replacement;
-    if (Object.keys(unsent).length) replacement.set_values(unsent);
     const { active_record } = this.screen;
     if (active_record && active_record.id === old.id) this.screen.set_active_record(replacement);
     return replacement;

@@ -10,7 +10,7 @@ const always_listed = ['group', 'divider', 'notebook', 'button'];
 export function default_state_attrs(field: Field): FieldState {
   return {
     required: Boolean(field.required),
-    readonly: Boolean(field.screen?.readonly || field.readonly),
+    readonly: Boolean(field.layout_screen?.readonly || field.readonly),
     invisible: !field.visible,
   };
 }
@@ -94,10 +94,10 @@ export function eval_pyson_state(field: Field, record: DataRecord, expression: J
   }
 }
 
-/** The holders of the field's state on the records that the screen has loaded. */
+/** The holders of the field's state, on those records that have been drawn. */
 export function state_holders(field: Field) {
-  const records: DataRecord[] = field.screen?.data?.records ?? [];
-  return records.map(record => record.state_attrs?.[field.name]).filter(holder => holder !== undefined);
+  const records: readonly DataRecord[] = field.layout_screen?.data?.records ?? [];
+  return records.map(record => record.made_state_attrs?.[field.name]).filter(holder => holder !== undefined);
 }
 
 export function parse_style(name: string, style: Json): Style | '' {
@@ -120,7 +120,7 @@ export function merged_style(predefined: Style | '' | false, custom: Style | '' 
 /** The style that the server computes from the values of other fields. Equal values are asked once. */
 export function get_conditional_style(field: Field, holder: Json): Promise<Json> {
   const args = { field: field.id, data: holder.get_dependencies_values() };
-  return field.screen!.connection.dispatch(
+  return field.layout_screen!.connection.dispatch(
     'GET',
     '/field/conditional_style',
     args,

@@ -5,7 +5,6 @@ const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : nam
 /** What the user has edited, in order: an older answer of the server must not overwrite it. */
 export class EditLog {
   private count = 0;
-  private sent_at = Number.POSITIVE_INFINITY;
   private readonly last = new Map<string, number>();
 
   get position(): number {
@@ -22,17 +21,5 @@ export class EditLog {
   without_later(values: RecordValues, position: number): RecordValues {
     if (this.count === position) return values;
     return Object.fromEntries(Object.entries(values).filter(([name]) => !this.is_later(name, position)));
-  }
-
-  /** A save has taken its values: the answer will not know what is edited from here on. */
-  mark_sent() {
-    this.sent_at = this.count;
-  }
-  mark_refused() {
-    this.sent_at = Number.POSITIVE_INFINITY;
-  }
-  /** What was edited while the record was being saved. */
-  unsent(values: Readonly<RecordValues>): RecordValues {
-    return Object.fromEntries(Object.entries(values).filter(([name]) => this.is_later(name, this.sent_at)));
   }
 }

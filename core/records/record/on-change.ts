@@ -1,5 +1,6 @@
 import type { Json } from '../../expr/types';
 import { failedAtNetwork } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
@@ -10,8 +11,6 @@ export interface PendingRequest {
   /** What the user edits after this point is newer than the answer. */
   edits_at: number;
 }
-
-const failed = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
 /** A newer request takes over the names of the open one, whose answer is then ignored. */
 export async function server_on_change(record: Record, names: string[], silent: boolean): Promise<void> {
@@ -36,9 +35,12 @@ export async function server_on_change(record: Record, names: string[], silent: 
   if (!answer) return;
   if (!answer.error) {
     record.apply_server_on_change(work.edits.without_later(answer, request.edits_at));
-  } else if (!request.silent) {
-    const message = failedAtNetwork(answer) ? failed : answer.error;
-    screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
+  } else if (request.silent) {
+    return;
+  } else if (failedAtNetwork(answer)) {
+    tellNetworkFailure(screen.connection, answer);
+  } else {
+    screen.notifications.addSnack({ message: answer.error, level: 'error', timeout: 5000 });
   }
 }
 

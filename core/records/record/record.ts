@@ -136,6 +136,10 @@ export class Record extends watched_members {
     this.mark_changed(names.filter(name => this.isField(name)));
     this.run_on_change_callbacks(names);
   }
+  /** Takes over what was typed into another record of the same row, as changes still to be saved. */
+  @action adopt_edits(former: Record, names = Object.keys(former._changed)) {
+    values.adopt_edits(this, former, names);
+  }
   @action set_values(given: RecordValues, one2many = false, force = false) {
     values.set_values(this, given, one2many, force);
   }
@@ -293,9 +297,9 @@ export class Record extends watched_members {
   @action set_record_status() {
     save.set_record_status(this);
   }
-  /** Afterwards only what was typed meanwhile counts as changed, and with `keep_changed` what was before. */
-  reload_values({ keep_changed = false } = {}): Promise<Record> {
-    return save.reload_values(this, keep_changed);
+  /** Afterwards only what was typed meanwhile counts as changed, and with `keep_changes` what was before. */
+  reload_values({ keep_changes = false } = {}): Promise<Record> {
+    return save.reload_values(this, keep_changes);
   }
 
   // How the row looks

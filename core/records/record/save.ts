@@ -1,14 +1,13 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { isRecord } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
 import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
 import type { ErrorMap, RecordValues } from '../types';
 import type { Record } from './record';
 import { embedded_list, embeds } from './values';
-
-const unreachable = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
 /** Without the attachments that did not change: they are large, and the server keeps them. */
 export function get_o2m_save_values(record: Record): RecordValues {
@@ -91,7 +90,6 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
     return { list, changes: list.changes };
   });
   const body = save_body(record, save_action);
-  record.work.edits.mark_sent();
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   let answer: Json;
   try {
@@ -101,13 +99,8 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   }
 
   if (!answer || answer.error) {
-    record.work.edits.mark_refused();
-    if (failedAtNetwork(answer)) {
-      const message = screen.connection.locale?.translate(unreachable) ?? unreachable;
-      screen.notifications.addSnack({ message, level: 'error' });
-    } else if (answer) {
-      take_refusal(record, answer);
-    }
+    tellNetworkFailure(screen.connection, answer);
+    if (answer) take_refusal(record, answer);
     return false;
   }
   // A row edited since the request left is still to be saved.
@@ -172,7 +165,7 @@ export function set_record_status(record: Record) {
   if (context) record.set_context(parsed(context));
 }
 
-export async function reload_values(record: Record, keep_changed: boolean): Promise<Record> {
+export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
   const { group, screen } = record;
   if (!group) return record;
   const mixed = screen.data_origin === 'model_mixin';
@@ -195,7 +188,7 @@ export async function reload_values(record: Record, keep_changed: boolean): Prom
   const row = Array.isArray(rows) ? rows[0] : undefined;
   if (!row) return record;
   runInAction(() => {
-    const kept = Object.keys(record._changed).filter(name => keep_changed || edits.is_later(name, asked_at));
+    const kept = Object.keys(record._changed).filter(name => keep_changes || edits.is_later(name, asked_at));
     const wanted = Object.entries(row).filter(([name]) => !kept.includes(name.replace(/\.$/, '')));
     record.store(Object.fromEntries(wanted));
     record._changed = Object.fromEntries(kept.map(name => [name, true as const]));

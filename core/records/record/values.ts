@@ -22,6 +22,19 @@ export function set_values(record: Record, given: RecordValues, one2many: boolea
   record.set_changed(Object.keys(given), force);
 }
 
+export function adopt_edits(record: Record, former: Record, names: string[]) {
+  if (!names.length) return;
+  const typed: RecordValues = {};
+  // The related objects of a relation go along.
+  for (const name of names.flatMap(name => [name, `${name}.`])) {
+    if (!(name in former._values)) continue;
+    const value = former.get_value(name);
+    if (value instanceof BinaryValue) value.record = record;
+    typed[name] = value;
+  }
+  record.set_values(typed);
+}
+
 export function strict_set_values(record: Record, given: RecordValues) {
   const { by_name } = field_index(record.screen);
   for (const [name, value] of Object.entries(given)) by_name.get(name)?.set_value(value, record);
