@@ -1,0 +1,72 @@
+/** How many conditions a second, and how far that is from the same condition written by hand. */
+import { pyson } from '../core/expr/pyson';
+import { marked, moment } from '../core/expr/temporal';
+import type { Json } from '../core/expr/types';
+
+const node = (__class__: string, members: object) => ({ __class__, ...members });
+const Eval = (v: string, d: Json = '') => node('Eval', { v, d });
+const Equal = (s1: Json, s2: Json) => node('Equal', { s1, s2 });
+
+const rows: Json[] = Array.from({ length: 100 }, (_, id) => ({
+  active_id: id,
+  state: ['draft', 'open', 'done'][id % 3],
+  amount: id * 7,
+  paid: id % 2 === 0,
+  day: marked(
+    moment()
+      .startOf('day')
+      .add(id - 50, 'days'),
+    'date',
+  ),
+}));
+
+const conditions: [name: string, expression: Json, by_hand: (row: Json) => boolean][] = [
+  ['Eval', Eval('paid', false), row => row.paid],
+  ['Equal', Equal(Eval('state'), 'done'), row => row.state === 'done'],
+  [
+    'nested And/Or',
+    node('And', {
+      s: [
+        node('Or', { s: [Equal(Eval('state'), 'open'), Equal(Eval('state'), 'done')] }),
+        node('Greater', { s1: Eval('amount', 0), s2: 100, e: true }),
+        node('Not', { v: Eval('paid', false) }),
+      ],
+    }),
+    row => (row.state === 'open' || row.state === 'done') && row.amount >= 100 && !row.paid,
+  ],
+  [
+    'date before today',
+    node('Less', { s1: Eval('day', null), s2: node('Date', {}), e: false }),
+    row => row.day.valueOf() < new Date().setHours(0, 0, 0, 0),
+  ],
+];
+
+/** The best of several runs, in nanoseconds for each question. */
+function measure(ask: (row: Json) => Json): number {
+  const rounds = 3000;
+  let best = Number.POSITIVE_INFINITY;
+  let held = 0;
+  for (let run = 0; run < 8; run++) {
+    const from = performance.now();
+    for (let round = 0; round < rounds; round++) for (const row of rows) if (ask(row)) held++;
+    best = Math.min(best, ((performance.now() - from) * 1e6) / (rounds * rows.length));
+  }
+  if (!held) throw new Error('no row fits: nothing was measured');
+  return best;
+}
+
+for (const [name, expression, by_hand] of conditions) {
+  const text = JSON.stringify(expression);
+  if (rows.some(row => !!by_hand(row) !== !!pyson.decode(text, row))) throw new Error(`${name} differs`);
+  const ours = measure(row => pyson.decode(text, row));
+  const hand = measure(by_hand);
+  const speed = `${(1e3 / ours).toFixed(1)} million a second`;
+  console.log(`${name.padEnd(18)} ${speed.padStart(24)}   ${(ours / hand).toFixed(1)} times by hand`);
+}
+
+const text = JSON.stringify(conditions[2][1]);
+const from = performance.now();
+for (let question = 0; question < 18_000; question++) pyson.decode(text, rows[question % 100]);
+console.log(
+  `100 rows of 60 fields with 3 nested conditions each: ${(performance.now() - from).toFixed(1)} ms`,
+);
