@@ -1,0 +1,226 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import { isRecord, sameId, succeeded } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { Record } from '../record/record';
+import type { RecordValues } from '../types';
+import { handle_workflow_waiting } from '../workflow/waits';
+import type { Action } from './action';
+import { validate_records } from './steps';
+
+/** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
+const successors = new WeakMap<Record, Record>();
+
+/** The records that stand today where the given ones stood. */
+export function current_records(records: readonly Record[]): Record[] {
+  return records.map(given => {
+    let record = given;
+    for (let next = successors.get(record); next; next = successors.get(record)) record = next;
+    return record;
+  });
+}
+
+export function replace_record(screen: Screen, record: Record, values: RecordValues): Record {
+  const saved = new Record(values, screen, screen.data, record.groupby_parent);
+  screen.data.replaceRecord(record, saved);
+  successors.set(record, saved);
+  return saved;
+}
+
+const server_key = (screen: Screen, record: Record): Json =>
+  screen.data_origin === 'model_mixin' ? record.get_value('real_id') : record.id;
+
+/** Puts the rows of the answers, each an object of one record id and its values, in the records' places. */
+export function map_new_records(screen: Screen, records: readonly Record[], answers: Json): Record[] {
+  if (!Array.isArray(answers)) return [...records];
+  return runInAction(() =>
+    records.map(record => {
+      const answer = answers.find(
+        entry => isRecord(entry) && sameId(Object.keys(entry)[0], server_key(screen, record)),
+      );
+      return answer ? replace_record(screen, record, Object.values(answer)[0] as RecordValues) : record;
+    }),
+  );
+}
+
+/** Saves under way. A second press takes part in the first save instead of creating the record again. */
+const saves = new WeakMap<Record, Promise<Record | false>>();
+
+function save_record(action: Action, record: Record): Promise<Record | false> {
+  const running = saves.get(record);
+  if (running) return running;
+  const save = save_and_replace(action, record).finally(() => saves.delete(record));
+  saves.set(record, save);
+  return save;
+}
+
+async function save_and_replace(action: Action, record: Record): Promise<Record | false> {
+  const sent = { ...record._values };
+  const answer = await record.save(action);
+  if (!succeeded(answer)) return false;
+  const [saved] = map_new_records(action.screen, [record], [answer]);
+  if (saved !== record) keep_typing(record, sent, saved);
+  return saved;
+}
+
+/** What was typed while the save was on its way is not in the answer: it stays, as a change to be saved. */
+function keep_typing(record: Record, sent: RecordValues, saved: Record) {
+  const names = Object.keys(record._changed).filter(name => record.get_value(name) !== sent[name]);
+  if (!names.length) return;
+  const typed = names.flatMap(name => [name, `${name}.`]).filter(name => name in record._values);
+  saved.set_values(Object.fromEntries(typed.map(name => [name, record._values[name]])));
+}
+
+/** Records that the server accepted are replaced even where others of the same run were refused. */
+export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
+  const saved = await Promise.all(current_records(given).map(record => save_record(action, record)));
+  if (saved.includes(false)) return false;
+  void action.screen.reload_field_childs();
+  return saved as Record[];
+}
+
+export async function delete_records(action: Action, records: readonly Record[]): Promise<Json> {
+  const { screen } = action;
+  const ids = records.map(({ id }) => id).filter(id => id > 0);
+  let answer: Json = {};
+  if (screen.data_origin !== 'none' && ids.length) {
+    answer = await screen.connection.dispatch('POST', '/data/delete', { ids, view: screen.id });
+    tellNetworkFailure(screen.connection, answer);
+    if (!isRecord(answer) || answer.result !== null) return false;
+  }
+  screen.data.removeRecords([...records]);
+  screen.data.setChanged(true);
+  return answer;
+}
+
+export async function batch_update(action: Action, records: readonly Record[]): Promise<Json> {
+  const { screen } = action;
+  if (records.length > 1) {
+    const message = "This action can't be executed from multiple records";
+    screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
+    return false;
+  }
+  const field = screen.get_field_by_id(action.batch_records_field ?? '');
+  const [record] = records;
+  if (!record?.validate() || !field) return false;
+  const data = record.get_all_values();
+  const body = { action_id: action.id, data, records: data[field.name] };
+  return screen.connection.dispatch('POST', '/actions/batch_update', body);
+}
+
+function class_method_values(
+  action: Action,
+  given: readonly Record[],
+  saved: readonly Record[],
+): RecordValues {
+  const mixed = action.screen.data_origin === 'model_mixin';
+  const values: RecordValues = {};
+  for (const name of action.getKeyFields().filter(Boolean)) {
+    if (name === 'ids' || name === 'records')
+      values[name] = mixed
+        ? given.map(record => ({ id: record.get_value('real_id'), model: record.get_value('model') }))
+        : saved.map(({ id }) => id);
+    else if (action.multiple_records) values[name] = saved.map(record => record.get_value(name));
+    else if (saved[0]) {
+      const all = saved[0].get_all_values();
+      values[name] =
+        all[name] || (name in saved[0]._values ? saved[0].get_value(name) : given[0].get_value(name));
+    }
+  }
+  return values;
+}
+
+/** Marks the records as a refusal says. */
+export function apply_refusal(records: readonly Record[], answer: Json) {
+  runInAction(() => {
+    for (const record of records) {
+      const errors = answer.invalid_fields?.[record.id];
+      if (errors) record.set_errors(errors);
+      if (answer.record_status === undefined) continue;
+      record.store({ record_status: answer.record_status });
+      record.set_record_status();
+    }
+  });
+}
+
+async function save_or_validate(
+  action: Action,
+  records: readonly Record[],
+): Promise<readonly Record[] | false> {
+  const { screen } = action;
+  if (screen.data_origin === 'model_mixin') return records;
+  const save = screen.default_save_action;
+  if (save && save !== action) return save.executeCreateUpdate(records);
+  return validate_records(records) && records;
+}
+
+export async function class_method(
+  action: Action,
+  given: readonly Record[],
+  options: { custom_path?: string },
+): Promise<Json> {
+  const { screen } = action;
+  const records = await save_or_validate(action, given);
+  if (!records) return false;
+
+  const body: RecordValues = { values: class_method_values(action, given, records), action_id: action.id };
+  const parent_record = screen.parent && screen.parent.active_record;
+  if (screen.parent && parent_record && parent_record.id > 0)
+    body._parent = { model: screen.parent.model, id: parent_record.id };
+
+  const path = action.custom_path || options.custom_path || '/actions/classmethod';
+  let answer = await screen.connection.dispatch('POST', path, body);
+  tellNetworkFailure(screen.connection, answer);
+  if (!answer) return false;
+  if (answer.error) {
+    apply_refusal(records, answer);
+    return false;
+  }
+  if (isRecord(answer) && Array.isArray(answer.waiting)) {
+    const { waiting, ...rest } = answer;
+    handle_workflow_waiting(screen, waiting);
+    answer = rest.next_action ? rest : rest.records;
+  }
+  if (screen.type === 'calendar') {
+    void screen.do_search();
+    return records;
+  }
+  if (isRecord(answer) && answer.next_action) return answer;
+  const replaced = map_new_records(screen, records, answer);
+  if (!action.return_action) void screen.reload_field_childs();
+  return replaced;
+}
+
+const methods = ['POST', 'PUT', 'PATCH', 'GET', 'DELETE'];
+
+export async function custom_method(action: Action, records: readonly Record[]): Promise<Json> {
+  const { screen } = action;
+  if (!validate_records(records)) return false;
+  const names = action.custom_method_args;
+  const body: RecordValues = { action_id: action.id };
+  if (screen.modal && screen.parent) {
+    const parent_record = screen.parent.active_record;
+    body._parent = { view_id: screen.parent.id, active_record: parent_record ? parent_record.id : false };
+  }
+  body.data = records.map(record =>
+    names.length
+      ? Object.fromEntries(names.map(name => [name, record.get_value(name)]))
+      : record.get_all_values(),
+  );
+  const method = action.custom_method_op ?? '';
+  if (!methods.includes(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
+  const answer = await screen.connection.dispatch(
+    method,
+    action.custom_path || '/actions/custom_action',
+    body,
+  );
+  if (!action.return_action) void screen.reload_field_childs();
+  return answer;
+}
+
+export async function send_mail(action: Action, records: readonly Record[]): Promise<Json> {
+  if (!validate_records(records)) return false;
+  const data = records.map(record => record.get_all_values());
+  return action.screen.connection.dispatch('POST', '/actions/send_mail', { action_id: action.id, data });
+}

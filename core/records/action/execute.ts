@@ -1,0 +1,125 @@
+import type { Json } from '../../expr/types';
+import { succeeded } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import type { Record } from '../record/record';
+import type { Action } from './action';
+import { current_records, map_new_records } from './change-data';
+import * as steps from './steps';
+
+export interface ExecuteArguments {
+  records?: readonly Record[];
+  confirmed: boolean;
+  bypass_override: boolean;
+  initialize_callback: Json;
+  parent_ref: Json;
+  extra: Json;
+}
+
+type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<Json>;
+
+/** Blocks the screen of a single record, or one with a busy text, while the work runs. */
+function blocking(work: Run): Run {
+  return async (action, records, given) => {
+    action.toogleSingleRecordProcessing(true);
+    try {
+      return await work(action, records, given);
+    } finally {
+      action.toogleSingleRecordProcessing(false);
+    }
+  };
+}
+
+const runs = new Map<string, Run>([
+  ['custom_frontend_method', (action, records) => action.executeCustomFrontendMethod(action, records)],
+  ['create_update', blocking((action, records) => action.executeCreateUpdate(records))],
+  ['batch_update', (action, records) => action.executeBatchUpdate(records)],
+  [
+    'link',
+    (action, records, { initialize_callback, parent_ref, extra }) =>
+      action.executeLinkAction(records, initialize_callback, parent_ref, extra),
+  ],
+  ['sao_link', (action, records, { extra }) => action.executeSaoLink(records, extra)],
+  ['export_data', action => action.executeExportData()],
+  ['report', (action, records, { extra }) => action.executeReportAction(records, extra)],
+  ['classmethod', blocking((action, records, { extra }) => action.executeClassMethod(records, extra))],
+  [
+    'custom_method',
+    async (action, records) => {
+      action.toogleProcessing(action.loading_message || true);
+      try {
+        return await action.executeCustomMethod(records);
+      } finally {
+        action.toogleProcessing(false);
+      }
+    },
+  ],
+  ['delete_record', (action, records) => action.executeDeleteRecord(records)],
+  ['send_email', (action, records) => action.executeSendMail(records)],
+  ['workflow', (action, records) => action.executeWorkflow(records)],
+]);
+
+function ask_first(action: Action, given: ExecuteArguments) {
+  const confirmed = {
+    name: 'OK',
+    color: 'transparent_border',
+    callback: () => {
+      void execute(action, { ...given, confirmed: true });
+      return true;
+    },
+  };
+  const message = action.confirmation_message ?? '';
+  action.screen.notifications.addDialog({ message, html: true, actions: [confirmed] }, true);
+}
+
+function chosen_records({ screen }: Action, given?: readonly Record[]): Record[] {
+  const records = given ?? screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
+  return current_records(records);
+}
+
+export async function execute(action: Action, given: ExecuteArguments): Promise<Json> {
+  const { screen } = action;
+  const records = chosen_records(action, given.records);
+  if (!action.multiple_records && records.length > 1) {
+    const message = 'Seleccione sólo un registro para ejecutar esta acción';
+    screen.notifications.addSnack({ message, level: 'error' });
+    return false;
+  }
+
+  const override = !given.bypass_override && own_entry(screen.actions_map, action.name);
+  if (override) return action.validate_records(records) && override(records, screen);
+
+  if (action.scripts.validation) {
+    if (!action.validate_records(records)) return false;
+    if (!(await action.execute_custom_validation(records))) return false;
+  }
+  if (action.requires_confirmation && !given.confirmed) {
+    ask_first(action, { ...given, records });
+    return false;
+  }
+  if (action.pre_action && !succeeded(await action.executePreAction(records))) return false;
+
+  const run = runs.get(action.type);
+  if (!run) return '';
+  // A save before the work has put new records in the place of the ones it was given.
+  const result = await run(action, current_records(records), given);
+  if (!succeeded(result)) return tellNetworkFailure(screen.connection, result);
+  if (result.next_action) return result;
+
+  const answer = await steps.run_post_action(action, result, values =>
+    map_new_records(screen, current_records(records), [values]),
+  );
+  if (action.show_success_message) action.showSuccessMessage();
+  if (!action.is_async && action.return_action) void follow_up(action, answer);
+  return answer;
+}
+
+function own_entry(map: Json, name: string): ((records: Record[], screen: Json) => Json) | undefined {
+  return map && Object.hasOwn(map, name) ? map[name] : undefined;
+}
+
+async function follow_up(action: Action, result: Json) {
+  const { screen, return_action, type } = action;
+  const Next = action.constructor as typeof Action;
+  await new Next(return_action!, screen).execute(Array.isArray(result) ? result : undefined);
+  if (type === 'classmethod' || type === 'custom_method') void screen.reload_field_childs();
+}

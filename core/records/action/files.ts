@@ -1,0 +1,103 @@
+import { downloadFile } from '../../expr/common/files';
+import { environment } from '../../expr/environment';
+import { evalExpr } from '../../expr/templates';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { Record } from '../record/record';
+import type { Action } from './action';
+
+/** Shows the message while the file is on its way, whatever comes of it. */
+async function with_progress(screen: Screen, message: string, request: Promise<Json>): Promise<Json> {
+  const progress = screen.notifications.addSnack({ message, persistant: true });
+  try {
+    return await request;
+  } catch {
+    // A read that can't reach the server rejects; refusals have been told by the connection.
+    const failure = "Couldn't reach this server. Check the URL and your connection.";
+    screen.notifications.addSnack({ message: screen.connection.locale.translate(failure), level: 'error' });
+    return false;
+  } finally {
+    progress.remove();
+  }
+}
+
+function hand_over(screen: Screen, file: Json, filename: string): Json {
+  if (environment() === 'web' && !screen.fileHandler) return downloadFile(file.data, filename);
+  return screen.fileHandler ? screen.fileHandler(file, filename) : false;
+}
+
+export async function export_data(action: Action, records: readonly Record[]): Promise<Json> {
+  const { screen } = action;
+  const { limit, offset } = screen.data.get_pagination_status();
+  const args = {
+    ...screen.search_state,
+    search: screen.current_search,
+    action_params: screen.action_params,
+    action_id: action.id,
+    origin_action_id: screen.action_id || '',
+    ...(records.length && { active_ids: records.map(({ id }) => id) }),
+    ...(limit && { limit, offset }),
+  };
+  const request = screen.connection.dispatch('GET', '/data/export', args, false, false, true);
+  const answer = await with_progress(screen, 'Exportación en curso...', request);
+  if (!answer?.data) return false;
+  hand_over(screen, answer, screen.title);
+  screen.notifications.addSnack({ message: 'Descarga Completa' });
+  return answer;
+}
+
+/** A value may hold one id, a list of them, or the text of such a list. */
+function ids_of(value: Json): Json[] {
+  if (typeof value === 'string' && /^\s*\[.*\]\s*$/s.test(value)) {
+    try {
+      const list = JSON.parse(value);
+      if (Array.isArray(list)) return list;
+    } catch {
+      // No list: the text itself is the id.
+    }
+  }
+  if (Array.isArray(value)) return value;
+  return value === null || value === undefined || value === '' ? [] : [value];
+}
+
+/** Texts of records stand inside the template's quotes, so they are escaped as JSON. */
+const escaped = (value: Json): Json =>
+  typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : value;
+
+function report_data(template: string, records: readonly Record[], ids: Json[]): Json {
+  const record = records.at(-1);
+  if (!template || !record) return {};
+  const values = Object.entries(record.get_raw_values()).map(([name, value]) => [name, escaped(value)]);
+  const context = { ...Object.fromEntries(values), ids: JSON.stringify(ids) };
+  return JSON.parse(`{${evalExpr(context, template.trim().slice(1, -1)).str}}`);
+}
+
+export async function print_report(
+  action: Action,
+  records: readonly Record[],
+  { return_data = false }: { return_data?: boolean },
+): Promise<Json> {
+  const { screen, report_ids } = action;
+  const ids = report_ids ? records.flatMap(record => ids_of(record.get_value(report_ids))) : [];
+  const args = { action_id: action.id, ids, data: report_data(action.report_data, records, ids) };
+  const request = screen.connection.dispatch(
+    'GET',
+    '/actions/report',
+    args,
+    false,
+    false,
+    !action.send_to_queue,
+  );
+  const answer = await with_progress(screen, 'Reporte en progreso...', request);
+
+  if (action.send_to_queue) {
+    if (return_data) return answer;
+    if (answer?.queued)
+      screen.notifications.addSnack({ message: answer.message || 'Reporte enviado a la cola de impresión' });
+    return;
+  }
+  if (!answer?.data) return;
+  const filename = action.report_filename || answer.filename || 'Report';
+  if (return_data) return { data: answer.data, filename };
+  return hand_over(screen, answer, filename);
+}

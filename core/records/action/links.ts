@@ -1,0 +1,197 @@
+import { domain_to_object } from '../../expr/common/domains';
+import { environment } from '../../expr/environment';
+import { browseObject, evalExpr } from '../../expr/templates';
+import type { Clause, Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { SearchState, ViewId } from '../../screens/types';
+import { isRecord, sameId } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import type { Record } from '../record/record';
+import { isSingleRecordView } from '../single-record';
+import type { Action } from './action';
+
+interface LinkOptions {
+  initialize_callback: Json;
+  parent_ref: Json;
+  extra: Clause[];
+  /** The screen whose dialogs receive the opened one. */
+  owner: Screen | false;
+}
+
+/** The value of a path through a record's relations, or through the parent screen's active record. */
+function path_value(screen: Screen, record: Record, path: string): Json {
+  const parent_record = screen.parent && screen.parent.active_record;
+  if (path.startsWith('_parent_record.') && !parent_record) return undefined;
+  const parent_values = parent_record ? parent_record.get_all_values() : undefined;
+  return browseObject(record.get_all_values(), path, undefined, undefined, parent_values);
+}
+
+/** What one key field gives over the records: a value of one, a list of several. */
+function key_value(action: Action, records: readonly Record[], name: string): Json {
+  const { screen, multiple_records } = action;
+  const values = records.map(record =>
+    name.includes('.') ? path_value(screen, record, name) : record.get_value(name),
+  );
+  if (values.length > 1) return values.every(Array.isArray) ? values.flat() : values;
+  const [value] = values;
+  return multiple_records && !Array.isArray(value) ? [value] : value;
+}
+
+function key_clauses(action: Action, records: readonly Record[]): Clause[] {
+  const clauses: Clause[] = [];
+  for (const name of action.getKeyFields().filter(Boolean)) {
+    if (name === '_model') clauses.push([name, '=', action.keywords[name]]);
+    else if (records.length) clauses.push([name, '=', key_value(action, records, name)]);
+  }
+  return clauses;
+}
+
+function link_state(action: Action, records: readonly Record[], extra: readonly Clause[]): SearchState {
+  const current = action.include_current_search ? action.screen.current_search : [];
+  return {
+    current_search: [...current, ...extra],
+    action_params: key_clauses(action, records),
+    action_id: action.id,
+    _action_id: { value: action.id },
+  };
+}
+
+/** Titles of the opened view by action id. Several records give the fixed text and their values in a row. */
+function link_titles(action: Action, records: readonly Record[]): Json {
+  const template = action.target_title;
+  if (!template || !records.length) return {};
+  if (records.length === 1)
+    return { [action.id]: { title: evalExpr(records[0].get_raw_values(), template).str } };
+  const groups = template.match(/\{[^}]+\}/g) ?? [];
+  const values = records.map(record => evalExpr(record.get_raw_values(), groups.join('')).str);
+  return { [action.id]: { title: template.replace(/\{[^}]+\}/g, '') + values.join(',') } };
+}
+
+function refuse(screen: Screen, message: string): false {
+  screen.notifications.addSnack({ message, level: 'error' });
+  return false;
+}
+
+export async function open_link(
+  action: Action,
+  records: readonly Record[],
+  { initialize_callback, parent_ref, extra, owner }: LinkOptions,
+): Promise<Screen | ViewId | false> {
+  const { screen } = action;
+  const { connection } = screen;
+  if (action.visible_on_select && !records.length)
+    return refuse(screen, 'Seleccione un registro para ejecutar esta acción');
+  if (records.length > 1 && !action.multiple_records)
+    return refuse(screen, 'Seleccione sólo un registro para ejecutar esta acción');
+
+  const state = link_state(action, records, extra || []);
+  const target: ViewId =
+    action.target_view ??
+    (action.target_view_field && records[0] ? path_value(screen, records[0], action.target_view_field) : '');
+  const route = connection.getRouteById(target);
+  if (!route && !action.inline_loading && !action.target_view_definition)
+    return refuse(screen, 'No tiene acceso a esta vista.');
+
+  const titles = link_titles(action, records);
+  const navigate = screen.navigate || screen.root_screen.navigate;
+  if (action.modal || !navigate || !route) {
+    const definition = action.target_view_definition || (await action.loadTargetDefinition(target));
+    if (!definition) return refuse(screen, 'No tiene acceso a esta vista.');
+    action.maybe_update_navigation_session(target);
+    const context = { ...domain_to_object(state.current_search ?? []), ...screen.search_context };
+    const opened = (owner || screen).modal_childs.addScreen(
+      { ...definition, parent_ref },
+      false,
+      state,
+      titles,
+      true,
+      true,
+      screen,
+      true,
+      true,
+      true,
+      initialize_callback,
+      false,
+      false,
+      context,
+    );
+    if (opened && action.modal_style) opened.add_style({ modal: action.modal_style });
+    return opened;
+  }
+
+  action.maybe_update_navigation_session(target);
+  if (state.current_search?.length) state.search = [...state.current_search];
+  if (route.path) navigate(route.path + connection.createUrl(state), titles);
+  else navigate(route.name, state);
+  return route.id;
+}
+
+/** Keeps the list that is left, so that the opened form can step through it and come back to it. */
+export function maybe_update_navigation_session(screen: Screen, target: ViewId) {
+  const group = screen.view_group_info;
+  const member = group && group.linked_navigation && group.members?.find(({ id }) => sameId(id, screen.id));
+  if (!group || !member) return;
+  if (!isSingleRecordView(member)) {
+    const session = screen.connection.ensureNavigationSession(group.id);
+    session.capture(screen);
+    session.arm_restore(screen.id);
+  }
+  const session = screen.connection.getNavigationSession(group.id);
+  if (session && sameId(session.origin_view_id, target) && !sameId(target, screen.id))
+    session.arm_restore(target);
+}
+
+const is_web_address = (url: string) => /^https?:\/\//i.test(url.trim());
+
+/** Asks the server for an address outside the app and opens it. */
+export async function open_external_link(
+  action: Action,
+  records: readonly Record[],
+  extra: readonly Clause[],
+): Promise<string | false> {
+  const { screen } = action;
+  if (action.visible_on_select && !records.length)
+    return refuse(screen, 'Seleccione un registro para ejecutar esta acción');
+
+  // A browser only opens a window in answer to the press itself, so it opens before the request.
+  const in_browser = environment() === 'web';
+  const opened = in_browser ? window.open('', '_blank') : null;
+  try {
+    const answer = await screen.connection.dispatch('POST', '/actions/sao_link', {
+      action_id: action.id,
+      action_params: external_clauses(action, records),
+      selected_ids: records.map(({ id }) => id),
+      current_search: [...(action.sao_include_current_search ? screen.current_search : []), ...(extra || [])],
+    });
+    const url = isRecord(answer) && typeof answer.url === 'string' ? answer.url : '';
+    if (!url || (in_browser && !is_web_address(url))) {
+      opened?.close();
+      tellNetworkFailure(screen.connection, answer);
+      if (isRecord(answer) && answer.error === 'retry') return false;
+      return refuse(screen, (isRecord(answer) && answer.error) || 'No se pudo generar el enlace a SAO.');
+    }
+    if (opened) {
+      opened.opener = null;
+      opened.location.href = url;
+    } else if (in_browser) window.open(url, '_blank', 'noopener,noreferrer');
+    else screen.connection.linkOpener?.(url);
+    return url;
+  } catch (error) {
+    opened?.close();
+    throw error;
+  }
+}
+
+function external_clauses(action: Action, records: readonly Record[]): Clause[] {
+  if (!records.length) return [];
+  const value = (record: Record, name: string) =>
+    name.includes('.') ? path_value(action.screen, record, name) : record.get_value(name);
+  return action
+    .getKeyFields()
+    .filter(Boolean)
+    .map(name => [
+      name,
+      '=',
+      action.multiple_records ? records.map(record => value(record, name)) : value(records[0], name),
+    ]);
+}

@@ -1,0 +1,153 @@
+import type { Script } from '../../expr/scripts';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import { isRecord, succeeded } from '../../session/answers';
+import type { Record } from '../record/record';
+import type { Action } from './action';
+
+/** Every record shows its own errors, so all are asked. */
+export function validate_records(records: readonly Record[]): boolean {
+  return records.map(record => record.validate()).every(Boolean);
+}
+
+/** Shows the fault and drops a script that can't be read, so that the rest of the action works. */
+async function readable(action: Action, kind: 'validation' | 'frontend'): Promise<Script | undefined> {
+  const script = action.scripts[kind];
+  if (!script) return;
+  try {
+    await script.check();
+    return script;
+  } catch (error) {
+    const message = `The script of action "${action.name}" can't be read: ${text_of(error)}`;
+    action.screen.notifications.addSnack({ message, level: 'error' });
+    action.scripts = { ...action.scripts, [kind]: undefined };
+  }
+}
+
+const text_of = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** Answers whether the run may go on. */
+export async function run_validation_script(action: Action, records: readonly Record[]): Promise<boolean> {
+  const script = await readable(action, 'validation');
+  if (!script) return true;
+  try {
+    return !!(await script.run(records));
+  } catch (error) {
+    const message = `A problem ocurred with the custom validation method on action: ${action.name}  =>  ${text_of(error)}`;
+    action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
+    return false;
+  }
+}
+
+export async function run_frontend_script(action: Action, records: readonly Record[]): Promise<Json> {
+  const script = await readable(action, 'frontend');
+  if (!script) return;
+  try {
+    return await script.run(action, records);
+  } catch (error) {
+    const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
+    action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
+  }
+}
+
+export function save_with_screen(screen: Screen, records: readonly Record[]): Promise<Json> {
+  return Promise.resolve(screen.default_save_action?.execute(records));
+}
+
+/** Saves the parent first, then hands the rows what they take from it, such as its new id. */
+export async function save_parent_record(action: Action, records: readonly Record[]): Promise<Json> {
+  const parent = action.screen.parent;
+  const parent_record = parent && parent.active_record;
+  if (!parent || !parent_record || !parent.default_save_action) return false;
+  const saved = await save_with_screen(parent, [parent_record]);
+  if (!succeeded(saved)) return false;
+  const [saved_parent] = Array.isArray(saved) ? saved : [parent.active_record];
+  for (const record of records) record.set_values(record.get_parent_defaults(saved_parent));
+  return saved;
+}
+
+export async function run_pre_action(action: Action, records: readonly Record[]): Promise<Json> {
+  if (!validate_records(records)) return false;
+  if (action.pre_action === 'save') return save_with_screen(action.screen, records);
+  if (action.pre_action === 'save_parent') return save_parent_record(action, records);
+}
+
+export function show_success_message({ screen, success_message = '', success_message_type }: Action) {
+  if (success_message_type === 'snack')
+    screen.notifications.addSnack({ message: success_message, level: 'success', timeout: 5000 });
+  if (success_message_type === 'dialog')
+    screen.notifications.addDialog({ message: success_message, html: true, actions: [] }, true);
+}
+
+export function toggle_processing(screen: Screen, value?: boolean | string) {
+  const state = value ?? !screen.processing;
+  screen.set_processing(state);
+  if (screen.parent && !screen.modal) screen.parent.set_processing(state);
+}
+
+export function toggle_single_record_processing(action: Action, value: boolean | string) {
+  if (!action.screen.single_record && !action.loading_message) return;
+  toggle_processing(action.screen, value ? action.loading_message || value : false);
+}
+
+/** Shows the screen on this record: a dialog reads it again, a route is opened on it. */
+export async function self_reload(screen: Screen, record: Record): Promise<Record> {
+  const route = screen.connection.getRouteById(screen.id);
+  if (!route || screen.modal || !screen.navigate) {
+    await record.reload_values();
+    return record;
+  }
+  const search = [['id', '=', record.id]];
+  if (route.path) screen.navigate(route.path + screen.connection.createUrl({ search }), {});
+  else screen.navigate(route.name, { current_search: search });
+  return record;
+}
+
+/** A blank record with the server's defaults takes the active one's place and keeps the named values. */
+function start_afresh({ screen, keep_field_values }: Action) {
+  const former = screen.active_record;
+  const kept = keep_field_values.map(name => [name, former ? former.get_value(name) : undefined]);
+  const fresh = screen.data._create_record();
+  if (!fresh) return;
+  if (former) screen.data.replaceRecord(former, fresh);
+  fresh.set_values(Object.fromEntries(kept.filter(([, value]) => value !== undefined)));
+}
+
+export async function run_post_action(
+  action: Action,
+  result: Json,
+  replace: (answer: Json) => Json,
+): Promise<Json> {
+  const { screen } = action;
+  const close = () => screen.group.removeScreen(screen.id);
+  switch (action.post_action) {
+    case 'close_reload':
+      void screen.reload_parent();
+      close();
+      break;
+    case 'close_dialog':
+      close();
+      break;
+    case 'clean_reload':
+      void screen.reload_parent();
+      start_afresh(action);
+      break;
+    case 'reload_parent':
+      void screen.reload_parent();
+      break;
+    case 'reload_root_parent':
+      void screen.reload_root_screen();
+      break;
+    case 'close_reload_root_parent':
+      void screen.reload_root_screen();
+      close();
+      break;
+    case 'update_record':
+      return replace(result);
+    case 'self_reload':
+      if (Array.isArray(result) && result[0] && isRecord(result[0]))
+        await self_reload(screen, result[0] as Record);
+      break;
+  }
+  return result;
+}
