@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { marked, moment, read_stored } from '../temporal';
 import type { Json } from '../types';
+import { names_read } from './evaluate';
 import { pyson } from './index';
 
 const node = (__class__: string, members: object) => ({ __class__, ...members });
@@ -102,6 +103,12 @@ test('a result belongs to the caller', () => {
   first.list.push(2);
   first.other.push('b');
   expect(pyson.decode(text)).toEqual({ list: [1], other: ['a'] });
+});
+
+test('tells what a text reads of its context', () => {
+  const read = (expression: Json) => names_read(JSON.stringify(expression));
+  expect(read([Eval('a', Eval('b')), node('Not', { v: Eval('c.d') })])).toEqual(['a', 'b', 'c.d', 'c']);
+  expect(read(node('Eval', { v: Eval('a') }))).toBeNull();
 });
 
 test('unreadable and abstract texts fail each time', () => {

@@ -165,16 +165,43 @@ function compile(value: Json, inner: boolean): Compiled {
   return context => items.map(item => item(context));
 }
 
-const compiled_texts = new Map<string, Compiled>();
+interface CompiledText {
+  evaluate: Compiled;
+  /** The members of the context that it reads; null when that shows only while it runs. */
+  names: readonly string[] | null;
+}
+
+function collect_names(value: Json, names: Set<Json>) {
+  if (typeof value !== 'object' || value === null) return;
+  if (value.__class__ === 'Eval') {
+    names.add(value.v);
+    if (typeof value.v === 'string' && value.v.includes('.')) names.add(value.v.split('.', 1)[0]);
+  }
+  for (const member of Object.values(value)) collect_names(member, names);
+}
+
+const compiled_texts = new Map<string, CompiledText>();
 const most_texts = 5000;
 
 /** Reads a text once, however many rows ask. Throws the parser's error for a text that is not JSON. */
-export function compile_text(text: string): Compiled {
+function compiled_text(text: string): CompiledText {
   let compiled = compiled_texts.get(text);
   if (!compiled) {
-    compiled = compile(JSON.parse(text), false);
+    const parsed = JSON.parse(text);
+    const names = new Set<Json>();
+    collect_names(parsed, names);
+    const plain = [...names].every(name => typeof name === 'string');
+    compiled = { evaluate: compile(parsed, false), names: plain ? [...names] : null };
     if (compiled_texts.size >= most_texts) compiled_texts.clear();
     compiled_texts.set(text, compiled);
   }
   return compiled;
 }
+
+export const evaluate_text = (text: string, context: Json): Json => compiled_text(text).evaluate(context);
+
+/**
+ * What a text reads of its context, so that a context can be made of that alone: a row of 60 values is
+ * costlier to prepare than a condition is to answer. Null when it may read anything.
+ */
+export const names_read = (text: string): readonly string[] | null => compiled_text(text).names;

@@ -2,7 +2,7 @@ import { is_temporal } from '../temporal';
 import type { Json } from '../types';
 import { copy_node, node_classes, PYSON } from './base';
 import { DateNode, DateTimeNode } from './date-nodes';
-import { compile_text } from './evaluate';
+import { evaluate_text } from './evaluate';
 import { is_mapping } from './values';
 
 const is_plain_mapping = (value: Json) =>
@@ -52,7 +52,7 @@ export class Decoder {
   }
 
   decode(text: string): Json {
-    return this.noeval ? JSON.parse(text, build) : compile_text(text)(this.__context);
+    return this.noeval ? JSON.parse(text, build) : evaluate_text(text, this.__context);
   }
 
   prepare_conditions(value: Json): Json {
