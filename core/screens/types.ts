@@ -193,3 +193,5 @@ export type FileHandler = ((file: Json, ...rest: Json[]) => Json) | false;
 export type ScreenCallback = ((screen: Screen) => unknown) | false;
 export type DataCallback = ((record: Record) => unknown) | false;
 export type LoadCallback = ((screen: Screen, records: readonly Record[]) => unknown) | false;
+/** Callers without a search pass an empty list or false. */
+export type MaybeSearch = SearchState | [] | false | null | undefined;

@@ -43,8 +43,11 @@ export abstract class DerivedScreen extends ScreenState {
   abstract has_pending_changes(): boolean;
 
   // Tree and session.
+  private get user_context() {
+    return this.connection.user_context || undefined;
+  }
   get locale() {
-    return this.connection.user_context?.locale;
+    return this.user_context?.locale;
   }
   get notifications() {
     return this.connection.notifications;
@@ -63,17 +66,16 @@ export abstract class DerivedScreen extends ScreenState {
     return (this.parent && this.parent.selected_records) || [];
   }
   get current_modals(): Screen[] {
-    if (Array.isArray(this.modal_childs)) return [];
-    return Object.values(this.modal_childs.screens).filter(screen => screen.modal === true);
+    return [...this.modal_childs.screens.values()].filter(screen => screen.modal === true);
   }
   get editable_view() {
-    return this.connection.user_context?.view_editor;
+    return this.user_context?.view_editor;
   }
   get chat_enabled() {
-    return this.connection.user_context?.chat_enabled;
+    return this.user_context?.chat_enabled;
   }
   get ai_enabled() {
-    return this.connection.user_context?.ai_enabled;
+    return this.user_context?.ai_enabled;
   }
 
   // Fields.
@@ -83,11 +85,11 @@ export abstract class DerivedScreen extends ScreenState {
   @computed get currently_visible_fields(): Field[] {
     const record = this.active_record;
     if (!record) return this.visible_fields;
-    return this.visible_fields.filter(field => field.is_visible(record));
+    return this.visible_fields.filter(field => is_shown(field, record));
   }
   get_visible_fields(record: Record | false): Field[] {
     if (!record) return [];
-    return this.visible_fields.filter(field => field.is_visible(record));
+    return this.visible_fields.filter(field => is_shown(field, record));
   }
   get grouped_visible_fields(): Field[] {
     return this.fields.filter(field => field.visible && field.is_grouped);
@@ -304,6 +306,11 @@ export abstract class DerivedScreen extends ScreenState {
   private get self(): Screen {
     return this as unknown as Screen;
   }
+}
+
+/** The selection column is no field. */
+function is_shown(field: Field, record: Record): boolean {
+  return typeof field === 'string' || field.is_visible(record);
 }
 
 export function has_changes(record: Record): boolean {

@@ -4,6 +4,7 @@ import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
+import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues } from '../../records/types';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
@@ -12,6 +13,7 @@ import type {
   FileHandler,
   FlipDirection,
   FlipSession,
+  MaybeSearch,
   RecordPlacement,
   SaveOptions,
   SearchArgs,
@@ -23,8 +25,10 @@ import type {
   ViewId,
 } from '../types';
 import { DerivedScreen } from './derived';
+import * as design from './design';
 import * as hooks from './hooks';
 import * as loading from './loading';
+import * as panels from './panels';
 import * as reads from './reads';
 import * as reload from './reload';
 import * as save from './save';
@@ -32,16 +36,13 @@ import * as search from './search';
 import * as set_up from './set-up';
 import * as view_group from './view-group';
 
-/** Type of search state that callers without one pass. */
-type MaybeSearch = SearchState | [] | false | undefined;
-
 /**
  * The controller of one view: its fields, actions, records, search and presentation.
  * The factory calls `start()` once after construction.
  */
 export class Screen extends DerivedScreen {
   /** View types that show one record. */
-  static SINGLE_RECORD_TYPES = set_up.SINGLE_RECORD_TYPES;
+  static readonly SINGLE_RECORD_TYPES = SINGLE_RECORD_TYPES;
 
   /** Sends the first requests and returns before any of them answers. */
   start(): void {
@@ -62,10 +63,6 @@ export class Screen extends DerivedScreen {
   }
   initialize(state: MaybeSearch, layout: Json, again = false, bypass_cache = false): Promise<void> {
     return set_up.initialize(this, state, layout, again, bypass_cache);
-  }
-  /** After `load_failed`: asks for the field list again and goes on from there. */
-  retry_load(): Promise<void> {
-    return set_up.retry_load(this);
   }
   loadFields(
     state: MaybeSearch = {},
@@ -146,7 +143,7 @@ export class Screen extends DerivedScreen {
     return reload.request_reload(this);
   }
   reinitialize(options: { bypassFieldsCache?: boolean } = {}): Promise<void> {
-    return reload.reinitialize(this, options);
+    return reload.reinitialize(this, !!options.bypassFieldsCache);
   }
   loadDefinition(view_id: ViewId = this.id): Promise<ViewDefinition | false> {
     return this.connection.ensureRouteDefinition(view_id, { force: true });
@@ -246,7 +243,7 @@ export class Screen extends DerivedScreen {
   }
 
   // Actions, reports and direct reads.
-  loadActions(use_cache = true): Promise<void | false> {
+  loadActions(use_cache = true): Promise<Json> {
     return loading.load_actions(this, use_cache);
   }
   loadReports(): Promise<void> {
@@ -297,6 +294,109 @@ export class Screen extends DerivedScreen {
   }
   @action disable_filters(): void {
     search.disable_filters(this);
+  }
+
+  // Opened from a route's deep link by the modules that own them.
+  open_chat_deeplink?(state: SearchState): Promise<Json>;
+  open_knowledge_deeplink?(state: SearchState): Json;
+  open_human_input_deeplink?(token: string): Promise<Json>;
+
+  // The panel beside the record.
+  @action open_knowledge(mode?: panels.KnowledgeMode): void {
+    panels.open_knowledge(this, mode);
+  }
+  @action toggle_knowledge(mode?: panels.KnowledgeMode): void {
+    panels.toggle_knowledge(this, mode);
+  }
+  @action close_knowledge(): void {
+    panels.close_knowledge(this);
+  }
+  toggle_metadata(): void {
+    this.toggle_knowledge('dossier');
+  }
+  @action set_knowledge_expanded(expanded: boolean): void {
+    this.knowledge_expanded = !!expanded;
+    if (!expanded) this.close_knowledge_record_agent?.();
+  }
+  @action set_record_tab(tab?: string): void {
+    this.record_tab = tab || 'summary';
+  }
+  @action open_metadata(tab?: string, options: panels.MetadataOptions = {}): void {
+    panels.open_metadata(this, tab, options);
+  }
+  @action clear_metadata_field_filter(): void {
+    this.metadata_field_filter = false;
+    this.metadata_create_pending = false;
+  }
+  @action clear_metadata_create_pending(): void {
+    this.metadata_create_pending = false;
+  }
+  @action refresh_knowledge_docs(): void {
+    this.knowledge_docs_rev++;
+  }
+  @action refresh_knowledge_dossier(): void {
+    this.knowledge_dossier_rev++;
+  }
+  load_record_timeline(): Promise<Json[]> {
+    return panels.load_record_timeline(this);
+  }
+  load_record_notes(): Promise<Json[]> {
+    return panels.load_record_resources(this, 'notes');
+  }
+  load_record_attachments(): Promise<Json[]> {
+    return panels.load_record_resources(this, 'list');
+  }
+  load_note_categories(): Promise<Json[]> {
+    return panels.load_note_categories(this);
+  }
+  close_knowledge_record_agent?(): void;
+
+  // Changes of the view itself, in design mode.
+  update_view_attributes(attributes: Json, apply = true): Promise<Json> {
+    return design.update_view_attributes(this, attributes, apply);
+  }
+  @action replace_field(field: Field | undefined | false, definition: FieldDefinition) {
+    return design.replace_field(this, field, definition);
+  }
+  @action add_field(type: string, id = -1, container_id: number | string | false = false): Field {
+    return design.add_field(this, type, id, container_id);
+  }
+  @action remove_field(field: Field): Field {
+    return design.remove_field(this, field);
+  }
+  @action move_field_to_container(
+    field: Field | undefined,
+    target: design.ContainerTarget,
+  ): Field | undefined {
+    return design.move_field_to_container(this, field, target);
+  }
+  @action reset_field(field?: Field | false, field_id: number | string | false = false): void {
+    design.reset_field(this, field, field_id);
+  }
+  add_field_value_editor(editor: Json): void {
+    this.set_field_value_editors({ ...this.field_value_editors, [editor.field.id]: editor });
+  }
+  remove_field_value_editor(field: Field): void {
+    const { [field.id]: _, ...others } = this.field_value_editors;
+    this.set_field_value_editors(others);
+  }
+  @action set_field_value_editors(editors: { [field_id: string]: Json }): void {
+    this.field_value_editors = editors;
+  }
+  deleteFilter(filter_ids: readonly number[]): void {
+    design.delete_filter(this, filter_ids);
+  }
+  deleteSmartFilter(filter_ids: readonly number[]): void {
+    design.delete_smart_filter(this, filter_ids);
+  }
+  @action swap_smart_filters(from: number, to: number): void {
+    design.swap_smart_filters(this, from, to);
+  }
+  queue_smart_filter_order(): void {
+    design.queue_smart_filter_order(this);
+  }
+  save_smart_filter_order(orders: { [filter_id: string]: number }): Promise<Json> {
+    return this.connection.dispatch('POST', '/view_handler/view/smart_filter/reorder', { orders });
   }
 
   // Moving between the views of a group, and between records.

@@ -8,6 +8,7 @@ import type { RecordGroup } from '../../records/record-group';
 import type { Workflow } from '../../records/workflow/transitions';
 import type { Cache } from '../../session/cache';
 import type { Connection } from '../../session/connection/connection';
+import { latestOnly } from '../../session/latest';
 import type { ScreenGroup } from '../../session/screen-group';
 import type { Filters } from '../filters';
 import type { ScreenLayout } from '../layout';
@@ -28,6 +29,7 @@ import type {
   ViewGroupInfo,
   ViewId,
 } from '../types';
+import type { KnowledgeMode } from './panels';
 import type { Screen } from './screen';
 
 /**
@@ -43,7 +45,7 @@ export abstract class ScreenState {
   @observable accessor title!: string;
   custom_package: CustomPackage | null = null;
   /** Kept by the group: which custom view bundle this screen was built from. */
-  custom_bundle_hash?: string;
+  custom_bundle_hash?: string | null;
   singleton = false;
   public = false;
   single_record = false;
@@ -114,8 +116,11 @@ export abstract class ScreenState {
   /** True, false, or the text to show while busy. */
   @observable accessor processing: boolean | string = false;
   @observable accessor loadingFields = true;
-  /** The field list could not be read; `retry` loads it again. */
+  /** The field list could not be read: the host says so and offers `retry_load`. */
   @observable accessor load_failed = false;
+  retry_load!: () => Promise<void>;
+  /** The actions could not be read; the next reload asks again. */
+  actions_failed = false;
   initialize_fields = true;
   initialize_actions = true;
   initialize_data = true;
@@ -131,8 +136,10 @@ export abstract class ScreenState {
 
   // The tree of screens.
   @observable accessor modal: boolean | 'left' = false;
-  field_childs: ScreenGroup | [] = [];
-  modal_childs: ScreenGroup | [] = [];
+  /** Screens embedded in relation fields. */
+  field_childs!: ScreenGroup;
+  /** Dialogs, and the member forms shown inline. */
+  modal_childs!: ScreenGroup;
   sub_screens: { [id: string]: SubScreen } = {};
   /** The relation field that embeds this screen. */
   @observableRef accessor field_instance: Json = false;
@@ -141,6 +148,10 @@ export abstract class ScreenState {
   /** Opens members of the view group in place of the group's own actions. */
   modal_nav_handler?: (view_id: ViewId, records: readonly Record[]) => Json;
   _on_modal_close?: () => unknown;
+  /** Tells the newest request for the field list from older ones. */
+  readonly field_loads = latestOnly();
+  /** The save of the active record that is under way. */
+  running_save?: Promise<Json>;
   scroll_state: Json = undefined;
   pending_scroll_restore: Json = false;
 
@@ -169,7 +180,7 @@ export abstract class ScreenState {
   @observable accessor chat_open = false;
   @observable accessor chat_back_to_record = false;
   @observable accessor knowledge_open = false;
-  @observable accessor knowledge_mode: 'dossier' | 'docs' = 'dossier';
+  @observable accessor knowledge_mode: KnowledgeMode = 'dossier';
   @observable accessor knowledge_expanded = false;
   @observableRef accessor knowledge_agent: Json = null;
   @observableRef accessor knowledge_record_agent: Json = null;

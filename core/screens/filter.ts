@@ -1,0 +1,164 @@
+import { action, observable, observableRef } from 'mobx';
+import type { Json } from '../expr/types';
+import { createField } from '../fields/create-field';
+import type { Field } from '../fields/field/field';
+import { getOperator } from '../fields/filter-operators';
+import type { ContextMenuOption, SelectionOption } from '../fields/types';
+import { new_uuid } from '../session/uuid';
+import type { Filters } from './filters';
+
+/** How a field is searched for, where that differs from how it is edited. */
+const FILTER_TYPES = new Map([
+  ['selection', 'multi_selection'],
+  ['many2one', 'multi_link'],
+  ['boolean', 'selection'],
+]);
+
+const DEFAULT_OPERATORS = new Map([
+  ...['selection', 'multi_selection', 'multi_link', 'many2one'].map(type => [type, 'in'] as const),
+  ...['date', 'datetime', 'time', 'integer', 'boolean'].map(type => [type, '='] as const),
+]);
+
+export function getDefaultOperator(type: string): string {
+  return DEFAULT_OPERATORS.get(type) || 'ilike';
+}
+
+export interface FilterOptions {
+  description?: string;
+  field?: Field;
+  operator?: SelectionOption;
+  value?: Json;
+  required?: boolean;
+  readonly_field?: boolean;
+  readonly_operator?: boolean;
+  hide_modifiers?: boolean;
+  quick_filter?: boolean;
+  is_default?: boolean;
+  debounce_time?: number;
+  filter_id?: number;
+  key?: string | null;
+  default_value?: Json;
+  field_options?: readonly Field[];
+}
+
+/** One row of the filter bar. Its value stands in the bar's record, under the row's id. */
+export class Filter {
+  readonly id = new_uuid();
+  /** A field of its own, which edits the searched value. */
+  @observableRef accessor field: Field | '' = '';
+  @observable accessor field_name = '';
+  @observableRef accessor operator: SelectionOption | '';
+  readonly field_options: readonly Field[];
+  readonly description: string;
+  readonly value: Json;
+  readonly required: boolean;
+  readonly readonly_field: boolean;
+  readonly readonly_operator: boolean;
+  readonly hide_modifiers: boolean;
+  readonly quick_filter: boolean;
+  readonly is_default: boolean;
+  readonly debounce_time: number;
+  readonly filter_id?: number;
+  readonly key: string | null;
+  readonly default_value: Json;
+
+  constructor(
+    options: FilterOptions,
+    readonly filter_group: Filters,
+  ) {
+    this.field_options = options.field_options || [];
+    this.description = options.description || '';
+    this.operator = options.operator || '';
+    this.value = options.value;
+    this.required = !!options.required;
+    this.readonly_field = !!options.readonly_field;
+    this.readonly_operator = !!options.readonly_operator;
+    this.hide_modifiers = !!options.hide_modifiers;
+    this.quick_filter = !!options.quick_filter;
+    this.is_default = !!options.is_default;
+    this.debounce_time = options.debounce_time || 500;
+    this.filter_id = options.filter_id;
+    this.key = options.key || null;
+    this.default_value = options.default_value ?? null;
+    if (options.field) this.createFilterField(options.field);
+  }
+
+  get locale() {
+    return this.filter_group.screen.locale;
+  }
+  get original_name(): string {
+    return this.key || String(this.filter_id);
+  }
+  get operator_options(): SelectionOption[] {
+    return this.field ? this.field.get_filter_operators() : [];
+  }
+  get is_field_readonly(): boolean {
+    return this.required || this.readonly_field;
+  }
+  get is_operator_readonly(): boolean {
+    return this.required || this.readonly_operator;
+  }
+  is_visible(): boolean {
+    return true;
+  }
+  /** What a message calls this row. */
+  get label(): string {
+    return this.description || (this.field && this.field.description) || this.field_name;
+  }
+  get has_value(): boolean {
+    return !!this.field && this.field.has_value(this.filter_group.record);
+  }
+
+  getFieldType(field: Field): string {
+    return field.char_search ? 'char' : FILTER_TYPES.get(field.filter_type) || field.filter_type;
+  }
+  @action createFilterField(field: Field): void {
+    const t = (text: string) => this.locale?.translate(text) ?? text;
+    const yes_or_no = [
+      { value: '1', label: t('True') },
+      { value: '0', label: t('False') },
+    ];
+    const definition = {
+      ...field.attributes,
+      type: this.getFieldType(field),
+      name: this.id,
+      readonly: false,
+      required: this.required,
+      filter: this,
+      ...(this.description && { description: this.description }),
+      ...(field.type === 'boolean' && { selection_options: yes_or_no }),
+    };
+    this.field = createField(definition, this.filter_group.screen);
+    this.field_name = field.name;
+  }
+  @action setField(field: Field): void {
+    if (this.field) this.field.set_value('', this.filter_group.record);
+    this.createFilterField(field);
+    this.operator = getOperator(getDefaultOperator(field.filter_type));
+  }
+  @action setOperator(operator: SelectionOption): void {
+    this.operator = operator;
+  }
+
+  // Design mode, in the browser host.
+  open_context_menu(target: Json): void {
+    const menu = this.filter_group.screen.group.context_menu_handler;
+    if (menu) menu.open(this, target, undefined, this.description);
+  }
+  get_context_menu_options(_record?: Json, screen = this.filter_group.screen): ContextMenuOption[] {
+    const { editor } = screen;
+    return editor?.design_mode && editor.editable_field() ? this.get_edition_context_menu() : [];
+  }
+  get_edition_context_menu(): ContextMenuOption[] {
+    return [
+      { label: 'Edit', action: () => this.edit_filter() },
+      { label: 'Delete', action: () => this.delete() },
+    ];
+  }
+  edit_filter(): void {
+    this.filter_group.screen.editor?.openFilterScreen(this.filter_id);
+  }
+  delete(): Json {
+    return this.filter_group.screen.deleteFilter([this.filter_id as number]);
+  }
+}

@@ -1,0 +1,181 @@
+import { action, computed, observableRef } from 'mobx';
+import { environment } from '../expr/environment';
+import type { Clause, Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import { filter_operator_options } from '../fields/filter-operators';
+import { Record } from '../records/record/record';
+import { sameId } from '../session/answers';
+import { Filter } from './filter';
+import { in_background } from './screen/background';
+import type { Screen } from './screen/screen';
+import { SubScreen } from './sub-screen';
+import type { LayoutDefinition } from './types';
+
+/** Types whose value is typed letter by letter. */
+const TYPED = ['char', 'text', 'float', 'integer'];
+
+/** The filter bar of a screen. Every search rebuilds its rows from the search in force. */
+export class Filters {
+  @observableRef accessor screen: Screen;
+  @observableRef accessor active_filters: readonly Filter[] = [];
+  /** Holds the values of all rows; replaced with each rebuild. */
+  @observableRef accessor record: Record;
+  readonly sub_screen: SubScreen;
+  readonly standalone_layout = true;
+  readonly has_default_values: boolean;
+  quick_filter_timeout: ReturnType<typeof setTimeout> | false = false;
+
+  constructor({ view_layout }: { view_layout?: LayoutDefinition }, screen: Screen) {
+    this.screen = screen;
+    this.record = this.create_record();
+    this.sub_screen = new SubScreen(screen, this, view_layout);
+    screen.add_sub_screen(this.sub_screen);
+    this.has_default_values = screen.default_filters.some(({ default_value }) => default_value);
+  }
+
+  create_record(): Record {
+    const on_change_callback = (record: Record, names: string[]) => this.on_record_change(record, names);
+    return new Record({ id: -1, on_change_callback }, this.screen, false, false, null, true);
+  }
+
+  @computed get fields(): Field[] {
+    return this.screen.filterable_fields;
+  }
+  @computed get required_filter_fields(): Field[] {
+    return this.active_filters.filter(({ required }) => required).flatMap(({ field }) => field || []);
+  }
+  @computed get applied_qty(): number {
+    return this.active_filters.filter(row => row.has_value).length;
+  }
+  @computed get some_applied(): boolean {
+    return this.applied_qty > 0;
+  }
+  @computed get applied_toolbar_qty(): number {
+    return this.active_filters.filter(row => row.has_value && !row.quick_filter).length;
+  }
+  @computed get quick_filters(): Filter[] {
+    return this.active_filters.filter(({ quick_filter }) => quick_filter);
+  }
+  get visible_fields(): Filter[] {
+    return this.quick_filters;
+  }
+  @computed get quick_filters_names(): string[] {
+    return this.quick_filters.map(({ field_name }) => field_name);
+  }
+  get_filter_by_id(id: string): Filter | undefined {
+    return this.active_filters.find(row => row.id === id);
+  }
+  get_filter_fname(name: string): Filter | undefined {
+    return this.active_filters.find(({ field_name }) => field_name === name);
+  }
+  get_quick_filter_fname(name: string): Filter | undefined {
+    return this.quick_filters.find(({ field_name }) => field_name === name);
+  }
+
+  getDefaultFilters(): Filter[] {
+    return this.screen.default_filters.map(definition => {
+      const field = this.fields.find(({ id }) => sameId(id, definition.field));
+      const operator = operator_option(definition.operator);
+      return new Filter({ ...definition, field, operator, is_default: true }, this);
+    });
+  }
+
+  /** Shows the search in force. A clause that no row can show stays in force without one. */
+  @action setInitialFilters(): void {
+    const rows = this.getDefaultFilters();
+    this.clean();
+    const search = this.screen.current_search;
+    for (const [name, operator_value, value] of search as Clause[]) {
+      const fits = ({ field_name, operator }: Filter) =>
+        field_name === name && !!operator && operator.value === operator_value;
+      let row = rows.find(candidate => candidate.is_default && fits(candidate));
+      if (!row) {
+        const field = this.fields.find(candidate => candidate.name === name);
+        const operator = operator_option(operator_value);
+        if (!field || !operator) continue;
+        row = new Filter({ field, operator }, this);
+        rows.push(row);
+      }
+      if (row.field) row.field.set_value(value, this.record);
+    }
+    if (!search.length) {
+      for (const { field, default_value } of rows) {
+        if (field && default_value) field.set_value(default_value, this.record);
+      }
+    }
+    // Last: a value set on a row that is already shown counts as typed, and would search again.
+    this.active_filters = rows;
+  }
+
+  /** Answers false while a required row is empty. */
+  search(through_url = true): boolean {
+    if (!this.check_required()) return false;
+    const clauses = this.active_filters
+      .filter(row => row.has_value)
+      .map(({ id, field_name, operator }): Clause => {
+        return [field_name, (operator && operator.value) as string, this.record.get_value(id)];
+      });
+    in_background(this.run(clauses, through_url));
+    return true;
+  }
+
+  private async run(clauses: Clause[], through_url: boolean): Promise<void> {
+    const { screen } = this;
+    const state = { ...screen.search_state, search: clauses };
+    if (!through_url || !screen.navigate) {
+      await screen.do_search({ ...state, current_search: clauses });
+      return;
+    }
+    if (screen.view.pivot_table) await screen.loadFields(state);
+    screen.navigate(screen.connection.createUrl(state));
+  }
+
+  /** The rows' fields are named by ids, so the message is made here, with names that people know. */
+  private check_required(): boolean {
+    const missing = this.active_filters.filter(row => row.required && row.field && !row.has_value);
+    this.record.set_errors(Object.fromEntries(missing.map(({ id }) => [id, 'required'])));
+    if (!missing.length) return true;
+    const text = 'Please complete the required fields.';
+    const message = this.screen.connection.locale?.translate(text) ?? text;
+    const labels = missing.map(({ label }) => label).join(', ');
+    this.screen.notifications.addSnack({ message: `${message} ${labels}`, level: 'error', timeout: 2000 });
+    return false;
+  }
+
+  on_record_change(record: Record, names: string[]): void {
+    this.apply_quick_filters(record, names);
+  }
+  /** In a browser a quick filter searches by itself; a typed one waits for the end of the word. */
+  apply_quick_filters(_record: Record, [name]: string[]): void {
+    if (environment() === 'native') return;
+    const row = this.quick_filters.find(({ id }) => id === name);
+    if (!row || !row.field) return;
+    if (this.quick_filter_timeout) clearTimeout(this.quick_filter_timeout);
+    this.quick_filter_timeout = false;
+    if (TYPED.includes(row.field.type)) {
+      this.quick_filter_timeout = setTimeout(() => this.search(), row.debounce_time);
+    } else {
+      this.search();
+    }
+  }
+
+  @action addFilter(): void {
+    this.active_filters = [...this.active_filters, new Filter({ field_options: this.fields }, this)];
+  }
+  @action removeFilter(row: Filter): void {
+    this.active_filters = this.active_filters.filter(({ id }) => id !== row.id);
+    this.record.discard_field_edit(row.id, undefined);
+  }
+  @action clean(): void {
+    this.active_filters = [];
+    this.record = this.create_record();
+  }
+
+  async save_layout(layout: string): Promise<Json> {
+    return this.screen.update_view_attributes({ filters_layout: layout }, false);
+  }
+}
+
+function operator_option(value: Json) {
+  return filter_operator_options.find(option => option.value === value);
+}

@@ -1,0 +1,99 @@
+import type { Json } from '../expr/types';
+import type { ScreenLayout } from './layout';
+import type { LayoutItem, Layouts } from './types';
+
+/** Below everything else; the grid moves it up. */
+const LAST_ROW = 9999;
+
+function map_lists(
+  layouts: Layouts,
+  change: (items: LayoutItem[], breakpoint: string) => LayoutItem[],
+): Layouts {
+  return Object.fromEntries(Object.entries(layouts).map(([name, items]) => [name, change(items, name)]));
+}
+
+export function with_element(layouts: Layouts, name: string, w: number, h: number): Layouts {
+  const item = { i: name, x: 0, y: LAST_ROW, w, h, moved: false, static: false };
+  return map_lists(layouts, items =>
+    items.some(({ i }) => String(i) === String(name)) ? items : [...items, item],
+  );
+}
+
+/** Without a new name the element goes. */
+export function with_renamed(layouts: Layouts, name: string, new_name: string | false | undefined): Layouts {
+  return map_lists(layouts, items =>
+    new_name
+      ? items.map(item => (item.i === name ? { ...item, i: new_name } : item))
+      : items.filter(({ i }) => i !== name),
+  );
+}
+
+/** Gives every breakpoint a list; those that nobody edited follow the default one, in one column. */
+export function complete_breakpoints(layout: ScreenLayout) {
+  const { current_breakpoint, breakpoints, cols } = layout;
+  const inherited = (layout.inherited_breakpoints || []).filter(name => name !== current_breakpoint);
+  const layouts = { ...layout.layouts };
+  for (const name of Object.keys(breakpoints)) {
+    if (layouts[name] && !inherited.includes(name)) continue;
+    const items = layout.get_ordered_layout([...(layouts['default'] || [])]);
+    layouts[name] = items.map((item, y) => ({ ...item, w: cols?.[name] ?? item.w, x: 0, y }));
+    if (!inherited.includes(name)) inherited.push(name);
+  }
+  layout.set_layouts(layouts);
+  layout.set_inherited_breakpoints(inherited);
+  return { new_layouts: layouts, inherited_breakpoints: inherited };
+}
+
+/** Adds the elements that the target lacks at the current breakpoint. */
+export function merge_breakpoint(layout: ScreenLayout, target: Layouts): Layouts {
+  const own = layout.layouts[layout.current_breakpoint];
+  const items = target[layout.current_breakpoint];
+  if (own && items) {
+    const names = new Set(items.map(({ i }) => i));
+    items.push(...own.filter(({ i }) => !names.has(i)));
+  }
+  return target;
+}
+
+export async function save_view_layout(layout: ScreenLayout): Promise<true> {
+  const { screen } = layout;
+  layout.complete_layout_breakpoints();
+  const parts = Object.values(screen.sub_screens || {}).filter(({ view_layout }) => view_layout);
+  const nested = Object.fromEntries(
+    parts.filter(({ id }) => id).map(({ id, view_layout }) => [id, JSON.stringify(view_layout.definition)]),
+  );
+  const text = JSON.stringify(layout.definition);
+  if (layout.save_layout) {
+    await layout.save_layout(text, nested);
+  } else {
+    const body = { view_id: screen.id, layout: text, nested_layouts: nested };
+    const answer = await screen.connection.dispatch('POST', '/view_handler/save_view_layout', body);
+    if (answer?.main_layout || answer?.nested_layouts) layout.apply_new_layout(answer);
+  }
+  for (const { parent_object, view_layout } of parts) {
+    if (parent_object.standalone_layout) void view_layout.save_view_layout();
+  }
+  layout.editor?.solve_childs_draft_operations();
+  layout.set_changed(false);
+  screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
+  return true;
+}
+
+export function apply_answer(layout: ScreenLayout, answer: Json): void {
+  if (!answer) return;
+  if (answer.main_layout) layout.set_layout_change(answer.main_layout.layouts);
+  const parts = (layout.screen.main_screen || layout.screen).sub_screens || {};
+  for (const [id, entry] of Object.entries(answer.nested_layouts || {})) {
+    parts[id]?.view_layout?.apply_new_layout(entry);
+  }
+}
+
+export async function copy_breakpoint(layout: ScreenLayout, from_breakpoint: string, to_breakpoint: string) {
+  const body = { view_id: layout.screen.id, from_breakpoint, to_breakpoint };
+  const answer = await layout.screen.connection.dispatch(
+    'POST',
+    '/view_handler/copy_breakpoint_layout',
+    body,
+  );
+  if (answer) layout.apply_new_layout(answer);
+}

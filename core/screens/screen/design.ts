@@ -1,0 +1,138 @@
+import type { Json } from '../../expr/types';
+import { createField } from '../../fields/create-field';
+import type { Field } from '../../fields/field/field';
+import type { FieldDefinition } from '../../fields/types';
+import { succeeded } from '../../session/answers';
+import type { ScreenLayout } from '../layout';
+import { in_background } from './background';
+import type { Screen } from './screen';
+
+export interface ContainerTarget {
+  parent_widget_id?: number | string | null;
+  page_id?: string;
+}
+
+/** The layout that places a field: its container's, or the screen's own. */
+function layout_of(screen: Screen, field: Field): ScreenLayout | undefined {
+  return field.is_grouped ? (field.parent_widget as Json).sub_screen?.view_layout : screen.view_layout;
+}
+
+export function replace_field(screen: Screen, field: Field | undefined | false, definition: FieldDefinition) {
+  const new_field = createField(definition, screen);
+  screen.fields = field
+    ? screen.fields.map(other => (other === field ? new_field : other))
+    : [...screen.fields, new_field];
+  if (new_field.type === 'one2many') in_background((new_field as Json).initialize(screen.active_record));
+  if (screen.use_view_layout && field && field.original_name !== new_field.original_name) {
+    layout_of(screen, new_field)?.replace_element(field.original_name, new_field.original_name);
+  }
+  return { field, new_field };
+}
+
+export function add_field(
+  screen: Screen,
+  type: string,
+  id: number,
+  parent_widget: number | string | false,
+): Field {
+  const definition = { id, visible: true, type, name: String(id), description: 'New Field', parent_widget };
+  return replace_field(screen, false, definition).new_field;
+}
+
+export function remove_field(screen: Screen, field: Field): Field {
+  if (screen.use_view_layout) layout_of(screen, field)?.replace_element(field.original_name);
+  screen.fields = screen.fields.filter(other => other !== field);
+  return field;
+}
+
+export function move_field_to_container(
+  screen: Screen,
+  field: Field | undefined,
+  { parent_widget_id = null, page_id }: ContainerTarget,
+): Field | undefined {
+  if (!field) return undefined;
+  const name = field.original_name;
+  if (screen.use_view_layout) {
+    const from = field.parent_widget as Json;
+    if (from?.type === 'notebook') from.remove_field_member(name);
+    else layout_of(screen, field)?.replace_element(name);
+  }
+  in_background(field.update_field_attributes({ parent_widget: parent_widget_id }, false));
+  const definition = { ...field.attributes, parent_widget: parent_widget_id };
+  const { new_field } = replace_field(screen, field, definition);
+  if (screen.use_view_layout) {
+    const into = new_field.parent_widget as Json;
+    if (into?.type === 'notebook') into.add_field_member(name, page_id);
+    else layout_of(screen, new_field)?.add_element(name);
+  }
+  return new_field;
+}
+
+/** Back to the saved definition; a field that was never saved goes. */
+export function reset_field(
+  screen: Screen,
+  given: Field | undefined | false,
+  id: number | string | false,
+): void {
+  const field = given || (id && screen.get_field_by_id(id));
+  if (!field) return;
+  if (!(Number(field.id) > 0)) {
+    remove_field(screen, field);
+    return;
+  }
+  const { new_field } = replace_field(screen, field, field.attributes);
+  if (screen.active_record) in_background(screen.active_record.reset_state_attrs(new_field));
+}
+
+/** Each attribute goes through the screen's own setter where it has one. */
+export async function update_view_attributes(
+  screen: Screen,
+  attributes: Json,
+  apply: boolean,
+): Promise<Json> {
+  if (apply) {
+    for (const [name, value] of Object.entries(attributes)) (screen as Json)[`set_${name}`]?.(value);
+  }
+  const values = { [screen.id]: attributes };
+  return screen.connection.dispatch('POST', '/view_handler/view/update', { values });
+}
+
+function confirm_deletion(screen: Screen, message: string, run: () => Promise<void>): void {
+  const callback = () => {
+    in_background(run());
+    return true;
+  };
+  const actions = [{ name: 'OK', color: 'primary', callback }];
+  screen.notifications.addDialog({ message, html: true, actions }, true);
+}
+
+export function delete_filter(screen: Screen, ids: readonly number[]): void {
+  confirm_deletion(screen, 'Are you sure you want to delete this filter ?', async () => {
+    const answer = await screen.connection.dispatch('POST', '/view_handler/view/filter/delete', { ids });
+    if (!succeeded(answer)) return;
+    await screen.reinitialize();
+    screen.notifications.addSnack({ message: 'Filter Deleted', level: 'error', timeout: 2000 });
+  });
+}
+
+export function delete_smart_filter(screen: Screen, ids: readonly number[]): void {
+  confirm_deletion(screen, 'Are you sure you want to delete this smart filter ?', async () => {
+    const path = '/view_handler/view/smart_filter/delete';
+    if (!succeeded(await screen.connection.dispatch('POST', path, { ids }))) return;
+    screen.smart_filters = screen.smart_filters.filter(({ id }) => !ids.includes(id));
+    const tab = screen.active_tab_domain;
+    if (tab && ids.includes(tab.id)) screen.active_tab_domain = false;
+    screen.notifications.addSnack({ message: 'Smart Filter Deleted', level: 'error', timeout: 2000 });
+  });
+}
+
+export function swap_smart_filters(screen: Screen, from: number, to: number): void {
+  const filters = [...screen.smart_filters];
+  filters.splice(to, 0, ...filters.splice(from, 1));
+  screen.smart_filters = filters;
+}
+
+export function queue_smart_filter_order(screen: Screen): void {
+  const orders = Object.fromEntries(screen.smart_filters.map(({ id }, i) => [id, (i + 1) * 10]));
+  screen.editor?.add_pending_change(screen, 'save_smart_filter_order', orders, false, true);
+}

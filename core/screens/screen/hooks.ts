@@ -1,0 +1,30 @@
+import type { Json } from '../../expr/types';
+import type { Screen } from './screen';
+
+/** The rows' fields follow the flag at once. */
+export function set_readonly(screen: Screen, readonly: boolean): void {
+  // Each new active record sets the flag again: walking all rows each time would make a selection slow.
+  if (screen.readonly === readonly) return;
+  screen.readonly = readonly;
+  for (const record of screen.data.records) record.set_state_attrs();
+}
+
+export function get_widget(screen: Screen, type: string, name: string, definition: boolean): Json {
+  const registry = screen.group?.widgets_registry;
+  if (!registry) return false;
+  return (definition ? registry.get_definition?.(type, name) : registry.get?.(type, name)) ?? false;
+}
+
+/** Callers that ask at the same time share one request; a failed one is asked again. */
+export async function get_from_cache(screen: Screen, key: string, factory: () => Json): Promise<Json> {
+  const cache = screen.local_cache;
+  const kept = cache.get(key) || cache.set(key, factory());
+  try {
+    const value = await kept;
+    if (!value) cache.drop(key, kept);
+    return value;
+  } catch (error) {
+    cache.drop(key, kept);
+    throw error;
+  }
+}

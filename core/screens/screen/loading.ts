@@ -1,0 +1,63 @@
+import { runInAction } from 'mobx';
+import { downloadFile } from '../../expr/common/files';
+import { environment } from '../../expr/environment';
+import type { Json } from '../../expr/types';
+import { Action } from '../../records/action/action';
+import type { Record } from '../../records/record/record';
+import type { ActionDefinition } from '../../records/types';
+import type { ViewId } from '../types';
+import { in_background } from './background';
+import type { Screen } from './screen';
+
+/** Answers false for a screen that has no actions. */
+export async function load_actions(screen: Screen, use_cache: boolean): Promise<Json> {
+  if (!screen.initialize_actions) return false;
+  const args = { view_id: screen.id, environment: environment() };
+  const cached = use_cache || !!screen.modal;
+  const definitions = await screen.connection
+    .dispatch('GET', '/view/actions', args, false, cached)
+    .catch(() => false);
+  screen.actions_failed = !Array.isArray(definitions);
+  // Without an answer the actions of an earlier load stay usable.
+  if (screen.actions_failed && screen.actions.length) return false;
+  runInAction(() => {
+    screen.createActions(definitions || []);
+    if (screen.on_load_actions) screen.on_load_actions(screen);
+    screen.create_view_group_actions();
+  });
+}
+
+/** Without its actions a screen can't save: a reload is the moment to ask for them again. */
+export function retry_actions(screen: Screen): void {
+  if (screen.actions_failed) in_background(screen.loadActions(false));
+}
+
+export function create_actions(screen: Screen, definitions: readonly ActionDefinition[]): void {
+  screen.actions = definitions.map(definition => new Action(definition, screen));
+}
+
+export async function load_reports(screen: Screen): Promise<void> {
+  if (!screen.initialize_actions || screen.connection.status !== true) return;
+  screen.reports = await screen.connection.dispatch('GET', `/report/view_reports/${screen.id}`, {});
+}
+
+/** Hands the file to the host; answers false when there is none. */
+export async function get_report(
+  screen: Screen,
+  report_id: ViewId,
+  records: readonly Record[] | false,
+): Promise<Json> {
+  const selection = screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
+  const ids = (records || selection).map(({ id }) => id);
+  const message = 'Report in progress...';
+  const progress = screen.notifications.addSnack({ message, persistant: true });
+  let file: Json;
+  try {
+    const path = `/report/get/${report_id}`;
+    file = await screen.connection.dispatch('GET', path, { report_id, ids }, false, false, true);
+  } finally {
+    progress.remove();
+  }
+  if (!file?.data) return false;
+  return screen.fileHandler ? screen.fileHandler(file) : downloadFile(file.data, file.filename);
+}

@@ -1,0 +1,17 @@
+import type { Domain, Json } from '../../expr/types';
+
+/**
+ * Fills a template such as [['party', '=', {party}]]. Its own quotes become double ones first; the values go
+ * in as JSON afterwards, so that an apostrophe in a name stays one and no value can add a clause.
+ */
+export function fill_domain(template: string, value_of: (name: string) => Json): Domain {
+  const text = template
+    .replace(/'/g, '"')
+    .replace(/\{([^{}]*)\}/g, (_group, name: string) => JSON.stringify(value_of(name.trim()) ?? null));
+  try {
+    const domain = JSON.parse(text);
+    return Array.isArray(domain) ? domain : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,139 @@
+import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
+import type { MaybeSearch } from '../types';
+import { in_background } from './background';
+import { has_changes } from './derived';
+import { retry_actions } from './loading';
+import { is_record_dirty } from './save';
+import type { Screen } from './screen';
+
+/** Reloads what the screen shows. Values that a person has changed stay, unless they are to be discarded. */
+export async function reload_data(screen: Screen, discard = false): Promise<void> {
+  const record = screen.active_record;
+  if (screen.single_record) {
+    retry_actions(screen);
+    if (record) await reload_record(record, discard);
+  } else {
+    await search_again(screen, screen.search_state, discard, { _keep_page: true });
+  }
+  await reload_field_childs(screen, false, discard);
+}
+
+async function reload_record(record: Record, discard = false): Promise<void> {
+  if (record.id <= 0 && !discard) return;
+  await record.reload_values({ keep_changes: !discard });
+}
+
+/**
+ * Searches again because something else has changed. Nobody asked for it, so it takes no edit away: a form
+ * that is being filled in keeps its record, and the rows of a list get their edits back.
+ */
+async function search_again(screen: Screen, state: MaybeSearch, discard = false, options: Json = {}) {
+  if (!discard && screen.single_record && screen.active_record && is_record_dirty(screen.active_record)) {
+    return reload_record(screen.active_record);
+  }
+  const edited = discard ? [] : screen.data.records.filter(has_changes);
+  await screen.do_search(state, false, options);
+  for (const record of edited) put_back(screen, record);
+}
+
+function put_back(screen: Screen, edited: Record): void {
+  if (screen.data.records.includes(edited)) return;
+  if (edited.id <= 0) {
+    screen.data.addRecord({ existing_record: edited });
+    return;
+  }
+  const names = Object.keys(edited._changed);
+  const kept = names.flatMap(name => [name, `${name}.`]).filter(name => name in edited._values);
+  const fresh = screen.data.get_record_by_id(edited.id);
+  fresh?.set_values(Object.fromEntries(kept.map(name => [name, edited._values[name]])));
+}
+
+/** Reloads at once, or first asks what to do with unsaved changes. */
+export async function request_reload(screen: Screen): Promise<void> {
+  if (!screen.is_dirty) {
+    in_background(screen.reload_data());
+    return;
+  }
+  const t = (text: string) => screen.connection.locale?.translate(text) ?? text;
+  const message = t('This view has unsaved changes. Save them before refreshing, or discard and refresh?');
+  const save_and_refresh = async () => {
+    if (await screen.save_before_reload()) await screen.reload_data();
+    return true;
+  };
+  const discard_and_refresh = async () => {
+    await reload_data(screen, true);
+    return true;
+  };
+  const actions = [
+    { name: t('Save & refresh'), color: 'primary', callback: save_and_refresh },
+    { name: t('Discard & refresh'), color: 'secondary', callback: discard_and_refresh },
+    { name: t('Cancel'), callback: () => true },
+  ];
+  screen.notifications.addDialog({ message, html: true, actions }, true);
+}
+
+/** Reads the view's definition again and sets the screen up from it. */
+export async function reinitialize(screen: Screen, bypass_cache: boolean): Promise<void> {
+  const definition = await screen.loadDefinition();
+  if (!definition) return;
+  // Compared with the view's own type: a screen may present its view as another one.
+  if (definition.type === screen.view.type) {
+    screen.setup(definition, screen.search_state, {}, false, true, bypass_cache);
+  } else {
+    screen.connection.replaceRoute(definition);
+  }
+}
+
+/** Starts to reload the lists that belong to the active record. Lists with unsaved rows stay as they are. */
+export async function reload_field_childs(screen: Screen, skip: Json, discard = false): Promise<void> {
+  const record = screen.active_record;
+  if (!record || record.id <= 0) return;
+  const edited = discard ? {} : record.get_changed_childs_records();
+  for (const field of screen.data.o2m_fields as Json[]) {
+    if (field !== skip && !(field.name in edited)) in_background(field.reload(record));
+  }
+  for (const field of screen.data.display_view_fields as Json[]) {
+    const widget = field.field_widget || field;
+    if (widget === skip) continue;
+    in_background(widget.view_screen ? widget.reload(record) : widget.initialize(record, true));
+  }
+}
+
+export function reinitialize_field_childs(screen: Screen): void {
+  const record = screen.active_record;
+  for (const field of screen.fields as Json[]) {
+    if (field.type === 'one2many') in_background(field.initialize(record, true));
+  }
+}
+
+export async function reload_root_screen(screen: Screen): Promise<void> {
+  if (screen.parent) {
+    in_background(screen.parent.reload_root_screen());
+    return;
+  }
+  await search_again(screen, undefined);
+  await screen.reload_field_childs();
+}
+
+export async function reload_parent({ parent }: Screen): Promise<void> {
+  if (!parent) return;
+  await search_again(parent, parent.search_state);
+  await parent.reload_field_childs();
+}
+
+export async function reload_parent_record({ field_instance, parent }: Screen): Promise<void> {
+  if (!field_instance || !parent || !parent.active_record) return;
+  await reload_record(parent.active_record);
+  await parent.reload_field_childs(field_instance);
+}
+
+export async function reload_after_workflow(screen: Screen): Promise<void> {
+  await screen.reload_parent_record();
+  if (screen.single_record) {
+    if (screen.active_record) await reload_record(screen.active_record);
+  } else {
+    await search_again(screen, screen.search_state);
+  }
+  await screen.reload_field_childs();
+}

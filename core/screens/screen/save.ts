@@ -1,0 +1,56 @@
+import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
+import { succeeded } from '../../session/answers';
+import type { SaveOptions } from '../types';
+import { has_changes } from './derived';
+import type { Screen } from './screen';
+
+/** Changes of the active record, its embedded lists included. */
+export function has_pending_changes(screen: Screen): boolean {
+  return !!screen.active_record && is_record_dirty(screen.active_record);
+}
+
+/** Asking writes the member forms that are open into their lists, so that their edits count. */
+export function is_record_dirty(record: Record): boolean {
+  return has_changes(record) || Object.keys(record.get_changed_childs_records()).length > 0;
+}
+
+/** Callers that come while a save runs share it. */
+export async function save_active_record(
+  screen: Screen,
+  { with_childs = false }: SaveOptions,
+): Promise<Json> {
+  const record = screen.active_record;
+  if (!record || !(with_childs ? is_record_dirty(record) : has_changes(record))) return true;
+  if (screen.running_save) return screen.running_save;
+  const save = screen.default_save_action;
+  if (!save) return refuse_without_action(screen);
+  screen.running_save = save.execute([record]);
+  try {
+    return await screen.running_save;
+  } finally {
+    screen.running_save = undefined;
+  }
+}
+
+export async function save_before_reload(screen: Screen): Promise<boolean> {
+  if (screen.single_record) return succeeded(await screen.save_active_record({ with_childs: true }));
+  const changed = screen.data.records.filter(is_record_dirty);
+  if (!changed.length) return true;
+  const save = screen.default_save_action;
+  return save ? succeeded(await save.execute(changed)) : refuse_without_action(screen);
+}
+
+/** An action on embedded rows needs them on the server, and they are saved with the record that holds them. */
+export async function save_parent_before_action({ field_instance, parent }: Screen): Promise<boolean> {
+  if (!field_instance || !parent || !parent.active_record || !parent.has_pending_changes()) return true;
+  const save = parent.default_save_action;
+  return save
+    ? succeeded(await save.executeCreateUpdate([parent.active_record]))
+    : refuse_without_action(parent);
+}
+
+function refuse_without_action(screen: Screen): false {
+  screen.notifications?.addSnack({ message: 'No default save action defined', level: 'error' });
+  return false;
+}

@@ -1,0 +1,167 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Record } from '../../records/record/record';
+import type {
+  Direction,
+  MaybeSearch,
+  RecordPlacement,
+  SearchArgs,
+  SearchOptions,
+  SearchState,
+  SmartFilter,
+} from '../types';
+import { in_background } from './background';
+import { retry_actions } from './loading';
+import type { Screen } from './screen';
+
+/** The server gets each kind of filter apart: nothing is joined here. */
+export function get_search_args(screen: Screen): SearchArgs {
+  const { base_domain, base_domain_search, active_tab_domain, active_smart_filter } = screen;
+  const custom_filter =
+    (active_tab_domain && active_tab_domain.domain) || (active_smart_filter && active_smart_filter.domain);
+  return {
+    view_id: screen.id,
+    search: screen.current_search,
+    order: screen.order,
+    group_by: screen.group_by,
+    model: screen.model,
+    ...(base_domain?.length && { base_domain }),
+    ...(base_domain?.length &&
+      base_domain_search.length && { base_domain_search: JSON.stringify(base_domain_search) }),
+    ...(screen.context && { _view_context: screen.context }),
+    ...(custom_filter && { custom_filter }),
+    ...(!screen.headless && { action_id: screen.action_id || '', action_params: screen.action_params }),
+    ...(screen.free_text_search && screen.search_text && { search_text: screen.search_text }),
+  };
+}
+
+export async function do_search(screen: Screen, given: MaybeSearch, options: SearchOptions): Promise<Json> {
+  const info = screen.view_group_info;
+  const session =
+    info &&
+    info.linked_navigation &&
+    !options._skip_restore &&
+    screen.connection.getNavigationSession(info.id);
+  if (session && session.should_restore(screen.id)) return session.restore_into(screen);
+
+  retry_actions(screen);
+  runInAction(() => {
+    if (given) take_over(screen, Array.isArray(given) ? {} : given);
+    if (screen.filters) screen.filters.setInitialFilters();
+    put_grouping_first(screen);
+  });
+  const to_first_page = !!given && !options._keep_page;
+  const grouped = screen.group_by.length > 0 || screen.data.records.some(record => record.grouped_by);
+  const answer = await (options._preserve_groups && grouped
+    ? screen.data.reloadPreservingGroups(false, to_first_page, options)
+    : screen.data.loadData(false, to_first_page, options));
+  locate_in_session(screen);
+  return answer;
+}
+
+function take_over(screen: Screen, state: SearchState): void {
+  screen.current_search = state.current_search ?? screen.current_search;
+  screen.action_params = state.action_params ?? screen.action_params;
+  screen.order = state.order ?? screen.order;
+  screen.group_by = state.group_by ?? screen.group_by;
+  screen.action_id = state.action_id || false;
+}
+
+function put_grouping_first(screen: Screen): void {
+  if (!screen.group_by.length) return;
+  const fields = [...screen.fields];
+  screen.group_by.forEach((name, position) => {
+    const from = fields.findIndex(field => field.name === name);
+    if (from >= 0) fields.splice(position, 0, ...fields.splice(from, 1));
+  });
+  if (fields.some((field: Field, i) => field !== screen.fields[i])) screen.fields = fields;
+}
+
+/** "Next" and "previous" count from the record that the form shows. */
+function locate_in_session(screen: Screen): void {
+  const record = screen.active_record;
+  if (!screen.single_record || !record || record.id <= 0 || screen.field_instance) return;
+  const session = screen.flip_session;
+  if (session) session.locate(record.id);
+}
+
+export function default_smart_filter_for(screen: Screen, given: MaybeSearch): SmartFilter | false {
+  const state = given && !Array.isArray(given) ? given : {};
+  if (state.current_search?.length || state.custom_filter) return false;
+  const embedded = !!screen.field_instance;
+  return screen.smart_filters.find(filter => filter.default && !(embedded && filter.tab_domain)) || false;
+}
+
+export function apply_smart_filter(screen: Screen, filter: SmartFilter | false | null | undefined): void {
+  screen.active_smart_filter = filter || false;
+  search_with(screen, screen.active_smart_filter);
+}
+
+/** Choosing the active tab again clears it. */
+export function apply_tab_domain(screen: Screen, filter: SmartFilter | false | null | undefined): void {
+  screen.active_tab_domain = (filter !== screen.active_tab_domain && filter) || false;
+  search_with(screen, screen.active_tab_domain);
+}
+
+function search_with(screen: Screen, filter: SmartFilter | false): void {
+  in_background(screen.do_search(undefined, false, { custom_filter: filter && filter.domain }));
+}
+
+export function quick_search(screen: Screen, text: string | undefined): void {
+  screen.search_text = (text || '').trim();
+  in_background(screen.do_search(screen.search_state));
+}
+
+export async function set_order(
+  screen: Screen,
+  name: string,
+  given: Direction | false | undefined,
+  run: boolean,
+  through_url: boolean,
+): Promise<void> {
+  const direction = given || (screen.ordered_column.order === 'ASC' ? 'DESC' : 'ASC');
+  screen.set_ordered_column(name, direction);
+  if (run) start_search(screen, { ...screen.search_state, order: [[name, direction]] }, through_url);
+}
+
+export async function set_group_by(
+  screen: Screen,
+  names: readonly string[],
+  run: boolean,
+  through_url: boolean,
+): Promise<void> {
+  if (run) start_search(screen, { ...screen.search_state, group_by: [...new Set(names)] }, through_url);
+}
+
+/** The browser host searches by opening the address of the search. */
+export function start_search(screen: Screen, state: SearchState, through_url: boolean): void {
+  const searched = { ...state, search: state.current_search };
+  if (through_url && screen.navigate) screen.navigate(screen.connection.createUrl(searched));
+  else in_background(screen.do_search(searched));
+}
+
+/** Moves a saved record in the order that people keep by hand. */
+export async function reorder_record(
+  screen: Screen,
+  record: Record | false | undefined,
+  { before, after, to_end }: RecordPlacement,
+): Promise<Json> {
+  if (!record || record.id <= 0 || !screen.sequence_ordered) return false;
+  const saved_id = (neighbour: Record | false | undefined) =>
+    neighbour && neighbour.id > 0 ? neighbour.id : null;
+  return screen.connection.dispatch('POST', '/data/reorder', {
+    view_id: screen.id,
+    id: record.id,
+    before_id: saved_id(before),
+    after_id: saved_id(after),
+    ...(to_end && { to_end: true, domain: screen.get_search_args().search || [] }),
+  });
+}
+
+export function disable_filters(screen: Screen): void {
+  screen.filterable = false;
+  if (screen.smart_filters.length) screen.smart_filters = [];
+  screen.active_smart_filter = false;
+  screen.active_tab_domain = false;
+}

@@ -1,0 +1,213 @@
+import { runInAction } from 'mobx';
+import { environment } from '../../expr/environment';
+import type { Json } from '../../expr/types';
+import { AttachmentsHandler } from '../../fields/attachments';
+import { createField } from '../../fields/create-field';
+import type { Field } from '../../fields/field/field';
+import type { FieldDefinition } from '../../fields/types';
+import { Record } from '../../records/record/record';
+import { RecordGroup } from '../../records/record-group';
+import type { RecordValues } from '../../records/types';
+
+
+import { Cache } from '../../session/cache';
+import { Filters } from '../filters';
+import { ScreenLayout } from '../layout';
+import type { MaybeSearch, SearchState, ViewDefinition } from '../types';
+import { in_background } from './background';
+import type { Screen } from './screen';
+
+/** What a screen owns from the start, before its view is read. */
+export function create_companions(screen: Screen): void {
+  screen.field_childs = screen.group.createGroup(screen.connection, true);
+  screen.modal_childs = screen.group.createGroup(screen.connection, true);
+  screen.attachment_handler = new AttachmentsHandler(screen);
+}
+
+export function setup(
+  screen: Screen,
+  view: ViewDefinition,
+  given: MaybeSearch,
+  titles: Json,
+  type: string | false,
+  again: boolean,
+  bypass_cache: boolean,
+): void {
+  copy_view(screen, view);
+  screen.title = titles?.title || view.title;
+  screen.type = type || screen.presentation_type || view.type;
+  // A copy: the caller's state may be a route's parameters.
+  const state: SearchState = { ...(given && !Array.isArray(given) ? given : {}) };
+  state.group_by ??= screen.group_by;
+  screen.search_text = state.search_text || '';
+  const { pagination_enabled, default_page_size, page_size_options, show_records_count } = view;
+  const paging = { pagination_enabled, default_page_size, page_size_options, show_records_count };
+  screen.data = new RecordGroup(screen.connection, paging, screen);
+  screen.local_cache = new Cache();
+  in_background(screen.initialize(state, view.view_layout, again, bypass_cache));
+  screen.filters = screen.filterable ? new Filters({ view_layout: view.filters_layout }, screen) : false;
+  in_background(screen.loadActions(false));
+  in_background(screen.loadReports());
+}
+
+function copy_view(screen: Screen, view: ViewDefinition): void {
+  screen.view = view;
+  screen.id = view.id;
+  screen.model = view.model as string;
+  screen.custom_package = view.custom_package || null;
+  screen.filterable = view.filterable;
+  screen.free_text_search = view.free_text_search !== false;
+  screen.data_origin = view.data_origin;
+  screen.mobile_record_title = view.mobile_record_title;
+  screen.mobile_record_header_image = view.mobile_record_header_image;
+  screen.start_empty = view.start_empty;
+  screen.view_template = view.view_template;
+  screen.default_filters = view.default_filters || [];
+  screen.default_filters_open = view.default_filters_open;
+  screen.smart_filters = view.smart_filters || [];
+  screen.active_tab_domain = false;
+  screen.active_smart_filter = false;
+  screen.default_columns = view.default_columns || 4;
+  screen.use_view_layout = !!view.use_view_layout;
+  screen.master_breakpoint = view.master_breakpoint || false;
+  screen.group_by = [];
+  screen.fields_cache = !view.pivot_table;
+  screen.record_style = view.record_style || '';
+  if (view.accepted_templates_type) screen.accepted_templates_type = view.accepted_templates_type;
+  screen.view_group = view.view_group || [];
+  screen.view_group_info = view.view_group_info || false;
+}
+
+/** Answers false when no field list is wanted, or when none could be read (`load_failed`). */
+export async function load_fields(
+  screen: Screen,
+  state: MaybeSearch,
+  pivot_values: Json,
+  bypass_cache: boolean,
+  options: Json,
+): Promise<boolean> {
+  if (!screen.initialize_fields) {
+    screen.loadingFields = false;
+    return false;
+  }
+  const search = state && !Array.isArray(state) ? state : {};
+  const is_latest = screen.field_loads();
+  const args = {
+    view_id: screen.id,
+    search: search.current_search || [],
+    pivot_values,
+    model: screen.model,
+    environment: environment(),
+    _view_context: screen.context,
+    ...search,
+  };
+  const cached = screen.fields_cache && !bypass_cache;
+  const definitions = await screen.connection
+    .dispatch('GET', '/view/fields', args, false, cached, false, false, options)
+    .catch(() => false);
+  // A set-up that started later owns the field list.
+  if (!is_latest()) return true;
+  return runInAction(() => {
+    screen.load_failed = !Array.isArray(definitions);
+    if (screen.load_failed) return false;
+    screen.createFields(definitions);
+    screen.loadingFields = false;
+    return true;
+  });
+}
+
+export function create_fields(screen: Screen, definitions: readonly FieldDefinition[]): void {
+  const fields: Field[] = screen.workflow ? [...screen.workflow.buttons] : [];
+  for (const definition of definitions) {
+    const field = createField(definition, screen);
+    fields.push(...(field.get_complementary_fields() || []), field);
+  }
+  screen.fields = fields;
+}
+
+export async function initialize(
+  screen: Screen,
+  given: MaybeSearch,
+  layout: Json,
+  again: boolean,
+  bypass_cache: boolean,
+): Promise<void> {
+  const state: SearchState = given && !Array.isArray(given) ? given : {};
+  screen.retry_load = () => screen.initialize(state, layout, again, bypass_cache);
+  await screen.loadFields(state, {}, bypass_cache);
+  if (screen.load_failed) return;
+  if (screen.use_view_layout) screen.set_view_layout(new ScreenLayout(screen, layout));
+
+  const wanted = runInAction(() => choose_first_search(screen, state));
+  if (screen.initialize_data && wanted) {
+    await screen.do_search(state);
+    if (state.chat_session) await screen.open_chat_deeplink?.(state);
+    if (state.human_input_token) {
+      in_background(screen.open_human_input_deeplink?.(state.human_input_token));
+    }
+  } else {
+    screen.data.setInitialLoading(false);
+    screen.data.setLoading(false);
+    if (screen.filters) screen.filters.setInitialFilters();
+  }
+
+  if (state.knowledge) screen.open_knowledge_deeplink?.(state);
+  if (screen.toogle_design_on_initialize && screen.editor && !screen.editor.design_mode) {
+    screen.toogle_design_on_initialize = false;
+    screen.editor.toogle_design_mode(true);
+  }
+  if (screen.initialize_callback) screen.initialize_callback(screen);
+  if (again) screen.reinitialize_field_childs();
+}
+
+/** Takes over the filter that the route or the view starts with; answers whether to search at all. */
+function choose_first_search(screen: Screen, state: SearchState): boolean {
+  const { custom_filter, custom_filter_name } = state;
+  if (custom_filter) {
+    const name = custom_filter_name || 'AI Filter';
+    screen.active_smart_filter = { domain: custom_filter, id: -1, name };
+    return true;
+  }
+  const filter = screen.default_smart_filter_for(state);
+  if (filter && filter.tab_domain) screen.active_tab_domain = filter;
+  else if (filter) screen.active_smart_filter = filter;
+  return !!filter || !screen.start_empty || !!state.current_search?.length;
+}
+
+export function set_active_record(screen: Screen, record: Record | false): void {
+  const is_new = !is_same_record(screen.active_record, record);
+  screen.active_record = record;
+  if (is_new) in_background(screen.on_set_active_record(record));
+  if (!record) return;
+  in_background(record.get_resources_count());
+  if (!screen.view_states) return;
+  try {
+    screen.set_readonly(record.eval_pyson_expr(screen.view_states) === true);
+  } catch (error) {
+    console.warn(`The state rule of view ${screen.id} can't be read`, (error as Error).message);
+  }
+}
+
+/** New records share ids between groups, so only saved ones are known by theirs. */
+function is_same_record(one: Record | false, other: Record | false): boolean {
+  if (one === other) return true;
+  return !!one && !!other && one.id > 0 && one.id === other.id;
+}
+
+/** Fields whose members depend on the record, such as the answers of a questionnaire. */
+export async function load_record_fields(screen: Screen, record: Record | false): Promise<void> {
+  if (!record || !screen.record_dependant_fields.length) return;
+  const args = { view_id: screen.id, record: record.id };
+  const answer = await screen.connection.dispatch('GET', '/view/extended_fields', args);
+  if (!answer || screen.active_record !== record) return;
+  for (const [id, definitions] of Object.entries(answer)) {
+    (screen.get_field_by_id(id) as Json)?.set_childs(definitions);
+  }
+}
+
+export function new_record(screen: Screen, values: RecordValues): Record {
+  const record = new Record(values, screen);
+  screen.records = [...screen.records, record];
+  screen.set_active_record(record);
+  return record;
+}

@@ -1,0 +1,174 @@
+import type { Domain, Json } from '../../expr/types';
+import { Action } from '../../records/action/action';
+import type { Record } from '../../records/record/record';
+import { isSingleRecordView } from '../../records/single-record';
+import type { ActionDefinition } from '../../records/types';
+import { sameId, succeeded } from '../../session/answers';
+import type { FlipDirection, FlipSession, ViewGroupMember, ViewId } from '../types';
+import { in_background } from './background';
+import { fill_domain } from './open-domain';
+import { is_record_dirty } from './save';
+import type { Screen } from './screen';
+
+/** One link for each view of the group that the user may see, after the server's own actions. */
+export function create_view_group_actions(screen: Screen): void {
+  const { linked_navigation, navigation_mode, connection } = screen;
+  const links: Action[] = [];
+  for (const view_id of screen.view_group) {
+    const route = connection.getRouteById(view_id);
+    if (!route) continue;
+    const target = member(screen, view_id);
+    const single = is_single(target);
+    const link = link_action(screen, {
+      target_view: route.id,
+      description: route.sidebar ? route.sidebar.title : route.title,
+      group_action: true,
+      modal: screen.force_modal_navigation || (navigation_mode === 'modal' && single),
+      include_current_search: linked_navigation && !!target && !single && !screen.single_record,
+    });
+    link.target_type = target?.type || false;
+    links.push(link);
+  }
+  if (links.length) screen.actions = [...screen.actions, ...links];
+
+  const target_view_field = screen.default_open_view_field;
+  if (target_view_field) {
+    const modal = navigation_mode === 'modal';
+    screen._dynamic_open_action = link_action(screen, {
+      modal,
+      target_view_field,
+      description: 'Open',
+      group_action: true,
+    });
+  }
+}
+
+function link_action(screen: Screen, definition: Json): Action {
+  return new Action({ type: 'link', ...definition } as ActionDefinition, screen);
+}
+
+export function member(screen: Screen, view_id: ViewId): ViewGroupMember | null {
+  const members = (screen.view_group_info && screen.view_group_info.members) || [];
+  return members.find(({ id }) => sameId(id, view_id)) || null;
+}
+
+/** A view that the group does not list counts as one of many records. */
+function is_single(target: ViewGroupMember | null): boolean {
+  return !!target && isSingleRecordView(target);
+}
+
+export function modal_action(screen: Screen, target_view: ViewId): Action {
+  return link_action(screen, { modal: true, target_view, inline_loading: true });
+}
+
+export function as_modal(screen: Screen, opening: Action): Action {
+  if (screen.force_modal_navigation) opening.modal = true;
+  return opening;
+}
+
+/** For a form the server's own link comes first: it may carry key fields and titles. */
+export function switch_action(screen: Screen, view_id: ViewId): Action | undefined {
+  const leads_there = ({ target_view }: Action) => sameId(target_view, view_id);
+  const own = is_single(member(screen, view_id))
+    ? screen.actions.find(link => link.type === 'link' && !link.group_action && leads_there(link))
+    : undefined;
+  return own || screen.view_group_actions.find(leads_there);
+}
+
+function run(opening: Action, records: readonly Record[], search: Domain): Promise<Json> {
+  return opening.execute([...records], false, false, false, false, false, search);
+}
+
+export async function open_in_view(
+  screen: Screen,
+  view_id: ViewId,
+  records: readonly Record[],
+): Promise<Json> {
+  const single = is_single(member(screen, view_id));
+  const [first] = records;
+  if (screen._dynamic_open_action && first && single) {
+    return run(screen._dynamic_open_action, records, resolve_dynamic_open_domain(screen, first));
+  }
+  const inline = await screen.field_instance?.open_member_inline?.(view_id, records, screen);
+  if (inline) return inline;
+  const handled = await screen.modal_nav_handler?.(view_id, records);
+  if (handled) return handled;
+
+  const opening = screen.force_modal_navigation
+    ? modal_action(screen, view_id)
+    : switch_action(screen, view_id);
+  if (!opening) return false;
+  const id = single && first && records.length === 1 ? (first.id ?? first.get_value('id')) : 0;
+  return run(opening, records, id > 0 ? [['id', '=', id]] : []);
+}
+
+export async function open_record(screen: Screen, record: Record | false | undefined): Promise<Json> {
+  const records = record ? [record] : screen.current_records;
+  const [first] = records;
+  if (screen._dynamic_open_action && first) {
+    const search = resolve_dynamic_open_domain(screen, first);
+    return run(as_modal(screen, screen._dynamic_open_action), records, search);
+  }
+  if (screen.default_open_view_id) return screen.open_in_view(screen.default_open_view_id, records);
+  if (screen.default_action) return as_modal(screen, screen.default_action).execute([...records]);
+  return false;
+}
+
+export function open_new_in_view(screen: Screen, target_view: ViewId): Promise<Json> {
+  const modal = screen.navigation_mode === 'modal';
+  const description = 'New';
+  const opening = { modal, target_view, description, group_action: true, inline_loading: true };
+  return link_action(screen, opening).execute([]);
+}
+
+export function back_to_list(screen: Screen): Json {
+  if (screen.modal) {
+    screen._on_modal_close?.();
+    return screen.group.removeScreen(screen.view.custom_id || screen.id);
+  }
+  return screen.back_view_id && screen.switch_to_view(screen.back_view_id);
+}
+
+/** The search that opens a record in the view that its own field names. */
+export function resolve_dynamic_open_domain(screen: Screen, record: Record | false | undefined): Domain {
+  const template = screen.view_group_info && screen.view_group_info.default_open_view_domain;
+  return template && record ? fill_domain(template, name => record.get_value(name)) : [];
+}
+
+export function request_flip(screen: Screen, direction: FlipDirection): void {
+  const session = screen.flip_session;
+  if (!session || !(direction === 'next' ? session.has_next() : session.has_prev())) return;
+  const record = screen.active_record;
+  const flip = () => in_background(screen._do_flip(session, direction));
+  if (!record || !is_record_dirty(record)) {
+    flip();
+    return;
+  }
+  const t = (text: string) => screen.connection.locale?.translate(text) ?? text;
+  const save_and_flip = async () => {
+    if (succeeded(await screen.save_active_record({ with_childs: true }))) flip();
+    return true;
+  };
+  const discard = () => {
+    flip();
+    return true;
+  };
+  const message = t('You have unsaved changes. Save before moving to the next record?');
+  const actions = [
+    { name: t('Save'), color: 'primary', callback: save_and_flip },
+    { name: t('Discard'), color: 'secondary', callback: discard },
+    { name: t('Cancel'), callback: () => true },
+  ];
+  screen.notifications.addDialog({ message, html: true, actions }, true);
+}
+
+export async function do_flip(screen: Screen, session: FlipSession, direction: FlipDirection): Promise<void> {
+  if (screen.field_instance?.flip_to) {
+    await screen.field_instance.flip_to(screen, session, direction);
+    return;
+  }
+  const id = await (direction === 'next' ? session.next() : session.prev());
+  if (id === null) return;
+  const { action_id } = screen;
+  await screen.do_search({ current_search: [['id', '=', id]], action_params: [], action_id });
+}

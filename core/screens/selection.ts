@@ -1,0 +1,30 @@
+import type { Record } from '../records/record/record';
+import type { SpreadsheetScreen } from './spreadsheet';
+
+/** A tap, a click or a key: by record id, else by position. */
+export interface SelectionGesture {
+  id?: number;
+  index?: number;
+  toogle?: boolean;
+  range?: boolean;
+}
+
+/** The selection after the gesture; nothing when it meets no record. */
+export function after_gesture(
+  screen: SpreadsheetScreen,
+  { id = 0, index = 0, toogle = false, range = false }: SelectionGesture,
+): readonly Record[] | undefined {
+  const { data, selected_records: selection } = screen;
+  const record = id ? data.get_record_by_id(id) : data.get_record_by_index(index);
+  if (!record) return undefined;
+  const selected = selection.includes(record);
+  if (screen.single_selection) return selected ? [] : [record];
+  if (toogle) return selected && selection.length === 1 ? [] : [record];
+  if (range) {
+    const last = data.records.indexOf(selection.at(-1) as Record);
+    const anchor = last < 0 ? index : last;
+    const between = data.records.slice(Math.min(index, anchor), Math.max(index, anchor) + 1);
+    return [...selection, ...between.filter(candidate => !selection.includes(candidate))];
+  }
+  return selected ? selection.filter(candidate => candidate !== record) : [...selection, record];
+}

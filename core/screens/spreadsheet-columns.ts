@@ -1,0 +1,71 @@
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import { SELECTOR } from './screen/derived';
+import type { SpreadsheetScreen } from './spreadsheet';
+
+/** Column position to its width, or to a function of the available width. */
+export type ColumnsMap = { [position: string]: number | ((available: number) => number) };
+
+export interface ColumnsChange {
+  columns_map: ColumnsMap;
+  width: number;
+  order_change: boolean;
+}
+
+/** Room that the grid takes beside its columns. */
+const GRID_MARGIN = 20;
+
+function in_pixels(value: ColumnsMap[string], width: number): number {
+  return typeof value === 'function' ? value(width + GRID_MARGIN) : value;
+}
+
+export function set_changed(
+  screen: SpreadsheetScreen,
+  columns_map: ColumnsMap,
+  width: number,
+  order_change: boolean,
+): void {
+  const { editor } = screen;
+  if (!editor?.design_mode) return;
+  const pending = editor.get_pending_change(screen, 'save_columns_layout');
+  const args = { columns_map, width, order_change: order_change || !!pending?.args?.order_change };
+  screen.columns_map_args = args;
+  screen.update_fields_width(columns_map, width);
+  editor.add_pending_change(screen, 'save_columns_layout', args, false, false);
+}
+
+export function update_widths(screen: SpreadsheetScreen, columns_map: ColumnsMap, width: number): void {
+  for (const [position, value] of Object.entries(columns_map)) {
+    const field = screen.visible_fields[Number(position)];
+    if (field?.id) field.width = in_pixels(value, width);
+  }
+}
+
+export async function save_layout(screen: SpreadsheetScreen): Promise<Json> {
+  const { columns_map = {}, width = 0, order_change = false } = screen.columns_map_args;
+  const values: Json = {};
+  const metrics: Json = {};
+  for (const [position, value] of Object.entries(columns_map)) {
+    const field = screen.visible_fields[Number(position)];
+    const percentage = `${Math.ceil((in_pixels(value, width) * 100) / width)}%`;
+    const _idx = Number(position);
+    if (field?.metric_id) metrics[field.metric_id] = { column_width: percentage, _idx };
+    else if (field?.real_id) values[field.real_id] = { default_width_expr: percentage, _idx };
+  }
+  const body = { values, order_change, ...(Object.keys(metrics).length && { metrics }) };
+  const answer = await screen.connection.dispatch('POST', '/view_handler/update_view_fields', body);
+  screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
+  screen.editor?.remove_draft_operation('columns_change');
+  return answer;
+}
+
+/** Positions count the selection column; hidden fields keep their places. */
+export function move(screen: SpreadsheetScreen, from: number, to: number): void {
+  if (from === to) return;
+  const shown = screen.visible_fields.filter(field => (field as Json) !== SELECTOR);
+  const [moved] = shown.splice(from - 1, 1);
+  if (!moved) return;
+  shown.splice(to - 1, 0, moved);
+  const places = new Set<Field>(shown);
+  screen.fields = screen.fields.map(field => (places.has(field) ? (shown.shift() as Field) : field));
+}

@@ -1,0 +1,222 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import { mergeDomain } from '../expr/domain/join';
+import { environment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { Record } from '../records/record/record';
+import { ScreenLayout } from './layout';
+import { drag_target, keep_position, type RowDrag } from './row-drag';
+import { in_background } from './screen/background';
+import { SELECTOR } from './screen/derived';
+import { Screen } from './screen/screen';
+import { after_gesture, type SelectionGesture } from './selection';
+import * as columns from './spreadsheet-columns';
+import type { FieldDomain, MaybeSearch, SearchOptions, SmartSortOption, ViewDefinition } from './types';
+
+/** A list of records, alone or embedded in a relation field. */
+export class SpreadsheetScreen extends Screen {
+  @observableRef private accessor selection: readonly Record[] = [];
+  @observable private accessor presentation: string | undefined;
+  /** For pickers of a single relation. */
+  single_selection = false;
+  @observable accessor row_height = 40;
+  @observableRef accessor current_row_map: { [position: number]: { top: number } } | false = false;
+  @observable accessor dragging_row = false;
+  @observable accessor row_on_drag = -1;
+  @observableRef accessor switching_row: [position: number, direction: 'up' | 'down'] | [] | false = false;
+  @observable accessor fill_drag = false;
+  columns_map_args: Partial<columns.ColumnsChange> = {};
+
+  override start(): void {
+    this.presentation = this.first_view.list_type;
+    super.start();
+  }
+
+  override setup(
+    view: ViewDefinition,
+    state: MaybeSearch,
+    titles: Json,
+    type: string | false = false,
+    again = false,
+    bypass_cache = false,
+  ): void {
+    const with_layout = view.list_type === 'card_list' || environment() === 'native';
+    const own_view = with_layout ? { ...view, use_view_layout: true } : view;
+    super.setup(own_view, state, titles, this.readonly ? 'list' : type, again, bypass_cache);
+  }
+
+  override async loadFields(
+    state?: MaybeSearch,
+    pivot_values?: Json,
+    bypass_cache?: boolean,
+    options?: Json,
+  ): Promise<boolean> {
+    const loaded = await super.loadFields(state, pivot_values, bypass_cache, options);
+    const computed_rows = this.view.data_source_type === 'custom_method' || this.data_origin === 'none';
+    if (computed_rows && this.get_field_by_name('sequence')) {
+      this.sequence_ordered = true;
+      this.sequence_fname = 'sequence';
+    }
+    return loaded;
+  }
+
+  /** Starts the search and resolves at once; the records' `loading` tells the rest. */
+  override async do_search(given?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
+    const state = { ...(given && !Array.isArray(given) ? given : { current_search: [] }) };
+    const searched = { ...options };
+    const domain: FieldDomain = this.field_instance?.get_domain?.() || {};
+    if (domain.empty) {
+      this.data.clearRecords();
+      this.set_selected_record([]);
+      return;
+    }
+    if (domain.current_search) {
+      state.current_search = mergeDomain(state.current_search, domain.current_search);
+    }
+    if (domain.custom_filter) searched.custom_filter = JSON.stringify(domain.custom_filter);
+    in_background(super.do_search(state, false, searched));
+    this.set_selected_record([]);
+  }
+
+  override get list_type(): string | undefined {
+    return this.presentation;
+  }
+  get pivot_table(): boolean {
+    return !!this.view.pivot_table;
+  }
+  get smart_sort_options(): SmartSortOption[] {
+    return this.view.smart_sort_options || [];
+  }
+  get header_row_height(): number {
+    return this.filters && this.filters.quick_filters.length ? 80 : 40;
+  }
+  get group_by_fields(): Field[] {
+    return this.fields.filter(field => field.group_by);
+  }
+  get group_by_options(): { value: string; label: string }[] {
+    return this.group_by_fields.map(({ name, description }) => ({ value: name, label: description }));
+  }
+  /** In the browser host the grids begin with the selection column. */
+  @computed override get visible_fields(): Field[] {
+    const visible = this.fields.filter(field => field.visible);
+    const cards = this.list_type === 'card_list';
+    const fields = cards ? visible.filter(field => !field.is_grouped) : visible;
+    const grid = ['spreadsheet', 'graph'].includes(this.type) || (this.type === 'list' && !cards);
+    return environment() === 'web' && grid ? [SELECTOR as unknown as Field, ...fields] : fields;
+  }
+
+  @action set_list_type(type: string | undefined): void {
+    this.presentation = type;
+    if (type === 'card_list') {
+      this.use_view_layout = true;
+      const layout = new ScreenLayout(this, this.view.view_layout);
+      layout.complete_layout_breakpoints();
+      this.set_view_layout(layout);
+    } else {
+      this.use_view_layout = !!this.view.use_view_layout;
+      this.set_view_layout(undefined);
+    }
+  }
+  @action override set_current_breakpoint(name: string): void {
+    if (name !== 'mobile' && name !== 'mobile_landscape') this.set_list_type(this.view.list_type);
+    else if (this.list_type !== 'card_list') this.set_list_type('card_list');
+    super.set_current_breakpoint(name);
+  }
+
+  // Selection.
+  override get selected_records(): readonly Record[] {
+    return this.selection;
+  }
+  get all_records_selected(): boolean {
+    const { length } = this.data.records;
+    return length > 0 && this.selection.length === length;
+  }
+  @computed private get selected_ids(): Set<number> {
+    return new Set(this.selection.map(({ id }) => id));
+  }
+  record_index(record: Record): number {
+    return this.data.records.indexOf(record);
+  }
+  is_selected(id: number): boolean {
+    return this.selected_ids.has(id);
+  }
+  @action set_selected_record(records: readonly Record[]): void {
+    this.selection = records;
+    this.set_active_record(records.at(-1) || false);
+  }
+  @action add_selected_records(records: readonly Record[]): void {
+    this.selection = [...this.selection, ...records];
+  }
+  @action remove_selected_records(records: readonly Record[]): void {
+    this.selection = this.selection.filter(record => !records.includes(record));
+  }
+  @action changeSelection(gesture: SelectionGesture): void {
+    const selection = after_gesture(this, gesture);
+    if (selection) this.set_selected_record(selection);
+  }
+  toogleSelectAll(all: boolean): void {
+    this.set_selected_record(all ? [...this.data.records] : []);
+  }
+
+  // Rows that are dragged to another place.
+  @action set_row_height(height: number): void {
+    this.row_height = height;
+  }
+  @action set_current_row_map(map: RowDrag['current_row_map']): void {
+    this.current_row_map = map;
+  }
+  @action set_dragging_row(dragging: boolean): void {
+    this.dragging_row = dragging;
+  }
+  @action set_row_on_drag(position: number): void {
+    this.row_on_drag = position;
+  }
+  @action set_switching_row(target: RowDrag['switching_row']): void {
+    this.switching_row = target;
+  }
+  @action onRowMoveStart(position: number, row_map: RowDrag['current_row_map']): void {
+    this.current_row_map = row_map;
+    this.row_on_drag = position;
+  }
+  @action onRowMove(position: number, gesture: { lastY: number }): void {
+    this.switching_row = drag_target(this, position, gesture.lastY) || this.switching_row;
+  }
+  @action onRowMoveEnd({ rowIndex }: { rowIndex: number }): void {
+    const target = this.switching_row && this.switching_row[0];
+    if (typeof target === 'number' && target >= 0) this.moveRecord(rowIndex, target);
+    this.dragging_row = false;
+    this.row_on_drag = -1;
+    this.switching_row = [];
+    this.current_row_map = false;
+  }
+  @action moveRecord(from: number, to: number): void {
+    const record = this.data.get_record_by_index(from);
+    if (!record) return;
+    this.data.moveRecord(from, to);
+    in_background(this.persist_record_position(record, to));
+  }
+  persist_record_position(record: Record, position: number): Promise<Json> | undefined {
+    return keep_position(this, record, position);
+  }
+
+  // Columns, in design mode.
+  set_columns_changed(columns_map: columns.ColumnsMap, width: number, order_change = false): void {
+    columns.set_changed(this, columns_map, width, order_change);
+  }
+  update_fields_width(columns_map: columns.ColumnsMap, width: number): void {
+    columns.update_widths(this, columns_map, width);
+  }
+  save_columns_layout(): Promise<Json> {
+    return columns.save_layout(this);
+  }
+  @action move_column({ from, to }: { from: number; to: number }): void {
+    columns.move(this, from, to);
+  }
+
+  get_group_by_cls(record: Record): string {
+    if (record.groupby_childs_domain) return 'text-black font-bold bg-gray-100 border-gray-300';
+    return record.groupby_parent ? 'italic' : '';
+  }
+}
+
+export { SpreadsheetScreen as RecordListScreen };
