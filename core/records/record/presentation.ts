@@ -86,19 +86,22 @@ export function get_string_value(record: Record, fields?: readonly Field[]): str
 
 const date_types = ['date', 'datetime', 'time'];
 
-/** The values that a condition reads, or all of them; related records under the names it knows them by. */
-function condition_context(values: RecordValues, names: readonly string[] | null): RecordValues {
+/**
+ * The values that a condition reads, or all of them; related records under the names it knows them by.
+ * Who draws by a condition watches those values alone.
+ */
+function condition_context(record: Record, names: readonly string[] | null): RecordValues {
   const context: RecordValues = {};
   if (!names) {
-    for (const [name, value] of Object.entries(values)) {
+    for (const [name, value] of Object.entries(record._values)) {
       context[name.endsWith('.') ? `_parent_${name.slice(0, -1)}` : name] = value;
     }
     return context;
   }
   for (const name of names) {
-    const companion = name.startsWith('_parent_') && `${name.slice('_parent_'.length)}.`;
-    const key = companion && companion in values ? companion : name;
-    if (Object.hasOwn(values, key) && (key === companion || !key.endsWith('.'))) context[name] = values[key];
+    let value = name.endsWith('.') ? undefined : record.get_value(name);
+    if (name.startsWith('_parent_')) value = record.get_value(`${name.slice('_parent_'.length)}.`) ?? value;
+    if (value !== undefined) context[name] = value;
   }
   return context;
 }
@@ -107,7 +110,7 @@ export function eval_pyson_expr(record: Record, expression: Json): Json {
   if (typeof expression !== 'string') return expression;
   if (!expression) return undefined;
   if (expression === '[]' || expression === '{}') return false;
-  const context = condition_context(record._values, names_read(expression));
+  const context = condition_context(record, names_read(expression));
   const index = field_index(record.screen);
   for (const type of date_types) {
     for (const field of index.of_type(type)) {
