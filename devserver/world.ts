@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { models } from './data/models.ts';
 import { companies, locales, roles, type User, users } from './data/users.ts';
+import { Db } from './db/db.ts';
 import { Faults } from './faults.ts';
 import { structured, type Values } from './http.ts';
+import { Workflows } from './workflows.ts';
 
 /** A signed-in user with the setting that their client declared for this request. */
 export interface Session {
@@ -30,7 +33,11 @@ export class World {
   readonly faults = new Faults();
   /** What was asked, oldest first: tests count requests here. */
   readonly requests: { method: string; path: string; query: string }[] = [];
+  db!: Db;
+  workflows!: Workflows;
   notifications: Notification[] = [];
+  /** Mails and calls that would have left the server. */
+  outbox: { action: string; data: unknown }[] = [];
   private tokens = new Map<string, User>();
   private settings = new Map<number, Setting>();
 
@@ -47,6 +54,9 @@ export class World {
   }
 
   private fill() {
+    this.db = new Db(models, this.today);
+    this.workflows = new Workflows(this);
+    this.outbox = [];
     const start = Date.now();
     this.notifications = users
       .filter(user => user.role !== 3)

@@ -1,4 +1,5 @@
 import { users } from '../data/users.ts';
+import { matcher, read_domain } from '../db/domain.ts';
 import type { Fault } from '../faults.ts';
 import { type Call, Refusal } from '../http.ts';
 import { routes } from '../router.ts';
@@ -22,6 +23,18 @@ export const dev_routes = routes(
     },
     'GET /__dev/requests': ({ world, args }) =>
       world.requests.filter(request => !args.path || request.path.startsWith(args.path)),
+    'GET /__dev/records/:model': ({ world, params, args }) =>
+      world.db
+        .all(params.model ?? '')
+        .filter(row =>
+          matcher(read_domain(args.search), world.today)(path => world.db.value(params.model!, row, path)),
+        ),
+    'GET /__dev/outbox': ({ world }) => world.outbox,
+    'POST /__dev/settle': ({ world, args }) => {
+      Object.assign(world.workflows.pace, args.pace);
+      world.workflows.settle();
+      return { done: true };
+    },
     'POST /__dev/sign_out': ({ world, args }) => {
       world.sign_out(args.user);
       return { done: true };

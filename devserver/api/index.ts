@@ -1,9 +1,26 @@
+import { action_routes } from './actions.ts';
+import { attachment_routes } from './attachment.ts';
 import { auth_routes } from './auth.ts';
+import { data_routes } from './data.ts';
+import { field_routes } from './field.ts';
 import { notification_routes } from './notifications.ts';
 import { theme_routes } from './theme.ts';
 import { user_routes } from './user.ts';
+import { view_routes } from './view.ts';
+import { workflow_routes } from './workflow.ts';
 
 export { dev_routes } from './dev.ts';
 
 /** Everything below `/app/v1`. A new path prefix gets a file of its own and a line here. */
-export const api_routes = [...auth_routes, ...user_routes, ...theme_routes, ...notification_routes];
+export const api_routes = [
+  ...auth_routes,
+  ...user_routes,
+  ...theme_routes,
+  ...notification_routes,
+  ...view_routes,
+  ...data_routes,
+  ...field_routes,
+  ...action_routes,
+  ...attachment_routes,
+  ...workflow_routes,
+];

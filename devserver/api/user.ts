@@ -77,7 +77,7 @@ export const user_routes = [
     'GET /user/context': ({ world, session }) => world.context(session.user),
     'GET /user/context_view': context_view,
     'POST /user/context/update': update_context,
-    'GET /user/menu': ({ session }) => menu_of(session),
+    'GET /user/menu': ({ session, args }) => menu_of(session, args.environment),
   }),
   ...routes(
     {

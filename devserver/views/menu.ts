@@ -1,5 +1,88 @@
+import type { Values } from '../http.ts';
 import type { Session } from '../world.ts';
+import type { View } from './build.ts';
+import { translated, views } from './index.ts';
 
-export function menu_of(_session: Session) {
-  return { routes: [] as unknown[], tree: [] as unknown[], tree_breaks: [], custom_home_view: null };
+type Node = string | { id: number; name: string; bg_color?: string; text_color?: string; childs: Node[] };
+
+const trading: Node[] = [
+  'home',
+  {
+    id: 1,
+    name: 'Sales and customers',
+    bg_color: '#e4f0f1',
+    text_color: '#15484e',
+    childs: ['sale.list', 'party.list', { id: 11, name: 'Papers', childs: ['document.list'] }],
+  },
+  { id: 2, name: 'Warehouse', childs: ['product.list', 'movement.list'] },
+  { id: 3, name: 'Work', childs: ['task.list', 'task.calendar'] },
+  { id: 4, name: 'Samples', childs: ['specimen.list', 'inspection.list'] },
+  'welcome',
+];
+const foods: Node[] = [
+  { id: 5, name: 'Food business', childs: ['sale.list', 'product.list'] },
+  'party.list',
+  'document.list',
+];
+const warehouse: Node[] = ['movement.list', 'product.list', 'task.list', 'sale.list'];
+
+/** What a user sees depends on their company and role. */
+function menu(session: Session): Node[] {
+  if (session.role === 3) return [];
+  if (session.role === 2) return warehouse;
+  return session.company === 2 ? foods : trading;
+}
+
+const keys = (nodes: Node[]): string[] =>
+  nodes.flatMap(node => (typeof node === 'string' ? [node] : keys(node.childs)));
+
+/** A manifest that the client completes when it opens the view. */
+function manifest({ definition, place }: View): Values {
+  const { id, key, name, title, type, model, icon } = definition;
+  return {
+    id,
+    key,
+    name,
+    title,
+    type,
+    model,
+    icon,
+    visible_menu: place === 'menu',
+    offline_master: false,
+    offline_available: false,
+    __manifest: true,
+  };
+}
+
+export function menu_of(session: Session, environment: unknown) {
+  const tree = menu(session);
+  const by_key = new Map([...views.values()].map(view => [view.key, view]));
+  const reachable = new Set(keys(tree));
+  const routes = [...views.values()]
+    .filter(({ place, key, definition }) => {
+      if (place === 'embedded') return false;
+      // A form comes along with the list that opens it.
+      const members: number[] = definition.view_group ?? [];
+      return (
+        reachable.has(key) || (place === 'hidden' && members.some(id => reachable.has(views.get(id)!.key)))
+      );
+    })
+    .map(view => {
+      // The products' route is complete as it stands, the others are completed later.
+      const route =
+        view.key === 'product.list'
+          ? { ...view.definition, ...manifest(view), __manifest: false }
+          : manifest(view);
+      return environment === 'web' ? { ...route, path: `/${view.key.replace('.', '-')}` } : route;
+    });
+
+  const entry = (node: Node): unknown => {
+    if (typeof node === 'string') return by_key.get(node)!.id;
+    const { childs, ...category } = node;
+    return { type: 'category', title: category.name, ...category, childs: childs.map(entry) };
+  };
+  return translated(
+    { routes, tree: tree.map(entry), tree_breaks: [] as unknown[], custom_home_view: null },
+    session.lang,
+  );
 }

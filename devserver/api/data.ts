@@ -1,0 +1,191 @@
+import { type Domain, read_domain } from '../db/domain.ts';
+import type { Row } from '../db/model.ts';
+import { groups, search, shown } from '../db/search.ts';
+import { type Call, file, not_found, Refusal, structured, type Values } from '../http.ts';
+import { routes } from '../router.ts';
+import { view_of, views } from '../views/index.ts';
+import { present, wire } from './rows.ts';
+import { save_record } from './saving.ts';
+
+/** The search that an action brings along: its parameters fill the domain of the view that it opens. */
+function action_domain(action_id: unknown, params: unknown): Domain {
+  const clauses = structured<[string, string, unknown][]>(params, []);
+  if (!Array.isArray(clauses) || !clauses.length) return [];
+  const action = [...views.values()]
+    .flatMap(view => view.actions)
+    .find(each => each.id === Number(action_id));
+  const template: string | undefined = action?.target_view_domain;
+  if (!template) return clauses;
+  const values = Object.fromEntries(clauses.map(([name, , value]) => [name, value]));
+  return read_domain(template.replace(/\{(\w+)\}/g, (_, name) => JSON.stringify(values[name] ?? null)));
+}
+
+const all_domains = (args: Values): Domain[] => [
+  read_domain(args.search),
+  read_domain(args.custom_filter),
+  read_domain(args.base_domain),
+  read_domain(args.base_domain_search),
+  read_domain(structured<Values>(args._view_context, {}).board_widget_domain),
+  action_domain(args.action_id, args.action_params),
+];
+
+function find(call: Call, model: string): Row[] {
+  const { world, session, args } = call;
+  try {
+    return search(world.db, {
+      model,
+      company: session.company,
+      domains: all_domains(args),
+      text: args.search_text,
+      order: structured(args.order, []),
+    });
+  } catch (error) {
+    if (error instanceof SyntaxError) throw new Refusal(400, `The search can't be read: ${error.message}`);
+    throw error;
+  }
+}
+
+function paged<T>(rows: T[], { limit, offset }: Values): T[] {
+  const from = Number(offset) || 0;
+  return limit === undefined || limit === null ? rows.slice(from) : rows.slice(from, from + Number(limit));
+}
+
+function read(call: Call) {
+  const { world, args } = call;
+  const view = view_of(args.view_id);
+  const model = view?.model || String(args.model ?? '');
+  if (!world.db.model(model)) throw not_found('No such view');
+  const rows = find(call, model);
+  if (args.count) return rows.length;
+
+  const names = structured<string[]>(args.group_by, []);
+  const opened = args.current_grouping ? names.indexOf(args.current_grouping) : -1;
+  const grouping = names[opened + 1];
+  if (grouping) {
+    if (!world.db.model(model)!.fields[grouping]) throw new Refusal(400, `Unknown field: ${grouping}`);
+    return paged(groups(world.db, model, rows, grouping, all_domains(args)), opened < 0 ? args : {}).map(
+      group => ({
+        ...group,
+        ...wire(world, model, { [grouping]: group[grouping] }, grouping),
+      }),
+    );
+  }
+  // The rows of an opened group come whole: the page counts the groups, not what is in them.
+  return paged(rows, opened < 0 ? args : {}).map(row => present(world, view, model, row));
+}
+
+function remove({ world, session, args }: Call) {
+  const model = view_of(args.view)?.model ?? '';
+  const ids: number[] = structured(args.ids, []);
+  const rows = ids.map(id => world.db.get(model, id));
+  for (const row of rows) {
+    if (!row || (row.company && row.company !== session.company))
+      throw new Refusal(400, 'This record is gone already');
+    const reason = world.db.model(model)?.keep?.(row, world.db);
+    if (reason) throw new Refusal(400, reason);
+  }
+  for (const id of ids) world.db.remove(model, id);
+  return { result: null };
+}
+
+function on_change({ world, args }: Call) {
+  const view = view_of(args.view_id);
+  const model = world.db.model(view?.model);
+  if (!view || !model) throw not_found('No such view');
+  const values = structured<Values>(args.values, {});
+  const changed = structured<string[]>(args.changed_fields, []);
+  const result = model.on_change?.(values, changed, world.db) ?? {};
+  const after = { ...values, ...result };
+  for (const [name, field] of Object.entries(model.fields)) {
+    const shown = view.fields.some(each => each.name === name);
+    if (field.compute && shown) result[name] = field.compute(after, world.db);
+  }
+  const answer: Values = {};
+  for (const name of Object.keys(result)) Object.assign(answer, wire(world, model.name, after, name));
+  return answer;
+}
+
+/** Moves a record between two others by giving all a new number. */
+function reorder({ world, session, args }: Call) {
+  const view = view_of(args.view_id);
+  const field = view?.definition.sequence_fname;
+  const row = view && world.db.get(view.model, args.id);
+  if (!row || !field) throw new Refusal(400, 'These records have no order of their own');
+  const rest = world.db
+    .all(view.model)
+    .filter(each => each !== row && (!each.company || each.company === session.company))
+    .sort((a, b) => a[field] - b[field]);
+  const place = args.to_end
+    ? rest.length
+    : args.after_id
+      ? rest.findIndex(each => each.id === args.after_id)
+      : rest.findIndex(each => each.id === args.before_id) + 1;
+  rest.splice(Math.max(0, place), 0, row);
+  for (const [index, each] of rest.entries()) each[field] = index + 1;
+  return { done: true };
+}
+
+function exported(call: Call) {
+  const view = view_of(
+    [...views.values()].find(each => each.actions.some(a => a.id === Number(call.args.action_id)))?.id,
+  );
+  if (!view) throw not_found('No such action');
+  const ids = structured<number[]>(call.args.active_ids, []);
+  const rows = find(call, view.model).filter(row => !ids.length || ids.includes(row.id));
+  const columns = view.fields.filter(field => field.visible);
+  const cell = (value: unknown) =>
+    `"${String(value ?? '')
+      .replace(/^(?=[=+@-]\D)/, "'")
+      .replace(/"/g, '""')}"`;
+  const lines = [
+    columns.map(column => cell(column.description)),
+    ...paged(rows, call.args).map(row =>
+      columns.map(column => cell(shown(call.world.db, view.model, row, column.name))),
+    ),
+  ];
+  return file(`${view.key}.csv`, 'text/csv', `${lines.map(line => line.join(',')).join('\r\n')}\r\n`);
+}
+
+function search_read(call: Call) {
+  const { world, params, args, session } = call;
+  const model = params.model ?? '';
+  if (!world.db.model(model)) throw not_found('No such model');
+  const names = String(args.fields ?? '')
+    .split(';')
+    .filter(Boolean);
+  const rows = search(world.db, {
+    model,
+    company: session.company,
+    domains: [read_domain(args.domain)],
+    order: structured(args.order, []),
+  });
+  return paged(rows, args).map(row => {
+    const result: Values = { id: row.id, rec_name: world.db.rec_name(model, row) };
+    for (const name of names) Object.assign(result, wire(world, model, row, name));
+    return result;
+  });
+}
+
+export const data_routes = routes({
+  'GET /data/get': read,
+  'POST /data/save': save_record,
+  'POST /data/delete': remove,
+  'POST /data/on_change': on_change,
+  'POST /data/reorder': reorder,
+  'GET /data/export': exported,
+  'GET /data/available_models': ({ world }) =>
+    [...world.db.models.values()].map(model => ({ id: model.name, rec_name: model.label })),
+  'POST /data/reference_go_resolve': ({ args }) => {
+    const form = [...views.values()].find(
+      view => view.model === args.model && view.definition.type === 'form',
+    );
+    return form ? { mode: 'modal', view_id: form.id } : { mode: 'none', view_id: null };
+  },
+  'GET /data/:model/search_read': search_read,
+  'GET /data/:model/fields': ({ world, params }) =>
+    Object.entries(world.db.model(params.model)?.fields ?? {}).map(([name, { type, description }]) => ({
+      name,
+      type,
+      description,
+    })),
+});

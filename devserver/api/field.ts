@@ -1,0 +1,66 @@
+import type { Domain } from '../db/domain.ts';
+import { read_domain } from '../db/domain.ts';
+import { search } from '../db/search.ts';
+import { type Call, file, not_found, structured, type Values } from '../http.ts';
+import { routes } from '../router.ts';
+import { views } from '../views/index.ts';
+import { companion } from './rows.ts';
+
+function field_of(id: unknown) {
+  for (const view of views.values()) {
+    const field = view.fields.find(each => each.id === Number(id));
+    if (field) return { view, field };
+  }
+  throw not_found('No such field');
+}
+
+const read_fields = (field: Values) =>
+  String(field.read_fields ?? '')
+    .split(',')
+    .filter(Boolean);
+
+function target_of(call: Call) {
+  const { view, field } = field_of(call.args.id);
+  const target = call.world.db.model(view.model)?.fields[field.name]?.target;
+  if (!target) throw not_found('This field links to nothing');
+  return { field, target };
+}
+
+/** Key values narrow the options: a contact of the chosen party. Nothing chosen yet comes as -1 and finds nothing. */
+function options(call: Call) {
+  const { world, session, args } = call;
+  const { field, target } = target_of(call);
+  const keys = structured<[string, string, unknown][]>(args.search, []).map(
+    ([path, , value]): Domain => [path.split('.').pop(), Array.isArray(value) ? 'in' : '=', value],
+  );
+  const rows = search(world.db, {
+    model: target,
+    company: session.company,
+    domains: [...keys, read_domain(field.domain?.includes('{') ? '' : field.domain)],
+  });
+  return rows.map(row => companion(world, target, row.id, read_fields(field)));
+}
+
+function option_values(call: Call) {
+  const { field, target } = target_of(call);
+  const ids = structured<unknown[]>(call.args.ids, [call.args.ids]);
+  return ids.map(id => companion(call.world, target, id, read_fields(field))).filter(Boolean);
+}
+
+function binary({ world, args }: Call) {
+  const { view, field } = field_of(args.field);
+  const content = world.db.get(view.model, args.id)?.[field.name];
+  if (!content?.data) throw not_found('No file');
+  return file(content.name, content.type, Buffer.from(content.data, 'base64'));
+}
+
+export const field_routes = routes({
+  'GET /field/field_options': options,
+  'GET /field/get_option_values': option_values,
+  'GET /field/field_category_options': () => [],
+  'GET /field/binary_value': binary,
+  'GET /field/conditional_style': ({ args }) => {
+    const [value] = Object.values(structured<Values>(args.data, {}));
+    return Number(value) < 0 ? { color: '#b3261e' } : {};
+  },
+});

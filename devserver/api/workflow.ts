@@ -1,0 +1,84 @@
+import type { Row } from '../db/model.ts';
+import { type Call, not_found, Refusal, structured, type Values } from '../http.ts';
+import { routes } from '../router.ts';
+import { view_of } from '../views/index.ts';
+import { answered, rows_of } from './actions.ts';
+
+const from: Record<string, string[]> = {
+  confirm: ['draft'],
+  answer: ['waiting'],
+  deliver: ['confirmed'],
+  cancel: ['draft', 'waiting', 'confirmed'],
+};
+
+/** A state that has moved on: someone else was faster. */
+function refuse(sale: Row): never {
+  throw new Refusal(400, {
+    error: `${sale.number} is "${sale.state}" by now. Reload it to go on.`,
+    invalid_fields: { [sale.id]: { state_: 'changed by someone else' } },
+  });
+}
+
+function transition(call: Call) {
+  const { world, params, args } = call;
+  const view = view_of(params.view);
+  const name = params.name ?? '';
+  if (!view || !from[name]) throw not_found('No such transition');
+  const sales = rows_of(call, 'sale', structured<Values>(args.values, {}).records ?? []);
+  const waiting: Values[] = [];
+  for (const sale of sales) {
+    if (!from[name].includes(sale.state)) refuse(sale);
+    if (name === 'confirm') {
+      if (!world.db.children('sale', sale, 'lines').length)
+        throw new Refusal(400, {
+          error: 'A sale needs a line before it is confirmed',
+          invalid_fields: { [sale.id]: { lines: 'required' } },
+        });
+      waiting.push(world.workflows.check(sale));
+    }
+    if (name === 'answer') return { next_action: world.workflows.step_of(sale) };
+    if (name === 'deliver') sale.state = 'done';
+    if (name === 'cancel') sale.state = 'cancelled';
+  }
+  const records = answered(world, view, sales);
+  return waiting.length ? { records, waiting } : records;
+}
+
+/** The credit check of several sales: from a list's selection or from a button. */
+function run(call: Call) {
+  const { world, args } = call;
+  const view = view_of(args.view_id);
+  if (view?.model !== 'sale') throw new Refusal(400, 'This workflow is for sales');
+  const sales = rows_of(call, 'sale', structured(args.records, []));
+  const drafts = sales.filter(sale => sale.state === 'draft');
+  if (!drafts.length) throw new Refusal(400, 'None of them is a draft');
+  const waiting = drafts.map(sale => world.workflows.check(sale));
+  return { records: Object.assign({}, ...answered(world, view, sales)), waiting };
+}
+
+function submit({ world, params, args }: Call) {
+  const values = structured<Values>(args.values, {});
+  if (!String(values.reason ?? '').trim()) throw new Refusal(400, 'Give a reason');
+  const answer = world.workflows.submit(params.token ?? '', Number(args.transition_id), values);
+  if (!answer) throw new Refusal(400, 'This has been answered already');
+  return answer;
+}
+
+export const workflow_routes = routes({
+  'POST /workflow/waits/status': ({ world, args }) =>
+    args.record_ids
+      ? { busy: world.workflows.busy(args.model, structured<unknown[]>(args.record_ids, [])) }
+      : { waits: world.workflows.status(structured<unknown[]>(args.ids, [])) },
+  'GET /workflow/human_input/:token': ({ world, params }) => {
+    const step = world.workflows.step(params.token ?? '');
+    if (!step) throw not_found('This has been answered already');
+    return step;
+  },
+  'POST /workflow/human_input/:token/submit': submit,
+  'POST /workflow/human_input/:token/cancel': ({ world, params }) => {
+    world.workflows.cancel(params.token ?? '');
+    return { done: true };
+  },
+  'POST /workflow/:id/run': run,
+  'POST /workflow/:view/run_transition/:name': transition,
+});

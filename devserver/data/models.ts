@@ -1,0 +1,10 @@
+import type { Model } from '../db/model.ts';
+import { party_models } from './parties.ts';
+import { sale_models } from './sales.ts';
+import { sample_models } from './samples.ts';
+import { work_models } from './work.ts';
+
+/** Every model; later ones may read earlier ones when they are seeded. */
+export const models = new Map<string, Model>(
+  [...party_models, ...sale_models, ...work_models, ...sample_models].map(model => [model.name, model]),
+);

@@ -1,0 +1,202 @@
+import { add_days } from '../db/domain.ts';
+import type { Model, ModelField } from '../db/model.ts';
+import * as f from './seeding.ts';
+
+export const dot =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAAEklEQVR4nGOQz6/AihiGlgQAzqVYAQBZ6rEAAAAASUVORK5CYII=';
+
+const attachment: Model = {
+  name: 'attachment',
+  label: 'Attachment',
+  rec_name: 'filename',
+  fields: { filename: f.char('File name'), type: f.char('Type') },
+  seed: () => [
+    { filename: 'sample.png', type: 'image/png', data: dot.split(',')[1] },
+    {
+      filename: 'terms.txt',
+      type: 'text/plain',
+      data: Buffer.from('Delivery within 14 days.\n').toString('base64'),
+    },
+  ],
+};
+
+const note: Model = {
+  name: 'note',
+  label: 'Note',
+  rec_name: 'name',
+  fields: { name: f.char('Title'), description: f.text('Text') },
+  seed: () => [],
+};
+
+const item: Model = {
+  name: 'specimen.item',
+  label: 'Specimen item',
+  rec_name: 'name',
+  fields: {
+    name: f.char('Name', { required: true }),
+    amount: f.float('Amount'),
+    done: f.flag('Done'),
+    specimen: f.link('Specimen', 'specimen'),
+  },
+  defaults: () => ({ amount: 1, done: false }),
+  seed: () =>
+    f.times(9, index => ({
+      name: `Item ${index + 1}`,
+      amount: index + 0.5,
+      done: index % 2 === 0,
+      specimen: 1 + (index % 3),
+    })),
+};
+
+/** One field of every kind that holds a value. */
+const specimen: Model = {
+  name: 'specimen',
+  label: 'Specimen',
+  rec_name: 'name',
+  fields: {
+    name: f.char('Text line', { required: true }),
+    memo: f.text('Text area'),
+    whole: f.integer('Whole number'),
+    decimal: f.float('Decimal number', { decimals: 3 }),
+    yes: f.flag('Yes or no'),
+    day: f.date('Day', { min_date: '{_today}' }),
+    moment: f.datetime('Day and time'),
+    clock: { type: 'time', description: 'Time' },
+    one: f.choice('One of several', [
+      ['red', 'Red', '#b3261e'],
+      ['green', 'Green', '#3b7d3b'],
+      ['blue', 'Blue', '#1f5fa8'],
+    ]),
+    several: f.choice(
+      'Some of several',
+      [
+        ['mon', 'Monday'],
+        ['wed', 'Wednesday'],
+        ['fri', 'Friday'],
+      ],
+      { type: 'multi_selection' },
+    ),
+    party: f.link('Linked record', 'party'),
+    contact: f.link('Linked record that depends', 'contact', {
+      key_fields: 'party',
+      widget: 'link_radio_selection',
+    }),
+    tags: f.links('Linked records', 'tag'),
+    files: {
+      type: 'attachments',
+      description: 'Files',
+      target: 'attachment',
+      upload_rules: { max_file_size: 5 },
+    },
+    reference: { type: 'reference', description: 'Record of any model' },
+    references: { type: 'multi_reference', description: 'Records of several models' },
+    items: f.children('Child records', 'specimen.item', 'specimen'),
+    extra: { type: 'dynamic_one2many', description: 'Fields that depend on the record' },
+    measures: { type: 'dict', description: 'Keys and values' },
+    page: { type: 'html', description: 'Formatted text' },
+    file: { type: 'binary', description: 'File', filename_field: 'file_name' },
+    file_name: f.char('File name'),
+    picture: { type: 'attachment', description: 'Picture', widget: 'image', target_model: 'attachment' },
+    double: f.formula('Decimal number times two', 'float', 'decimal', row => (row.decimal ?? 0) * 2, {
+      decimals: 3,
+    }),
+    summary: {
+      type: 'function_classmethod',
+      description: 'Worked out by the server',
+      underlying_field_type: 'char',
+      backend_method_name: 'summarise',
+      formula_dependencies: 'name;whole',
+      readonly: true,
+      compute: row => `${row.name ?? ''} × ${row.whole ?? 0}`,
+    },
+    email: {
+      type: 'lookup',
+      description: 'Looked up',
+      lookup_expression: 'party.email',
+      underlying_field_type: 'char',
+      readonly: true,
+      compute: (row, db) => db.get('party', row.party)?.email ?? null,
+    },
+    secret: f.char('Hidden text', { hide_value: true, searchable: false }),
+  },
+  defaults: ({ db }) => ({ yes: true, one: 'green', day: db.today, whole: 1 }),
+  check: row => ({
+    ...(row.whole > 1000 ? { whole: 'At most 1000' } : {}),
+    ...(row.name === 'refuse me' ? { name: 'This name is refused', memo: 'And so is this text' } : {}),
+  }),
+  methods: {
+    add_one: rows => {
+      for (const row of rows) row.whole = (row.whole ?? 0) + 1;
+    },
+  },
+  seed: db =>
+    f.times(3, index => ({
+      name: `Specimen ${index + 1}`,
+      memo: 'First line\nSecond line',
+      whole: 7 + index,
+      decimal: 3.125,
+      yes: index % 2 === 0,
+      day: add_days(db.today, index + 1),
+      moment: `${add_days(db.today, 2)} 14:30:00`,
+      clock: '08:15:00',
+      one: 'green',
+      several: ['mon', 'fri'],
+      party: index + 1,
+      contact: index + 1,
+      tags: [1, 4],
+      files: [2],
+      reference: 'product,3',
+      references: ['party,1', 'product,2'],
+      measures: { width: 12, height: 30 },
+      page: '<h3>Formatted</h3><p>Some <b>bold</b> text and a <a href="https://example.com">link</a>.</p>',
+      file: { name: 'hello.txt', type: 'text/plain', data: Buffer.from('Hello\n').toString('base64') },
+      file_name: 'hello.txt',
+      picture: 1,
+      secret: 'hidden',
+    })),
+};
+
+/** A check list of 150 fields: what large forms are measured with. */
+export const inspection_sections = ['Hall', 'Cooling', 'Vehicles', 'Fire safety', 'Hygiene', 'Office'];
+const per_section = 25;
+
+function inspection_fields(): Record<string, ModelField> {
+  const fields: Record<string, ModelField> = {};
+  for (const [section, title] of inspection_sections.entries())
+    for (let index = 0; index < per_section; index++) {
+      const name = `s${section + 1}_f${index + 1}`;
+      const label = `${title} ${index + 1}`;
+      fields[name] = [
+        () => f.char(label),
+        () => f.integer(label),
+        () => f.flag(label),
+        () =>
+          f.choice(label, [
+            ['good', 'Good', '#3b7d3b'],
+            ['poor', 'Poor', '#b3261e'],
+          ]),
+        () => f.date(label),
+      ][index % 5]!();
+    }
+  fields['s1_f1']!.description = 'Title';
+  fields['s1_f1']!.required = true;
+  // One field is worked out from another.
+  fields['s1_f6'] = f.formula(
+    'Length of the title',
+    'integer',
+    's1_f1',
+    row => String(row.s1_f1 ?? '').length,
+  );
+  return fields;
+}
+
+const inspection: Model = {
+  name: 'inspection',
+  label: 'Inspection',
+  rec_name: 's1_f1',
+  fields: inspection_fields(),
+  seed: () =>
+    f.times(4, index => ({ s1_f1: `Inspection ${index + 1}`, s1_f2: index, s1_f3: true, s1_f4: 'good' })),
+};
+
+export const sample_models: Model[] = [attachment, note, item, specimen, inspection];

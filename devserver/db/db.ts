@@ -1,0 +1,79 @@
+import type { Values } from '../http.ts';
+import { type Model, type Row, to_many } from './model.ts';
+
+/** The records of all models, in memory. */
+export class Db {
+  private readonly tables = new Map<string, Map<number, Row>>();
+  private readonly last_ids = new Map<string, number>();
+
+  constructor(
+    readonly models: Map<string, Model>,
+    /** The day that seeded dates are counted from. */
+    readonly today: string,
+  ) {
+    for (const model of models.values())
+      for (const values of model.seed(this)) this.insert(model.name, values);
+  }
+
+  model(name: unknown): Model | undefined {
+    return this.models.get(String(name));
+  }
+  all(name: string): Row[] {
+    return [...(this.tables.get(name)?.values() ?? [])];
+  }
+  get(name: string, id: unknown): Row | undefined {
+    return this.tables.get(name)?.get(Number(id));
+  }
+
+  insert(name: string, values: Values): Row {
+    let table = this.tables.get(name);
+    if (!table) this.tables.set(name, (table = new Map()));
+    const id = (this.last_ids.get(name) ?? 0) + 1;
+    this.last_ids.set(name, id);
+    const row = { ...values, id };
+    table.set(id, row);
+    return row;
+  }
+  remove(name: string, id: number) {
+    const model = this.models.get(name);
+    for (const [field, { target, back }] of Object.entries(model?.fields ?? {}))
+      if (target && back)
+        for (const child of this.children(name, { id }, field)) this.remove(target, child.id);
+    this.tables.get(name)?.delete(id);
+  }
+
+  /** Rows of a one-to-many field: as stored, or as the client is editing them when `row` carries them. */
+  children(name: string, row: Values, field: string): Row[] {
+    const { target, back } = this.models.get(name)?.fields[field] ?? {};
+    if (!target || !back) return [];
+    const edited = row[field];
+    if (Array.isArray(edited) && typeof edited[0] === 'object') return edited;
+    return this.all(target).filter(child => child[back] === row.id);
+  }
+
+  rec_name(name: string, row: Values | undefined): string {
+    const rec_name = this.models.get(name)?.rec_name;
+    if (!row || !rec_name) return '';
+    return typeof rec_name === 'function' ? rec_name(row, this) : String(row[rec_name] ?? '');
+  }
+
+  /** Value of a field or of a path through relations; `rec_name` works everywhere. */
+  value(name: string, row: Values | undefined, path: string): unknown {
+    if (!row) return null;
+    const [head = '', ...rest] = path.replace(/^_parent_/, '').split('.');
+    if (head === 'id' && !rest.length) return row.id;
+    if (head === 'rec_name') return this.rec_name(name, row);
+    const field = this.models.get(name)?.fields[head];
+    if (!field) return row[head];
+    const many = to_many.has(field.type);
+    const own = field.compute
+      ? field.compute(row, this)
+      : field.back
+        ? this.children(name, row, head).map(child => child.id)
+        : row[head];
+    if (!rest.length || !field.target) return own;
+    const target = field.target;
+    const follow = (id: unknown) => this.value(target, this.get(target, id), rest.join('.'));
+    return many ? ((own as unknown[] | null) ?? []).map(follow) : follow(own);
+  }
+}

@@ -1,0 +1,113 @@
+import { createHash } from 'node:crypto';
+import type { Values } from '../http.ts';
+import type { Db } from './db.ts';
+import { type Domain, folded, matcher, type Read } from './domain.ts';
+import type { Row } from './model.ts';
+
+export interface Search {
+  model: string;
+  company: number;
+  /** All of them hold together. */
+  domains: Domain[];
+  text?: string;
+  order?: [field: string, direction: string][];
+}
+
+export function search(db: Db, { model: name, company, domains, text, order = [] }: Search): Row[] {
+  const model = db.model(name);
+  const tests = domains.map(domain => matcher(domain, db.today));
+  const words = folded(text).split(/\s+/).filter(Boolean);
+  const readable = Object.entries(model?.fields ?? {})
+    .filter(([, field]) => field.searchable && !field.back)
+    .map(([field]) => field);
+  const rows = db.all(name).filter(row => {
+    if (model?.by_company && row.company !== company) return false;
+    if (!tests.every(test => test(read(db, name, row)))) return false;
+    if (!words.length) return true;
+    const all = folded(
+      [db.rec_name(name, row), ...readable.map(field => shown(db, name, row, field))].join(' '),
+    );
+    return words.every(word => all.includes(word));
+  });
+  return sorted(db, name, rows, order);
+}
+
+const read =
+  (db: Db, name: string, row: Row): Read =>
+  (path, as_text) =>
+    as_text ? shown(db, name, row, path) : db.value(name, row, path);
+
+/** What a person sees of a value: a relation's name, an option's label. */
+export function shown(db: Db, name: string, row: Values, path: string): unknown {
+  const value = db.value(name, row, path);
+  const field = db.model(name)?.fields[path];
+  if (field?.target) {
+    const ids = Array.isArray(value) ? value : [value];
+    return ids.map(id => db.rec_name(field.target!, db.get(field.target!, id))).join(', ');
+  }
+  const option = field?.selection_options?.find?.((each: Values) => each.value === value);
+  return option?.label ?? value;
+}
+
+const collator = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
+
+function sorted(db: Db, name: string, rows: Row[], order: [string, string][]): Row[] {
+  if (!order.length) return rows;
+  const keys = new Map(rows.map(row => [row, order.map(([path]) => shown(db, name, row, path) ?? null)]));
+  const compare = (a: unknown, b: unknown) => {
+    if (a === b) return 0;
+    if (a === null || a === '') return 1;
+    if (b === null || b === '') return -1;
+    return typeof a === 'number' && typeof b === 'number' ? a - b : collator.compare(String(a), String(b));
+  };
+  return [...rows].sort((a, b) => {
+    for (const [index, [, direction]] of order.entries()) {
+      const [x, y] = [keys.get(a)![index], keys.get(b)![index]];
+      const empty = x === null || x === '' || y === null || y === ''; // empty values stay last either way
+      const result = compare(x, y) * (String(direction).toUpperCase() === 'DESC' && !empty ? -1 : 1);
+      if (result) return result;
+    }
+    return a.id - b.id;
+  });
+}
+
+/** Rows that stand for the groups of a field, in the order in which their records come. */
+export function groups(db: Db, name: string, rows: Row[], field: string, scope: unknown): Values[] {
+  const type = db.model(name)?.fields[field]?.type ?? '';
+  const dated = type === 'date' || type === 'datetime';
+  const found = new Map<string, { value: unknown; domain: Domain; count: number }>();
+  for (const row of rows) {
+    let value = db.value(name, row, field) ?? null;
+    if (value === '') value = null;
+    const month = dated && value ? String(value).slice(0, 7) : undefined;
+    const key = month ?? JSON.stringify(value);
+    const group = found.get(key);
+    if (group) group.count++;
+    else if (month) {
+      const [first, last] = month_of(month, type);
+      const domain = [
+        [field, '>=', first],
+        [field, '<=', last],
+      ];
+      found.set(key, { value: first, domain, count: 1 });
+    } else found.set(key, { value, domain: [[field, '=', value]], count: 1 });
+  }
+  return [...found].map(([key, { value, domain, count }]) => ({
+    // Text, so that it never meets a record's id, and different below each parent.
+    id: `group-${createHash('sha1')
+      .update(JSON.stringify([scope, field, key]))
+      .digest('hex')
+      .slice(0, 12)}`,
+    [field]: value,
+    _childs_domain: domain,
+    _grouped_by: field,
+    _group_count: count,
+    ...(dated && value ? { _time_grain: { [field]: { name: 'Month' } } } : {}),
+  }));
+}
+
+function month_of(month: string, type: string): [string, string] {
+  const [year, number] = month.split('-').map(Number) as [number, number];
+  const last = new Date(Date.UTC(year, number, 0)).toISOString().slice(0, 10);
+  return type === 'date' ? [`${month}-01`, last] : [`${month}-01 00:00:00`, `${last} 23:59:59`];
+}

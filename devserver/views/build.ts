@@ -1,0 +1,194 @@
+import { models } from '../data/models.ts';
+import type { Values } from '../http.ts';
+
+/** A field: the model's own by name, the same with changes, or one that the form alone has. */
+export type FieldSource =
+  string | [name: string, changes: Values] | (Values & { name: string; type: string });
+
+/**
+ * A view as written down. Names stand where the client expects ids:
+ * view keys in `target_view`, `display_view`..., field names in `parent_widget`, filters and `batch_records_field`,
+ * action names in a button's `action`. They are resolved once all views are known.
+ */
+export interface ViewSource extends Values {
+  id: number;
+  key: string;
+  /** Label in the menu; also the name of its route. */
+  name: string;
+  type: string;
+  model?: string;
+  fields?: FieldSource[];
+  actions?: Values[];
+  widgets?: Values[];
+}
+
+export interface View {
+  id: number;
+  key: string;
+  model: string;
+  /** Not in the menu: "hidden" views are opened from others, "embedded" ones live inside a form. */
+  place: 'menu' | 'hidden' | 'embedded';
+  definition: Values;
+  fields: Values[];
+  actions: Values[];
+  widgets: Values[];
+}
+
+const server_only = ['target', 'back', 'compute'];
+
+function field_of(view: ViewSource, source: FieldSource, index: number): Values {
+  const [name, changes] =
+    typeof source === 'string' ? [source, {}] : Array.isArray(source) ? source : [source.name, source];
+  const model_field = models.get(view.model ?? '')?.fields[name];
+  if (!model_field && !changes.type) throw new Error(`${view.key}: ${view.model} has no field "${name}"`);
+  const field: Values = {
+    id: view.id * 1000 + index + 1,
+    name,
+    original_name: name,
+    visible: true,
+    sequence: index + 1,
+    ...model_field,
+    ...changes,
+  };
+  for (const key of server_only) delete field[key];
+  return field;
+}
+
+export function build(sources: ViewSource[]): Map<number, View> {
+  const views = new Map<number, View>();
+  const by_key = new Map<string, View>();
+  for (const source of sources) {
+    const { fields = [], actions = [], widgets = [], place = 'menu', ...definition } = source;
+    const view: View = {
+      id: source.id,
+      key: source.key,
+      model: source.model ?? '',
+      place,
+      definition: { title: source.name, data_origin: 'standard', ...definition },
+      fields: fields.map((field, index) => field_of(source, field, index)),
+      actions: actions.map((action, index) => ({ id: source.id * 100 + index + 1, ...action })),
+      widgets: widgets.map((widget, index) => ({ id: source.id * 100 + index + 1, ...widget })),
+    };
+    if (views.has(view.id) || by_key.has(view.key)) throw new Error(`Two views ${view.id} ${view.key}`);
+    views.set(view.id, view);
+    by_key.set(view.key, view);
+  }
+
+  const view_of = (key: unknown) => {
+    const view = by_key.get(String(key));
+    if (!view) throw new Error(`No view "${key}"`);
+    return view;
+  };
+  const named = (list: Values[], name: unknown) => {
+    const found = list.find(each => each.name === name);
+    if (!found) throw new Error(`Nothing is named "${name}"`);
+    return found.id;
+  };
+  const resolve = (target: Values, keys: string[], find: (name: string) => unknown) => {
+    for (const key of keys) if (typeof target[key] === 'string') target[key] = find(target[key]);
+  };
+
+  for (const { definition, fields, actions, widgets } of views.values()) {
+    for (const field of fields) {
+      if (field.relate_field)
+        field.relate_field = named(view_of(field.display_view).fields, field.relate_field);
+      resolve(field, ['display_view', 'display_form_view'], key => ({ ...view_of(key).definition }));
+      resolve(field, ['edition_view', 'selection_view'], key => view_of(key).id);
+      resolve(field, ['parent_widget'], name => named(fields, name));
+      resolve(field, ['action'], name => named(actions, name));
+    }
+    for (const action of actions) {
+      resolve(action, ['target_view'], key => view_of(key).id);
+      resolve(action, ['batch_records_field'], name => named(fields, name));
+    }
+    for (const widget of widgets) {
+      resolve(widget, ['widget_view'], key => view_of(key).definition);
+      resolve(widget, ['action'], name => actions.find(action => action.name === name));
+    }
+    for (const filter of definition.default_filters ?? [])
+      resolve(filter, ['field'], name => named(fields, name));
+    const { group } = definition;
+    delete definition.group;
+    if (group) Object.assign(definition, group_of(group.map(view_of), view_of(group[0]).id));
+  }
+  return views;
+}
+
+/** A list with its form, and whatever else shows the same records: they lead to each other. */
+function group_of(members: View[], id: number) {
+  const form = members.find(view => view.definition.type === 'form')?.id;
+  return {
+    view_group: members.map(view => view.id),
+    view_group_info: {
+      id,
+      members: members.map(view => ({ id: view.id, type: view.definition.type })),
+      linked_navigation: true,
+      navigation_mode: 'inline',
+      default_open_view: form,
+      default_new_view: form,
+      primary_view: id,
+    },
+  };
+}
+
+/**
+ * A grid from its rows, as in `'number:4/1 party:8'`: the number of twelve columns and, after a slash, of the
+ * phone's two (both when left out).
+ */
+export function grid(rows: string[], heights: Values = {}): Values {
+  const desktop: Values[] = [];
+  const phone: Values[] = [];
+  let [y, phone_y, phone_x] = [0, 0, 0];
+  for (const row of rows) {
+    let x = 0;
+    let tallest = 1;
+    for (const cell of row.split(' ')) {
+      const [, i, w, narrow] = /^(\w+)(?::(\d+))?(?:\/(\d))?$/.exec(cell)!;
+      const h = heights[i!] ?? 1;
+      const width = Number(w ?? 12);
+      desktop.push({ i, x, y, w: width, h });
+      x += width;
+      tallest = Math.max(tallest, h);
+      const columns = Number(narrow ?? 2);
+      if (phone_x + columns > 2) {
+        phone_x = 0;
+        phone_y++;
+      }
+      phone.push({ i, x: phone_x, y: phone_y, w: columns, h });
+      phone_x += columns;
+    }
+    y += tallest;
+  }
+  return { layouts: { default: desktop, mobile: phone }, cols: { default: 12, mobile: 2 }, margin: [10, 10] };
+}
+
+/** Saving and deleting, as every form that people edit has them. */
+export const save = {
+  name: 'save',
+  description: 'Save',
+  type: 'create_update',
+  default_save: true,
+  button_icon: 'save',
+};
+export const remove = {
+  name: 'delete',
+  description: 'Delete',
+  type: 'delete_record',
+  button_icon: 'delete',
+  multiple_records: true,
+  requires_confirmation: true,
+  confirmation_message: '<p>Delete for good?</p>',
+};
+
+/** Conditions as the client reads them. */
+const value_of = (name: string, otherwise: unknown = '') => ({ __class__: 'Eval', v: name, d: otherwise });
+export const is = (name: string, value: unknown) =>
+  JSON.stringify({
+    __class__: 'Equal',
+    s1: value_of(name, typeof value === 'string' ? '' : value),
+    s2: value,
+  });
+export const is_not = (name: string, value: unknown) => `{"__class__":"Not","v":${is(name, value)}}`;
+export const is_in = (name: string, values: unknown[]) =>
+  JSON.stringify({ __class__: 'In', k: value_of(name), v: values });
+export const not_in = (name: string, values: unknown[]) => `{"__class__":"Not","v":${is_in(name, values)}}`;

@@ -1,0 +1,36 @@
+import { terms } from '../data/terms.ts';
+import { build, type View } from './build.ts';
+import { party_views } from './parties.ts';
+import { sale_views } from './sales.ts';
+import { sample_views } from './samples.ts';
+import { work_views } from './work.ts';
+
+export const views = build([...party_views, ...sale_views, ...work_views, ...sample_views]);
+
+export const view_of = (id: unknown): View | undefined => views.get(Number(id));
+
+const shown_to_people = new Set([
+  'title',
+  'description',
+  'label',
+  'text',
+  'confirmation_message',
+  'success_message',
+]);
+
+/** A copy of a description with its texts in the user's language. */
+export function translated<T>(value: T, lang: string): T {
+  if (lang !== 'es') return value;
+  const copy = (part: any, key = ''): any => {
+    if (typeof part === 'string') return shown_to_people.has(key) ? (terms[part] ?? part) : part;
+    if (Array.isArray(part)) return part.map(item => copy(item));
+    if (!part || typeof part !== 'object') return part;
+    const result: any = {};
+    for (const [name, child] of Object.entries(part)) result[name] = copy(child, name);
+    // Views, tabs and tiles show their name; the name of a field or an action is technical.
+    const named = 'title' in part || 'tab_domain' in part || 'colspan' in part;
+    if (named && typeof part.name === 'string') result.name = terms[part.name] ?? part.name;
+    return result;
+  };
+  return copy(value);
+}

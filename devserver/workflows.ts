@@ -1,0 +1,166 @@
+import { randomUUID } from 'node:crypto';
+import type { Row } from './db/model.ts';
+import type { Values } from './http.ts';
+import { views } from './views/index.ts';
+import type { World } from './world.ts';
+
+/** A step that runs in the background. */
+interface Wait {
+  id: string;
+  node: string;
+  workflow: string;
+  record: { model: string; id: number };
+  /** When the step ends by itself. */
+  due: number;
+  settled: boolean;
+  failed: boolean;
+  message?: string;
+  /** The form that waits for a person, once the step has ended. */
+  token?: string;
+  end(wait: Wait): void;
+}
+
+interface Step {
+  token: string;
+  sale: Row;
+}
+
+const approve = 1;
+const approve_and_reserve = 2;
+const refuse = 3;
+
+/**
+ * The way of a sale: "Confirm" starts a credit check in the background. Up to the customer's credit limit it ends in
+ * a form that asks for a reason; above it the check fails and the sale is a draft again. "Approve and reserve"
+ * starts a long step. Time is read when a client asks, so tests can end all steps at once.
+ */
+export class Workflows {
+  /** Milliseconds of the short and of the long step. */
+  pace = { check: 4000, reserve: 30_000 };
+  private readonly waits = new Map<string, Wait>();
+  private readonly steps = new Map<string, Step>();
+
+  constructor(private readonly world: World) {}
+
+  private start(sale: Row, node: string, duration: number, end: Wait['end']): Values {
+    const wait: Wait = {
+      id: randomUUID(),
+      node,
+      workflow: 'Sales',
+      record: { model: 'sale', id: sale.id },
+      due: Date.now() + duration,
+      settled: false,
+      failed: false,
+      end,
+    };
+    this.waits.set(wait.id, wait);
+    return this.shown(wait);
+  }
+
+  private settle_due(now = Date.now()) {
+    for (const wait of this.waits.values()) {
+      if (wait.settled || wait.due > now) continue;
+      wait.settled = true;
+      wait.end(wait);
+    }
+  }
+  /** Ends all background steps now. */
+  settle() {
+    this.settle_due(Number.POSITIVE_INFINITY);
+  }
+
+  private shown({ id, node, workflow, record, settled, failed, message, token }: Wait): Values {
+    const next_action = token ? this.step(token) : undefined;
+    return {
+      id,
+      node,
+      workflow,
+      record,
+      state: settled ? 'settled' : 'running',
+      ...(failed ? { failed, message } : {}),
+      ...(next_action ? { next_action } : {}),
+    };
+  }
+
+  status(ids: unknown[]): Values[] {
+    this.settle_due();
+    return ids.flatMap(id => this.waits.get(String(id)) ?? []).map(wait => this.shown(wait));
+  }
+
+  /** Steps that still hold up records: running ones, and ended ones whose form nobody has answered. */
+  busy(model: unknown, ids: unknown[]): Record<string, Values[]> {
+    this.settle_due();
+    const result: Record<string, Values[]> = {};
+    for (const wait of this.waits.values()) {
+      const open = !wait.settled || (wait.token && this.steps.has(wait.token));
+      if (!open || wait.record.model !== model || !ids.map(Number).includes(wait.record.id)) continue;
+      (result[wait.record.id] ??= []).push({ ...this.shown(wait), state: 'running' });
+    }
+    return result;
+  }
+
+  /** Starts the credit check of a draft. */
+  check(sale: Row): Values {
+    sale.state = 'checking';
+    return this.start(sale, 'Credit check', this.pace.check, wait => {
+      if (sale.state !== 'checking') return;
+      const total = Number(this.world.db.value('sale', sale, 'total'));
+      const limit = Number(this.world.db.get('party', sale.party)?.credit_limit ?? 0);
+      if (total > limit) {
+        sale.state = 'draft';
+        Object.assign(wait, { failed: true, message: `${total} is above the credit limit of ${limit}` });
+        return;
+      }
+      sale.state = 'waiting';
+      wait.token = this.ask(sale);
+    });
+  }
+
+  private ask(sale: Row): string {
+    const open = [...this.steps.values()].find(step => step.sale === sale);
+    if (open) return open.token;
+    const token = randomUUID();
+    this.steps.set(token, { token, sale });
+    this.world.notify(sale.salesperson === 2 ? 2 : 1, {
+      title: `${sale.number} waits for your approval`,
+      metadata: { route: 'Sale', record_id: sale.id },
+    });
+    return token;
+  }
+
+  /** The form that asks a person, or nothing when it has been answered. */
+  step(token: string): Values | undefined {
+    const step = this.steps.get(token);
+    if (!step) return;
+    return {
+      type: 'open_form_modal',
+      view_id: [...views.values()].find(view => view.key === 'sale.approval')!.id,
+      pending_token: token,
+      transitions: [
+        { transition_id: approve, label: 'Approve', variant: 'primary' },
+        { transition_id: approve_and_reserve, label: 'Approve and reserve stock', variant: 'secondary' },
+        { transition_id: refuse, label: 'Refuse', variant: 'danger' },
+      ],
+      defaults: { valid_until: this.world.today, reason: null, comment: `About ${step.sale.number}` },
+    };
+  }
+  step_of(sale: Row): Values | undefined {
+    return this.step(this.ask(sale));
+  }
+
+  submit(token: string, transition: number, values: Values): Values | undefined {
+    const step = this.steps.get(token);
+    if (!step) return;
+    this.steps.delete(token);
+    const { sale } = step;
+    sale.reason = values.reason ?? '';
+    sale.state = transition === refuse ? 'draft' : 'confirmed';
+    if (transition !== approve_and_reserve) return {};
+    return { waiting: [this.start(sale, 'Reserve stock', this.pace.reserve, () => {})] };
+  }
+
+  /** Closed without an answer: the sale goes on waiting and its "Approve..." button asks again. */
+  cancel(token: string) {
+    this.steps.delete(token);
+  }
+}
