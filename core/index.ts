@@ -15,9 +15,39 @@ screen_type_registry.set('form', FormScreen);
 screen_type_registry.set('list', SpreadsheetScreen);
 screen_type_registry.set('spreadsheet', SpreadsheetScreen);
 
+export { Connection } from './session/connection/connection';
+export {
+  AppContext,
+  AttachmentCaptureContext,
+  ContextMenuContext,
+  DesktopNotificationExtensionsContext,
+  NavigationContext,
+  NoteCaptureContext,
+  NotificationContext,
+  NotificationStoreContext,
+  SessionContext,
+  ThemeContext,
+  useNavigation,
+} from './session/contexts';
 export { Menu } from './session/menu';
 export { EventPoller } from './session/notification-poller';
+export type { NotificationStore, ServerNotification } from './session/notification-store';
+export { AppContextProvider, AppRoot, ConnectionProvider } from './session/providers';
+export * from './session/saved-servers';
+export { ScreenGroup } from './session/screen-group';
+export * from './session/server-probe';
 export { EmailValidation } from './session/sign-in/email-validation';
 export { Login } from './session/sign-in/login';
 export { PreLogin } from './session/sign-in/pre-login';
 export { ResetPassword } from './session/sign-in/reset-password';
+export type { DialogProps, SnackLevel, SnackProps } from './session/snacks';
+export {
+  getHostModules,
+  HOST_GLOBAL,
+  LOGIN_INFO_STORAGE_KEY,
+  registerHostModules,
+  registerNativeStore,
+  SESSION_STORAGE_KEY,
+  scopedStorageKey,
+  serverScopeFromApiPath,
+} from './session/storage';

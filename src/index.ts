@@ -1,5 +1,11 @@
+import './shell/environment';
+import './shell/set-up';
 import { registerRootComponent } from 'expo';
-import { createElement } from 'react';
-import { Text } from 'react-native';
+import { AppRegistry } from 'react-native';
+import { App } from './shell/app';
 
-registerRootComponent(() => createElement(Text, null, 'Hello'));
+export const app_name = { name: 'BWorkspaceMobile', displayName: 'BWorkspaceMobile' };
+
+AppRegistry.registerComponent(app_name.name, () => App);
+// The generated Android and iOS projects, and the page of the browser build, start the app by the tool chain's own name.
+registerRootComponent(App);

@@ -1,0 +1,23 @@
+import { safe_file_name, without_header } from './file-names';
+
+export { mime_of, safe_file_name } from './file-names';
+
+/** The browser downloads the file. */
+export async function save_and_open(name: string, data: string, type?: string): Promise<void> {
+  const bytes = Uint8Array.from(atob(without_header(data)), letter => letter.charCodeAt(0));
+  const url = URL.createObjectURL(new Blob([bytes], { type: type ?? 'application/octet-stream' }));
+  const link = document.createElement('a');
+  link.href = url;
+  link.download = safe_file_name(name);
+  link.click();
+  // The download has begun once the click is through; the content may go a little later.
+  setTimeout(() => URL.revokeObjectURL(url), 60_000);
+}
+
+export async function read_file(uri: string): Promise<{ data: string; size: number }> {
+  const blob = await (await fetch(uri)).blob();
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  let text = '';
+  for (let i = 0; i < bytes.length; i += 8192) text += String.fromCharCode(...bytes.subarray(i, i + 8192));
+  return { data: btoa(text), size: blob.size };
+}

@@ -1,0 +1,86 @@
+import { createNavigationContainerRef } from '@react-navigation/native';
+import { observer } from 'mobx-react-lite';
+import { memo, useEffect, useMemo, useState } from 'react';
+import { StyleSheet } from 'react-native';
+import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { AppRoot } from '../../core';
+import { hide_splash } from '../host/splash';
+import { ThemeValuesContext, ToastLayer } from '../ui';
+import { widgets } from '../views/widgets';
+import { ConnectionWrapper } from './connection-wrapper';
+import { ErrorBoundary } from './error-boundary';
+import { MobileNavigationProvider } from './router/navigation-provider';
+import { Router } from './router/router';
+import { ServerChoice } from './server/choice';
+import { MobileConnectingScreen } from './server/connecting';
+import { MobileServerContext } from './server/context';
+import { MobileServerUrlSetup } from './server/url-setup';
+import { loadAdapter } from './sync/load-adapter';
+import { built_in_theme, ThemeTokens } from './theme-tokens';
+
+/**
+ * All that lives as long as the connection to one server. Its properties stay the same for that time: a redraw
+ * here would end the session's screens, and the edits in them.
+ */
+const ConnectedApp = memo(({ origin, choice }: { origin: string; choice: ServerChoice }) => {
+  const connection_info = useMemo(() => ({ api_path: `${origin}/app/v1` }), [origin]);
+  const server = useMemo(() => ({ changeServer: choice.change_server }), [choice]);
+  const [navigation] = useState(() => createNavigationContainerRef<any>());
+  return (
+    <MobileServerContext.Provider value={server}>
+      <MobileNavigationProvider navigationRef={navigation}>
+        <AppRoot
+          use_default_theme
+          load_db_adapter={loadAdapter}
+          widgets_registry={widgets}
+          connection_info={connection_info}
+        >
+          <ThemeTokens>
+            <ConnectionWrapper>
+              <Router navigationRef={navigation} />
+            </ConnectionWrapper>
+            <ToastLayer />
+          </ThemeTokens>
+        </AppRoot>
+      </MobileNavigationProvider>
+    </MobileServerContext.Provider>
+  );
+});
+
+const Stage = observer(({ choice }: { choice: ServerChoice }) => {
+  const { stage, origin } = choice;
+  if (stage === 'booting') return null;
+  if (stage === 'set-up')
+    return <MobileServerUrlSetup onConnect={choice.connect} initialUrl={choice.previous_origin} />;
+  if (stage === 'connecting')
+    return (
+      <MobileConnectingScreen
+        url={origin}
+        error={choice.probe_error}
+        onRetry={choice.probe}
+        onChangeServer={choice.change_server}
+      />
+    );
+  return <ConnectedApp key={origin} origin={origin} choice={choice} />;
+});
+
+export function App() {
+  const [choice] = useState(() => new ServerChoice());
+  useEffect(() => {
+    void choice.start().finally(hide_splash);
+  }, [choice]);
+  return (
+    <GestureHandlerRootView style={styles.fill}>
+      <SafeAreaProvider>
+        <ErrorBoundary>
+          <ThemeValuesContext.Provider value={built_in_theme}>
+            <Stage choice={choice} />
+          </ThemeValuesContext.Provider>
+        </ErrorBoundary>
+      </SafeAreaProvider>
+    </GestureHandlerRootView>
+  );
+}
+
+const styles = StyleSheet.create({ fill: { flex: 1 } });

@@ -1,0 +1,141 @@
+import type { DrawerContentComponentProps } from '@react-navigation/drawer';
+import { observer } from 'mobx-react-lite';
+import { useContext } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { SessionContext } from '../../../core';
+import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { screen_names } from '../router/paths';
+import { type MenuCategory, type MenuNode, view_of } from './menu-nodes';
+
+const deepest_indent = 32;
+const indent = (level: number) => 8 + level * 8;
+
+export function CategoryMenuItem({
+  item,
+  level,
+  open,
+  onClick,
+}: {
+  item: MenuCategory;
+  level: number;
+  open: boolean;
+  onClick(id: MenuCategory['id']): void;
+}) {
+  const { colors } = useTokens();
+  const color = item.text_color || 'black';
+  return (
+    <Pressable
+      role="button"
+      aria-label={item.name}
+      aria-expanded={open}
+      onPress={() => onClick(item.id)}
+      style={({ pressed }) => [
+        styles.category,
+        {
+          backgroundColor: item.bg_color || 'rgb(250,250,255)',
+          borderColor: colors.border.subtle,
+          marginLeft: indent(level) <= deepest_indent ? indent(level) : 0,
+          opacity: pressed ? 0.7 : 1,
+        },
+      ]}
+    >
+      <Text style={[typography.body, styles.name, { color }]}>{item.name}</Text>
+      <Icon name={open ? 'expand-less' : 'expand-more'} size={20} color={color} />
+    </Pressable>
+  );
+}
+
+export function HeadingMenuItem({ item, level }: { item: MenuCategory; level: number }) {
+  return (
+    <Text
+      role="heading"
+      style={[
+        styles.heading,
+        {
+          color: item.text_color || 'rgb(100,100,110)',
+          backgroundColor: item.bg_color,
+          paddingLeft: Math.min(indent(level), deepest_indent) + spacing.sm,
+        },
+      ]}
+    >
+      {item.name}
+    </Text>
+  );
+}
+
+export interface ListItemProps extends DrawerContentComponentProps {
+  item: MenuNode;
+  level: number;
+}
+
+/** Opens a route. A view without a screen in the drawer has no entry. */
+export const ListItem = observer(({ item, level, navigation, state }: ListItemProps) => {
+  const connection = useContext(SessionContext);
+  const { colors } = useTokens();
+  const view_id = view_of(item);
+  const route = view_id == null ? undefined : connection.getRouteById(view_id);
+  const name = route && screen_names(connection.routes).get(String(route.id));
+  const place = state.routes.findIndex(screen => screen.name === name);
+  if (!route || !name || place < 0) return null;
+  const active = place === state.index;
+  return (
+    <Pressable
+      role="menuitem"
+      aria-label={route.name}
+      aria-selected={active}
+      onPress={() => (active ? navigation.closeDrawer() : navigation.navigate(name))}
+      style={({ pressed }) => [
+        styles.entry,
+        { marginLeft: Math.min(indent(level), deepest_indent) },
+        (active || pressed) && { backgroundColor: colors.lightSelected },
+      ]}
+    >
+      <View style={[styles.tick, active && { backgroundColor: colors.primary }]} />
+      <Text
+        style={[
+          typography.body,
+          styles.name,
+          { color: active ? colors.primary : colors.text.secondary, fontWeight: active ? '600' : '400' },
+        ]}
+      >
+        {route.name}
+      </Text>
+    </Pressable>
+  );
+});
+
+const styles = StyleSheet.create({
+  category: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 48,
+    marginRight: spacing.sm,
+    marginVertical: 2,
+    paddingHorizontal: spacing.md,
+    paddingVertical: spacing.sm,
+    borderWidth: 1,
+    borderRadius: radii.md,
+  },
+  name: { flex: 1 },
+  heading: {
+    fontSize: 12,
+    lineHeight: 16,
+    fontWeight: '700',
+    textTransform: 'uppercase',
+    letterSpacing: 0.6,
+    paddingTop: spacing.lg,
+    paddingBottom: spacing.xs,
+    paddingRight: spacing.md,
+  },
+  entry: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 44,
+    marginRight: spacing.sm,
+    marginVertical: 1,
+    paddingRight: spacing.md,
+    paddingVertical: spacing.sm,
+    borderRadius: radii.md,
+  },
+  tick: { width: 3, height: 20, borderRadius: 2, marginLeft: spacing.xs, marginRight: spacing.sm },
+});

@@ -1,0 +1,75 @@
+import type { DrawerContentComponentProps } from '@react-navigation/drawer';
+import { observer } from 'mobx-react-lite';
+import { Fragment, type ReactNode, useContext, useState } from 'react';
+import { Image, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { SafeAreaView } from 'react-native-safe-area-context';
+import { SessionContext, ThemeContext } from '../../../core';
+import { palette, spacing, typography, useTokens } from '../../ui';
+import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
+import { is_category, isHeading, type MenuCategory, type MenuNode } from './menu-nodes';
+
+/** The server's menu, and the way out. */
+export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
+  const connection = useContext(SessionContext);
+  const theme = useContext(ThemeContext);
+  const { colors } = useTokens();
+  const [expanded, set_expanded] = useState<readonly MenuCategory['id'][]>([]);
+
+  const toggle = (id: MenuCategory['id']) =>
+    set_expanded(ids => (ids.includes(id) ? ids.filter(other => other !== id) : [...ids, id]));
+
+  function draw(node: MenuNode, level: number, place: number): ReactNode {
+    if (is_category(node)) {
+      if (isHeading(node)) return <HeadingMenuItem key={`c${node.id}`} item={node} level={level} />;
+      const open = expanded.includes(node.id);
+      return (
+        <Fragment key={`c${node.id}`}>
+          <CategoryMenuItem item={node} level={level} open={open} onClick={toggle} />
+          {open ? node.childs?.map((child, i) => draw(child, level + 1, i)) : null}
+        </Fragment>
+      );
+    }
+    if (node === null || (typeof node === 'object' && node.type === 'child_records')) return null;
+    return <ListItem key={place} {...props} item={node} level={level} />;
+  }
+
+  const { offline_mode, db_handler } = connection;
+  return (
+    <SafeAreaView style={styles.fill}>
+      <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+        {theme.logo ? (
+          <Image source={{ uri: theme.logo }} style={styles.logo} resizeMode="contain" aria-hidden />
+        ) : null}
+      </View>
+      <ScrollView contentContainerStyle={styles.content}>
+        <View role="menu" aria-label="Menu">
+          {(connection.menu_tree as MenuNode[]).map((node, i) => draw(node, 0, i))}
+        </View>
+        <View style={[styles.foot, { borderColor: colors.border.subtle }]}>
+          <Pressable
+            role="button"
+            style={styles.row}
+            onPress={() => db_handler && props.navigation.navigate('Status')}
+          >
+            <Text style={[styles.strong, { color: offline_mode ? palette.red700 : palette.green700 }]}>
+              {offline_mode ? '  OFFLINE' : '  ONLINE'}
+            </Text>
+          </Pressable>
+          <Pressable role="button" style={styles.row} onPress={() => connection.logout()}>
+            <Text style={[styles.strong, { color: colors.text.muted }]}>Cerrar sesión</Text>
+          </Pressable>
+        </View>
+      </ScrollView>
+    </SafeAreaView>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  header: { height: 84, maxHeight: '25%', padding: 10, borderBottomWidth: 1 },
+  logo: { flex: 1, maxWidth: 187, width: '100%', alignSelf: 'center' },
+  content: { flexGrow: 1, paddingVertical: spacing.sm },
+  foot: { marginTop: 'auto', paddingTop: spacing.sm, borderTopWidth: 1 },
+  row: { minHeight: 44, alignItems: 'center', justifyContent: 'center' },
+  strong: { ...typography.body, fontWeight: '700' },
+});

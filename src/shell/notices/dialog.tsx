@@ -1,0 +1,64 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import type { DialogProps } from '../../../core';
+import { HtmlFrame } from '../../host/html-frame';
+import {
+  Button,
+  elevation,
+  Overlay,
+  palette,
+  spacing,
+  type ThemeValues,
+  ThemeValuesContext,
+  typography,
+} from '../../ui';
+
+/** One queued dialog. It closes only through its buttons. */
+export const ConfirmationDialogNative = observer(
+  ({ dialog, theme }: DialogProps & { theme?: { values: ThemeValues } }) => {
+    const { height } = useWindowDimensions();
+    return (
+      <ThemeValuesContext.Provider value={theme?.values}>
+        <Overlay open align="top" label={dialog.html ? undefined : dialog.message}>
+          <View style={[styles.panel, { marginTop: height * 0.3, maxHeight: height * 0.65 }]}>
+            {dialog.html ? (
+              <HtmlFrame html={dialog.message} />
+            ) : (
+              <Text style={styles.message}>{dialog.message}</Text>
+            )}
+            <View style={styles.buttons}>
+              {dialog.actions.map(({ name, color, callback }, place) => (
+                <Button
+                  key={place}
+                  title={name}
+                  variant={color === 'disabled' ? 'transparent' : color}
+                  style={styles.button}
+                  onPress={() =>
+                    void dialog
+                      .callbackWrapper(callback)
+                      .catch(error => console.error('A dialog action failed', error))
+                  }
+                />
+              ))}
+            </View>
+          </View>
+        </Overlay>
+      </ThemeValuesContext.Provider>
+    );
+  },
+);
+
+const styles = StyleSheet.create({
+  panel: {
+    width: '100%',
+    maxWidth: 560,
+    minHeight: 100,
+    padding: 20,
+    gap: spacing.xl,
+    backgroundColor: palette.white,
+    ...elevation.high,
+  },
+  message: { ...typography.body, color: palette.gray900 },
+  buttons: { flexDirection: 'row', gap: spacing.sm },
+  button: { flex: 1 },
+});

@@ -1,0 +1,55 @@
+import { observer } from 'mobx-react-lite';
+import { useContext } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { NotificationStoreContext } from '../../../core';
+import { Icon, palette, useTokens } from '../../ui';
+import { useTranslate } from '../translate';
+
+/** A bell, or another sign, with the number of what waits behind it. */
+export function Badge({ count }: { count: number }) {
+  if (!(count > 0)) return null;
+  return (
+    <View style={styles.badge}>
+      <Text style={styles.count}>{count > 99 ? '99+' : count}</Text>
+    </View>
+  );
+}
+
+export const NotificationBell = observer(
+  ({ navigation }: { navigation: { navigate(name: string): void } }) => {
+    const store = useContext(NotificationStoreContext);
+    const translate = useTranslate();
+    const { colors } = useTokens();
+    if (!store) return null;
+    const { unread_count } = store;
+    return (
+      <Pressable
+        role="button"
+        aria-label={`${translate('Notifications')}${unread_count > 0 ? ` (${unread_count})` : ''}`}
+        hitSlop={8}
+        onPress={() => navigation.navigate('Notifications')}
+        style={({ pressed }) => [styles.bell, { opacity: pressed ? 0.6 : 1 }]}
+      >
+        <Icon name="notifications" size={26} color={colors.primary} />
+        <Badge count={unread_count} />
+      </Pressable>
+    );
+  },
+);
+
+const styles = StyleSheet.create({
+  bell: { width: 36, height: 36, alignItems: 'center', justifyContent: 'center' },
+  badge: {
+    position: 'absolute',
+    top: 0,
+    right: -2,
+    minWidth: 18,
+    height: 18,
+    paddingHorizontal: 4,
+    borderRadius: 9,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: palette.red600,
+  },
+  count: { color: palette.white, fontSize: 11, lineHeight: 14, fontWeight: '700' },
+});

@@ -1,0 +1,57 @@
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { NotificationStore, ServerNotification } from '../../../core';
+import { palette, spacing, typography, useTokens } from '../../ui';
+
+/** Epoch milliseconds, as a number or as digits, in the device's own format; empty for anything else. */
+export function notification_time(created_at: unknown): string {
+  if (created_at == null || created_at === '') return '';
+  const date = new Date(Number(created_at));
+  return Number.isNaN(date.getTime())
+    ? ''
+    : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+}
+
+/** The server writes line breaks as a backslash and an "n". */
+export const notification_body = (body: unknown) =>
+  typeof body === 'string' ? body.replaceAll('\\n', '\n') : body;
+
+export function NotificationRow({ n, store }: { n: ServerNotification; store: NotificationStore }) {
+  const { colors } = useTokens();
+  const body = notification_body(n.body);
+  return (
+    <Pressable
+      role="button"
+      aria-label={n.title}
+      disabled={n.is_read}
+      onPress={() => void store.markAsRead(n.id)}
+      style={({ pressed }) => [
+        styles.row,
+        {
+          borderColor: colors.border.subtle,
+          backgroundColor: pressed ? palette.gray200 : n.is_read ? palette.white : palette.blue50,
+          opacity: n.is_read ? 0.7 : 1,
+        },
+      ]}
+    >
+      <View style={styles.line}>
+        <Text numberOfLines={1} style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>
+          {n.title}
+        </Text>
+        <Text style={[typography.labelSmall, { color: colors.text.muted }]}>
+          {notification_time(n.created_at)}
+        </Text>
+      </View>
+      {body ? (
+        <Text numberOfLines={3} style={[typography.bodySmall, { color: colors.text.secondary }]}>
+          {String(body)}
+        </Text>
+      ) : null}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { paddingVertical: spacing.md, paddingHorizontal: spacing.lg, gap: spacing.xs, borderBottomWidth: 1 },
+  line: { flexDirection: 'row', alignItems: 'baseline', gap: spacing.sm },
+  title: { flex: 1 },
+});

@@ -1,0 +1,106 @@
+import { createDrawerNavigator, type DrawerNavigationOptions } from '@react-navigation/drawer';
+import { observer } from 'mobx-react-lite';
+import { type ReactNode, useContext } from 'react';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { SessionContext, type ViewDefinition } from '../../../core';
+import { EmptyState, IconButton, palette, spacing, useTokens, ViewErrorBoundary } from '../../ui';
+import { SideBarMenu } from '../drawer/side-bar-menu';
+import { NotificationBell } from '../notifications/bell';
+import { NotificationsScreen } from '../notifications/screen';
+import { SyncStatusView } from '../sync/sync-status-view';
+import { useTranslate } from '../translate';
+import { CreateView } from '../view-host/create-view';
+import { screen_names } from './paths';
+
+const Drawer = createDrawerNavigator<Record<string, Record<string, string> | undefined>>();
+
+/** From this width on the menu stays beside the content. */
+const wide = 1024;
+
+const AgentSessionsScreen = () => <EmptyState icon="smart-toy" title="Agent sessions" />;
+const RoomsInboxScreen = () => <EmptyState icon="forum" title="Chat" />;
+
+const fixed: { name: string; title: string; Content: () => ReactNode }[] = [
+  { name: 'Status', title: 'Status', Content: SyncStatusView },
+  { name: 'Notifications', title: 'Notifications', Content: NotificationsScreen },
+  { name: 'AgentSessions', title: 'Agent sessions', Content: AgentSessionsScreen },
+  { name: 'Rooms', title: 'Chat', Content: RoomsInboxScreen },
+];
+
+function useScreenOptions(): (props: { navigation: any }) => DrawerNavigationOptions {
+  const { colors } = useTokens();
+  const { width } = useWindowDimensions();
+  const translate = useTranslate();
+  const permanent = width >= wide;
+  return ({ navigation }) => ({
+    drawerType: permanent ? 'permanent' : 'front',
+    drawerStyle: { width: Math.min(320, width * 0.86), backgroundColor: palette.white },
+    overlayColor: colors.surface.overlay,
+    sceneStyle: { backgroundColor: palette.white },
+    headerStyle: { backgroundColor: palette.white },
+    headerShadowVisible: true,
+    headerTitleAlign: 'left',
+    headerTitleStyle: { color: colors.primary, fontWeight: '600', fontSize: 18 },
+    headerTintColor: colors.primary,
+    headerLeft: permanent
+      ? () => null
+      : () => (
+          <IconButton
+            name="menu"
+            color="primary"
+            label={translate('Open menu')}
+            containerStyle={styles.menu}
+            onPress={() => navigation.openDrawer()}
+          />
+        ),
+    headerRight: () => (
+      <View style={styles.bells}>
+        <NotificationBell navigation={navigation} />
+      </View>
+    ),
+  });
+}
+
+const route_screen = (route: ViewDefinition) => (props: { navigation: any; route: any }) => (
+  <ViewErrorBoundary label={route.name}>
+    <CreateView view={route} {...props} />
+  </ViewErrorBoundary>
+);
+
+/** The signed-in app: a screen for each route of the menu, and the shell's own ones. */
+export const DrawerRoutes = observer(() => {
+  const connection = useContext(SessionContext);
+  const translate = useTranslate();
+  const screenOptions = useScreenOptions();
+  const names = screen_names(connection.routes);
+  const routes = connection.routes.filter(
+    (route, place, all) => all.findIndex(other => String(other.id) === String(route.id)) === place,
+  );
+  return (
+    <Drawer.Navigator
+      backBehavior="history"
+      screenOptions={screenOptions}
+      drawerContent={props => <SideBarMenu {...props} />}
+    >
+      {routes.map(route => (
+        <Drawer.Screen key={route.id} name={names.get(String(route.id))!} options={{ title: route.name }}>
+          {route_screen(route)}
+        </Drawer.Screen>
+      ))}
+      {fixed.map(({ name, title, Content }) => (
+        <Drawer.Screen key={name} name={name} options={{ title: translate(title) }}>
+          {() => (
+            <ViewErrorBoundary label={title}>
+              <Content />
+            </ViewErrorBoundary>
+          )}
+        </Drawer.Screen>
+      ))}
+    </Drawer.Navigator>
+  );
+});
+
+const styles = StyleSheet.create({
+  menu: { marginHorizontal: spacing.md, padding: spacing.xs },
+  bells: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, marginRight: spacing.lg },
+});

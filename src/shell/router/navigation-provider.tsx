@@ -1,0 +1,29 @@
+import type { NavigationContainerRefWithCurrent } from '@react-navigation/native';
+import { type ReactNode, useMemo } from 'react';
+import { NavigationContext } from '../../../core';
+import { parsePath } from './paths';
+
+export type NavigationRef = NavigationContainerRefWithCurrent<any>;
+
+/** Lets the core and the chat screens move by in-app addresses. */
+export function MobileNavigationProvider({
+  navigationRef,
+  children,
+}: {
+  navigationRef: NavigationRef;
+  children?: ReactNode;
+}) {
+  const navigation = useMemo(
+    () => ({
+      push(path: string) {
+        if (!navigationRef.isReady()) return;
+        const { route, params } = parsePath(path);
+        // A name that no screen has leaves the navigation where it is.
+        if (!route || !navigationRef.getRootState()?.routeNames.includes(route)) return;
+        navigationRef.navigate(route, params);
+      },
+    }),
+    [navigationRef],
+  );
+  return <NavigationContext.Provider value={navigation}>{children}</NavigationContext.Provider>;
+}

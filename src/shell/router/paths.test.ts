@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { parsePath, screen_names } from './paths';
+
+test.each([
+  ['/agent-sessions?open=ab-1', { route: 'AgentSessions', params: { open: 'ab-1' } }],
+  ['/rooms', { route: 'Rooms' }],
+  ['/Sales?id==;7&_chat=a%20b', { route: 'Sales', params: { id: '=;7', _chat: 'a b' } }],
+  ['/Sales?a=1&a=2?b=3', { route: 'Sales', params: { a: '2' } }],
+  ['//odd', { route: '/odd' }],
+  ['/100%?x=%', { route: '100%', params: { x: '%' } }],
+  [undefined, { route: '' }],
+])('reads the in-app address %s', (path, expected) => {
+  expect(parsePath(path)).toEqual(expected);
+});
+
+test('every route has a drawer screen of its own', () => {
+  const routes = [
+    { id: 1, name: 'Sales', type: 'list' },
+    { id: 2, name: 'Status', type: 'list' },
+    { id: 3, name: 'Sales', type: 'form' },
+    { id: 4, name: 'Sales 3', type: 'form' },
+  ];
+  expect([...screen_names(routes).values()]).toEqual(['Sales', 'Status 2', 'Sales 3', 'Sales 3 4']);
+});

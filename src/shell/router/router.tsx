@@ -1,0 +1,147 @@
+import { NavigationContainer } from '@react-navigation/native';
+import { createNativeStackNavigator } from '@react-navigation/native-stack';
+import { reaction } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useMemo, useState } from 'react';
+import { StatusBar, StyleSheet, View } from 'react-native';
+import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
+import { NotificationContext, SessionContext, ThemeContext } from '../../../core';
+import { Button, EmptyState, ErrorState, LoadingIndicator, palette } from '../../ui';
+import { download } from '../files';
+import { ConfirmationDialogNative } from '../notices/dialog';
+import { SnackBarNative } from '../notices/snack';
+import { EmailAuth } from '../sign-in/email-auth';
+import { LoginView } from '../sign-in/login-view';
+import { useTranslate } from '../translate';
+import { useBackKey } from './back-key';
+import { DrawerRoutes } from './drawer-routes';
+import { nativeLinkOpener } from './link-opener';
+import type { NavigationRef } from './navigation-provider';
+
+const Stack = createNativeStackNavigator();
+
+/** How long the app waits for the server's colours before it goes on with its own. */
+const theme_patience = 6000;
+
+function useHostCallbacks() {
+  const connection = useContext(SessionContext);
+  const notifications = useContext(NotificationContext);
+  const theme = useContext(ThemeContext);
+
+  useEffect(() => {
+    notifications.setSnackComponent(SnackBarNative);
+    connection.fileHandler = download;
+    connection.linkOpener = nativeLinkOpener;
+    const stops = [
+      reaction(
+        () => theme.values,
+        values => notifications.setDialogComponent(ConfirmationDialogNative, { theme: { values } }),
+        { fireImmediately: true },
+      ),
+      reaction(
+        () => connection.routes,
+        routes => connection.setRouter({ routes: routes ?? [] }),
+        { fireImmediately: true },
+      ),
+      reaction(
+        () => connection.status,
+        status => {
+          if (status === true && theme.default) void theme.getTheme();
+        },
+        { fireImmediately: true },
+      ),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [connection, notifications, theme]);
+}
+
+const Loading = () => (
+  <View style={styles.fill}>
+    <LoadingIndicator spinner spinner_color="#195fc7" style={styles.clear} />
+  </View>
+);
+
+const SignIn = observer(() => {
+  const connection = useContext(SessionContext);
+  return (
+    <Stack.Navigator screenOptions={{ headerShown: false, contentStyle: { backgroundColor: palette.white } }}>
+      {connection.auth_proxy ? <Stack.Screen name="EmailAuth" component={EmailAuth} /> : null}
+      <Stack.Screen name="Login" component={LoginView} />
+    </Stack.Navigator>
+  );
+});
+
+/** A session whose menu is missing or empty: a way on, and a way out. */
+const NoMenu = observer(() => {
+  const connection = useContext(SessionContext);
+  const translate = useTranslate();
+  const retry = {
+    title: translate('Try again'),
+    onPress: () => void (connection.opening_failed ? connection.retryOpening() : connection.loadRoutes()),
+  };
+  const sign_out = (
+    <Button title={translate('Sign out')} variant="transparent" onPress={() => connection.logout()} />
+  );
+  if (connection.opening_failed)
+    return (
+      <ErrorState
+        icon="cloud-off"
+        title={translate("The menu couldn't be loaded")}
+        message={translate('Check your connection and try again.')}
+        action={retry}
+      >
+        {sign_out}
+      </ErrorState>
+    );
+  return (
+    <EmptyState
+      icon="menu-open"
+      title={translate('Nothing here for you yet')}
+      message={translate('Your user has no menu on this server. Ask your administrator for access.')}
+      action={retry}
+    >
+      {sign_out}
+    </EmptyState>
+  );
+});
+
+const Content = observer(() => {
+  const connection = useContext(SessionContext);
+  if (connection.status === false) return <SignIn />;
+  if (connection.routes.length) return <DrawerRoutes />;
+  return connection.opening_failed || connection.routes_loaded ? <NoMenu /> : <Loading />;
+});
+
+/** What is on the screen follows the session: the sign-in forms, a loading indicator, or the drawer. */
+export const Router = observer(({ navigationRef }: { navigationRef: NavigationRef }) => {
+  const theme = useContext(ThemeContext);
+  const [waited, set_waited] = useState(false);
+  useHostCallbacks();
+  useBackKey(navigationRef);
+  useEffect(() => {
+    const timer = setTimeout(() => set_waited(true), theme_patience);
+    return () => clearTimeout(timer);
+  }, []);
+  const insets = useSafeAreaInsets();
+  const below_bar = useMemo(() => ({ ...insets, top: 0 }), [insets]);
+  if (!theme.ready && !waited) return <Loading />;
+  // Phones draw the status bar over the app, so its colour is the app's to paint.
+  return (
+    <>
+      <StatusBar barStyle="light-content" />
+      <View style={{ height: insets.top, backgroundColor: theme.values.primary }} />
+      <SafeAreaInsetsContext.Provider value={below_bar}>
+        <NavigationContainer ref={navigationRef}>
+          <Content />
+        </NavigationContainer>
+      </SafeAreaInsetsContext.Provider>
+    </>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1, backgroundColor: palette.white },
+  clear: { backgroundColor: 'transparent' },
+});

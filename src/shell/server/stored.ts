@@ -1,0 +1,59 @@
+/** What the device remembers about servers. */
+import {
+  LOGIN_INFO_STORAGE_KEY,
+  ServerFavoritesStore,
+  scopedStorageKey,
+  serverScopeFromApiPath,
+} from '../../../core';
+import { storage } from '../../host/storage';
+import { normalizeMobileApiBase, validateMobileApiBase } from './address';
+
+export const MOBILE_API_BASE_STORAGE_KEY = 'brimora_mobile_api_base';
+
+export const mobileServerFavorites = new ServerFavoritesStore(storage);
+
+/** The chosen server's origin; one that no longer reads as an address is forgotten. */
+export async function getStoredMobileApiBase(): Promise<string | undefined> {
+  try {
+    const stored = await storage.getItem(MOBILE_API_BASE_STORAGE_KEY);
+    if (!stored) return;
+    const checked = validateMobileApiBase(normalizeMobileApiBase(stored));
+    if (checked.ok) return checked.origin;
+    await storage.removeItem(MOBILE_API_BASE_STORAGE_KEY);
+  } catch {
+    // Without a readable store the server is asked for again.
+  }
+}
+
+export async function setStoredMobileApiBase(origin: string): Promise<void> {
+  await storage.setItem(MOBILE_API_BASE_STORAGE_KEY, origin);
+}
+
+export async function clearStoredMobileApiBase(): Promise<void> {
+  await storage.removeItem(MOBILE_API_BASE_STORAGE_KEY);
+}
+
+export const loginInfoKey = (origin: string) =>
+  scopedStorageKey(LOGIN_INFO_STORAGE_KEY, serverScopeFromApiPath(origin));
+
+export async function getStoredLoginEmail(origin: string): Promise<string> {
+  if (!origin) return '';
+  try {
+    const info = JSON.parse((await storage.getItem(loginInfoKey(origin))) || '{}');
+    return String(info?.email || '');
+  } catch {
+    return '';
+  }
+}
+
+/** Fills the e-mail in for the sign-in form, unless an earlier sign-in has left one. */
+export async function seedStoredLoginEmail(origin: string, email?: string): Promise<void> {
+  const text = String(email ?? '').trim();
+  if (!origin || !text) return;
+  try {
+    const key = loginInfoKey(origin);
+    if (!(await storage.getItem(key))) await storage.setItem(key, JSON.stringify({ email: text }));
+  } catch {
+    // The form starts empty then.
+  }
+}

@@ -1,0 +1,72 @@
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useState } from 'react';
+import { StyleSheet, TextInput, View } from 'react-native';
+import { PreLogin, SessionContext, ThemeContext } from '../../../core';
+import { Button, LoadingIndicator, no_outline, palette, spacing } from '../../ui';
+import { FieldWrapper } from '../../views/widgets/field-wrapper';
+import { SelectionList } from '../../views/widgets/selection-list';
+import { ImageHeader } from './image-header';
+import { SignInPage } from './page';
+
+const email_field = { name: 'email', description: 'E-Mail', type: 'char' };
+
+/** Finds a person's server by their e-mail, where an authentication proxy knows it. */
+export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name: string): void } }) => {
+  const connection = useContext(SessionContext);
+  const theme = useContext(ThemeContext);
+  const [model] = useState(() => new PreLogin(connection));
+  const [busy, set_busy] = useState(false);
+
+  useEffect(() => model.start(), [model]);
+
+  async function find_server(work: () => Promise<unknown> | unknown) {
+    set_busy(true);
+    try {
+      if (!(await work())) return;
+      await theme.getTheme();
+      navigation.navigate('Login');
+    } finally {
+      set_busy(false);
+    }
+  }
+
+  return (
+    <SignInPage>
+      <ImageHeader logo_path height={200} />
+      <View style={styles.form}>
+        <FieldWrapper field={email_field} record={{}} state_attrs={{ required: true }}>
+          <TextInput
+            aria-label="E-Mail"
+            value={model.email}
+            onChangeText={email => model.setEmail(email)}
+            keyboardType="email-address"
+            autoCapitalize="none"
+            autoComplete="off"
+            returnKeyType="done"
+            style={[styles.input, no_outline]}
+          />
+        </FieldWrapper>
+        <Button size="lg" title="Ingresar" onPress={() => void find_server(() => model.submit())} />
+      </View>
+      <SelectionList
+        open={model.select_host}
+        title="Seleccione...."
+        options={model.hosts}
+        rec_name="name"
+        onClose={() => model.setSelectHost(false)}
+        itemCallback={host =>
+          void find_server(() => {
+            model.setSelectHost(false);
+            return model.setActiveHost(host);
+          })
+        }
+      />
+      {busy ? <LoadingIndicator spinner spinner_color="#195fc7" /> : null}
+    </SignInPage>
+  );
+});
+
+const styles = StyleSheet.create({
+  form: { flex: 1, padding: spacing.lg, gap: spacing.lg },
+  input: { flex: 1, fontSize: 16, padding: 0, color: palette.gray900 },
+});

@@ -1,0 +1,55 @@
+import { reaction } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Login, SessionContext, ThemeContext } from '../../../core';
+import { ErrorState, LoadingIndicator } from '../../ui';
+import { useTranslate } from '../translate';
+import { View_ } from '../view-host/view';
+import { ImageHeader } from './image-header';
+import { SignInPage } from './page';
+
+const Form = observer(({ login }: { login: Login }) => {
+  const theme = useContext(ThemeContext);
+  const translate = useTranslate();
+  if (login.load_failed)
+    return (
+      <ErrorState
+        icon="cloud-off"
+        title={translate("The sign-in form couldn't be loaded")}
+        message={translate('Check your connection and try again.')}
+        action={{ title: translate('Try again'), onPress: () => login.loadLoginView() }}
+      />
+    );
+  if (!login.screen || !theme.ready)
+    return <LoadingIndicator spinner spinner_color="#195fc7" style={styles.clear} />;
+  return <View_ screen={login.screen} hide_action_bar view_props={{ disableAnimation: true }} />;
+});
+
+/** The sign-in form as the server describes it. */
+export const LoginView = observer(() => {
+  const connection = useContext(SessionContext);
+  const theme = useContext(ThemeContext);
+  const [login] = useState(() => new Login(connection));
+
+  useEffect(
+    () =>
+      reaction(
+        () => connection.api_path,
+        path => path && login.loadLoginView(),
+        { fireImmediately: true },
+      ),
+    [connection, login],
+  );
+
+  return (
+    <SignInPage>
+      <ImageHeader logo={theme.logo} height={200} />
+      <View style={styles.fill}>
+        <Form login={login} />
+      </View>
+    </SignInPage>
+  );
+});
+
+const styles = StyleSheet.create({ fill: { flex: 1 }, clear: { backgroundColor: 'transparent' } });

@@ -1,0 +1,34 @@
+import { type ReactNode, useContext } from 'react';
+import { KeyboardAvoidingView, Platform, StyleSheet, View } from 'react-native';
+import { SafeAreaView } from 'react-native-safe-area-context';
+import { Button, palette, spacing } from '../../ui';
+import { MobileServerContext } from '../server/context';
+import { useTranslate } from '../translate';
+
+/** One narrow column, also on wide screens, with the way back to the choice of server at its foot. */
+export function SignInPage({ children }: { children: ReactNode }) {
+  const { changeServer } = useContext(MobileServerContext);
+  const translate = useTranslate();
+  return (
+    <SafeAreaView style={styles.page}>
+      <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : undefined} style={styles.fill}>
+        <View style={styles.column}>
+          {children}
+          <Button
+            title={translate('Use a different server')}
+            variant="transparent"
+            style={styles.other}
+            onPress={changeServer}
+          />
+        </View>
+      </KeyboardAvoidingView>
+    </SafeAreaView>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1, backgroundColor: palette.white },
+  fill: { flex: 1, justifyContent: 'center' },
+  column: { flex: 1, width: '100%', maxWidth: 460, maxHeight: 720, alignSelf: 'center' },
+  other: { marginHorizontal: spacing.lg, marginBottom: spacing.lg },
+});

@@ -1,0 +1,3 @@
+import { EmptyState } from '../../ui';
+
+export const SyncStatusView = () => <EmptyState icon="sync" title="Status" />;

@@ -1,0 +1,86 @@
+import { observer } from 'mobx-react-lite';
+import { useEffect, useRef, useState } from 'react';
+import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
+import { no_outline, useTokens } from '../../ui';
+import type { WidgetProps } from './types';
+
+type Props = Pick<WidgetProps, 'field' | 'record' | 'value' | 'state_attrs' | 'onChange' | 'style'> & {
+  onFocus?(): void;
+  onBlur?(): void;
+  multiline?: boolean;
+};
+
+const keyboards: Record<string, KeyboardTypeOptions> = {
+  integer: 'numeric',
+  float: 'numeric',
+};
+
+/** A number that is still being typed: its text must stay, or a decimal separator could never be typed. */
+const unfinished = /^-$|^-?\d*[.,](\d*0)?$/;
+
+const as_text = (value: unknown) => (value == null || value === false ? '' : String(value));
+
+/** One text input for every field that is typed in. It always shows the record's value. */
+export const BaseField = observer(
+  ({ field, record, value, state_attrs, onChange, onFocus, onBlur, multiline, style }: Props) => {
+    const { colors } = useTokens();
+    const input = useRef<TextInput>(null);
+    const [draft, set_draft] = useState<{ text: string; value: unknown }>();
+    const { focused } = field;
+    const is_number = field.type in keyboards;
+
+    // The screen's layout moves the keyboard by moving the field's flag.
+    useEffect(() => {
+      const has_keyboard = input.current?.isFocused() ?? false;
+      if (focused && !has_keyboard) input.current?.focus();
+      if (!focused && has_keyboard) input.current?.blur();
+    });
+
+    function change(text: string) {
+      onChange(text);
+      set_draft(is_number && unfinished.test(text) ? { text, value: field.get_value(record) } : undefined);
+    }
+
+    return (
+      <TextInput
+        ref={input}
+        aria-label={field.description}
+        aria-required={!!state_attrs.required}
+        value={draft && draft.value === value ? draft.text : as_text(value)}
+        onChangeText={change}
+        editable={!state_attrs.readonly}
+        secureTextEntry={!!field.hide_value}
+        multiline={multiline}
+        keyboardType={keyboards[field.type] ?? 'default'}
+        autoCapitalize={field.hide_value || /mail/i.test(field.name) ? 'none' : undefined}
+        autoComplete="off"
+        returnKeyType="done"
+        submitBehavior="blurAndSubmit"
+        onSubmitEditing={() => field.focus_next_field()}
+        onFocus={() => {
+          onFocus?.();
+          if (!field.focused) field.set_focus(true);
+        }}
+        onBlur={() => {
+          set_draft(undefined);
+          // Else the next draw would take the keyboard back from wherever it has gone.
+          if (field.focused) field.set_focus(false);
+          onBlur?.();
+        }}
+        style={[
+          styles.input,
+          multiline ? styles.multiline : styles.line,
+          no_outline,
+          { color: colors.text.primary },
+          style,
+        ]}
+      />
+    );
+  },
+);
+
+const styles = StyleSheet.create({
+  input: { flex: 1, width: '100%', padding: 0, fontSize: 16, fontWeight: '500' },
+  line: { paddingTop: Platform.select({ android: 5, default: 2 }) },
+  multiline: { textAlignVertical: 'top', paddingTop: Platform.select({ ios: 25, default: 0 }) },
+});

@@ -1,0 +1,74 @@
+import { observer } from 'mobx-react-lite';
+import type { ReactNode } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import type { FieldState } from '../../../core/fields/types';
+import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui';
+
+export interface FieldWrapperProps {
+  /** Any object with these members will do, so that the shell's own inputs look like the server's. */
+  field: { name: string; description: string; type: string; focused?: boolean };
+  record: { _errors?: { [name: string]: unknown } };
+  state_attrs?: Partial<FieldState>;
+  value?: unknown;
+  noLabel?: boolean;
+  show_tooltip?: boolean;
+  show_resources?: boolean;
+  children?: ReactNode;
+}
+
+const tall = new Set(['text', 'html']);
+
+/** The frame of a field: its label, whether it is required, and whether something is wrong with it. */
+export const FieldWrapper = observer(
+  ({ field, record, state_attrs = {}, noLabel, children }: FieldWrapperProps) => {
+    const { colors } = useTokens();
+    const { invisible, readonly, required } = state_attrs;
+    if (invisible) return null;
+    const has_error = !!record._errors?.[field.name];
+    const { error } = colors.state;
+    const border = has_error ? error.border : field.focused ? colors.border.focus : colors.border.subtle;
+    const label = has_error ? error.fg : field.focused ? colors.border.focus : colors.text.muted;
+    const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
+    return (
+      <View
+        style={[
+          styles.frame,
+          readonly ? elevation.none : elevation.low,
+          { height: tall.has(field.type) ? 200 : 60, borderColor: border, backgroundColor: background },
+        ]}
+      >
+        <View style={styles.row}>
+          {noLabel ? null : (
+            <Text numberOfLines={1} style={[typography.labelSmall, styles.label, { color: label }]}>
+              {field.description}
+            </Text>
+          )}
+          {required ? (
+            <Text aria-label="required" style={[typography.labelSmall, { color: error.border }]}>
+              {' *'}
+            </Text>
+          ) : null}
+          {has_error ? (
+            <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
+          ) : null}
+        </View>
+        <View style={styles.body}>{children}</View>
+      </View>
+    );
+  },
+);
+
+const styles = StyleSheet.create({
+  frame: {
+    width: '100%',
+    borderWidth: 1,
+    borderRadius: radii.md,
+    paddingHorizontal: spacing.md,
+    paddingTop: spacing.xs,
+    overflow: 'hidden',
+  },
+  row: { flexDirection: 'row', alignItems: 'center', minHeight: 18 },
+  label: { flexShrink: 1 },
+  sign: { marginLeft: spacing.xs },
+  body: { flex: 1 },
+});

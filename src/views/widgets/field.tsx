@@ -1,0 +1,56 @@
+import { observer } from 'mobx-react-lite';
+import { Text } from 'react-native';
+import type { Field as FieldModel } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { palette, typography } from '../../ui';
+import { FieldWrapper } from './field-wrapper';
+import { fieldTypeWidgets, namedWidgets, widget_key } from './tables';
+import type { FormProps, WidgetProps } from './types';
+
+export interface FieldProps extends FormProps {
+  field: FieldModel;
+  record: DataRecord;
+}
+
+const unframed_types = new Set(['group', 'html']);
+
+export const EmptyWidget = ({ field }: Pick<WidgetProps, 'field'>) => (
+  <Text style={[typography.bodySmall, { color: palette.red700 }]}>
+    Sorry, the widget {field.widget} does not exist.
+  </Text>
+);
+
+/** Draws one field of a record: whether it shows, which widget it gets, and what happens on a change. */
+export const Field = observer((props: FieldProps) => {
+  const { field, record, always_visible, noWrap } = props;
+  const value = field.get_value(record);
+  const given = field.get_state_attrs(record) ?? {};
+  const state_attrs = always_visible ? { ...given, invisible: false } : given;
+  if (state_attrs.invisible) return null;
+
+  const widget_props: WidgetProps = {
+    ...props,
+    value,
+    state_attrs,
+    style: {},
+    onChange: next => void field.set_value(next, record),
+    onFocus: () => field.set_edition(record),
+    handleFieldBlur: (_event, next) => {
+      field.set_edition(false);
+      void field.custom_on_change({ value: next || value, record });
+    },
+  };
+  // A named widget that doesn't exist is said, not replaced: the form would look right and be wrong.
+  const draw = field.widget
+    ? (namedWidgets.get(widget_key(field.type, field.widget))?.draw ?? EmptyWidget)
+    : fieldTypeWidgets.get(field.type);
+  const drawn = draw?.(widget_props);
+
+  const shown_type = field.type === 'formula' ? (field as any).formula_field_widget : field.type;
+  if (noWrap || field.no_wrap || unframed_types.has(shown_type)) return drawn ?? null;
+  return (
+    <FieldWrapper {...props} state_attrs={state_attrs} value={value}>
+      {drawn}
+    </FieldWrapper>
+  );
+});

@@ -1,0 +1,30 @@
+/** The widgets of the phone app: which one draws which field. A new type needs a line here and a file of its own. */
+import { BaseField } from './base-field';
+import { BooleanField } from './boolean-field';
+import { EmptyWidget } from './field';
+import { fieldTypeWidgets, namedWidgets, widget_key } from './tables';
+import type { Widget } from './types';
+
+export { Field } from './field';
+export { FieldWrapper } from './field-wrapper';
+
+const text: Widget = ({ handleFieldBlur, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />;
+
+const by_type: Record<string, Widget> = {
+  char: text,
+  integer: text,
+  float: text,
+  text: props => text({ ...props, multiline: true }),
+  lookup: ({ handleFieldBlur, onFocus: _, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />,
+  boolean: ({ style: _, ...props }) => <BooleanField {...props} />,
+};
+
+for (const [type, widget] of Object.entries(by_type)) fieldTypeWidgets.set(type, widget);
+
+/** What the core's fields ask for when they are built with a named widget. */
+export const widgets = {
+  get: (type: string, name: string): Widget =>
+    namedWidgets.get(widget_key(type, name))?.draw ?? (props => <EmptyWidget field={props.field} />),
+  get_definition: (type: string, name: string) =>
+    namedWidgets.get(widget_key(type, name))?.definition ?? false,
+};

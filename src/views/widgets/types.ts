@@ -1,0 +1,38 @@
+import type { ReactNode } from 'react';
+import type { StyleProp, TextStyle } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { FieldState } from '../../../core/fields/types';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+
+/** What the form hands through to every widget. */
+export interface FormProps {
+  focusedField?: string;
+  setFocus?(name: string): void;
+  focusNextField?(name: string): void;
+  variant?: string;
+  noWrap?: boolean;
+  openCamera?(target: unknown): void;
+  show_tooltip?: boolean;
+  show_resources?: boolean;
+  remove_extra_height?: boolean;
+  always_visible?: boolean;
+  edition_mode?: boolean;
+  noLabel?: boolean;
+  [key: string]: any;
+}
+
+/** What a widget receives. It keeps no value of its own: it shows the record's, and writes each edit at once. */
+export interface WidgetProps extends FormProps {
+  field: Field;
+  record: DataRecord;
+  value?: any;
+  state_attrs: Partial<FieldState>;
+  /** Writes through the field to the record. */
+  onChange(value: any): void;
+  onFocus(): void;
+  /** The widget has lost the focus, or has committed a value: the field's change hook runs. */
+  handleFieldBlur(event?: unknown, value?: any): void;
+  style: StyleProp<TextStyle>;
+}
+
+export type Widget = (props: WidgetProps) => ReactNode;
