@@ -5,10 +5,16 @@ export type * from './records/types';
 export type * from './screens/types';
 export type * from './session/types';
 
+import { register_field_classes } from './fields/register';
+import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
 import { Screen } from './screens/screen/screen';
 import { SpreadsheetScreen } from './screens/spreadsheet';
+import { SubScreen } from './screens/sub-screen';
 import { registerBaseScreen, screen_type_registry } from './session/screen-types';
+
+register_field_classes();
+field_services.make_sub_screen = (screen, container, layout) => new SubScreen(screen, container, layout);
 
 registerBaseScreen(Screen);
 screen_type_registry.set('form', FormScreen);

@@ -1,4 +1,5 @@
 import { environment } from '../../expr/environment';
+import { compile_script } from '../../expr/scripts';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
@@ -18,7 +19,29 @@ const image_types = [
 const translated = (field: Field, text: string): string => field.locale?.translate(text) ?? text;
 
 export function error_snack(field: Field, message: string, timeout = 5000) {
-  field.screen?.notifications?.addSnack({ message, level: 'error', timeout });
+  field.layout_screen?.notifications?.addSnack({ message, level: 'error', timeout });
+}
+
+/** The definition's script, run with the new value and the record after each change. */
+export function compile_change_script(field: Field, text: string) {
+  const script = compile_script(text, ['{ value, record }']);
+  field.on_change = edit => script.run(edit);
+  script.check().catch(() => {
+    field.on_change = false;
+    error_snack(field, `A problem ocurred with on_change method for field: ${field.description}`);
+  });
+}
+
+export async function run_script(field: Field, value: Json, record: Json): Promise<void> {
+  if (!field.on_change) return;
+  try {
+    await field.on_change({ value, record });
+  } catch (error) {
+    // A script that can't be read has been switched off and reported.
+    if (!field.on_change) return;
+    const reason = `${field.name}  =>  ${error}`;
+    error_snack(field, `A problem ocurred with the custom on_change method of the field: ${reason}`);
+  }
 }
 
 /** Runs what follows an edit. Nobody waits for it. */
@@ -30,15 +53,7 @@ export function custom_on_change(
 }
 
 async function follow_up(field: Field, value: Json, record: DataRecord) {
-  if (field.on_change) {
-    try {
-      const run = field.on_change({ value, record });
-      if (run instanceof Promise) await run;
-    } catch (error) {
-      const reason = `${field.name}  =>  ${error}`;
-      error_snack(field, `A problem ocurred with the custom on_change method of the field: ${reason}`);
-    }
-  }
+  if (field.on_change) await run_script(field, value, record);
   const { screen } = field;
   if (!screen) return;
   // The server sees what the script has changed.
@@ -62,8 +77,8 @@ export function metadata_scope(field: Field): MetadataScope {
 }
 
 export function open_panel(field: Field, record: DataRecord | undefined, tab: string, create = false) {
-  if (!record || !field.screen?.record_metadata_enabled) return;
-  field.screen.open_metadata(tab, { field: field.metadata_scope, ...(create && { create }) });
+  if (!record || !field.layout_screen?.record_metadata_enabled) return;
+  field.layout_screen.open_metadata(tab, { field: field.metadata_scope, ...(create && { create }) });
 }
 
 export function open_new_note(field: Field, record: DataRecord) {
@@ -89,7 +104,7 @@ export function open_quick_capture(
   kind: 'note' | 'attachment',
 ) {
   if (!record || !is_saved(field, record, kind)) return;
-  const group = field.screen?.group;
+  const group = field.layout_screen?.group;
   const handler = kind === 'note' ? group?.note_capture_handler : group?.attachment_capture_handler;
   if (handler) handler.open(field, record);
 }
@@ -99,7 +114,7 @@ export async function add_note(
   record: DataRecord,
   { body, label = null }: { body: string; label?: string | null },
 ): Promise<{ ok: boolean; error: Json }> {
-  const screen = field.screen!;
+  const screen = field.layout_screen!;
   const scope = field.metadata_scope;
   const answer = await screen.connection.dispatch(
     'POST',
@@ -151,14 +166,16 @@ export async function add_attachments(
   }
   const answers: Json[] = [];
   for (const file of files.filter(accepts)) {
-    answers.push(await field.screen!.attachment_handler.add_attachment(file, record, field.id, file.data));
+    answers.push(
+      await field.layout_screen!.attachment_handler.add_attachment(file, record, field.id, file.data),
+    );
   }
   return answers;
 }
 
 /** Counts come by field name, or by field id from older servers. */
 export function resource_count(field: Field, record: DataRecord, kind: 'attachments' | 'notes'): number {
-  if (!field.screen?.record_metadata_enabled) return 0;
+  if (!field.layout_screen?.record_metadata_enabled) return 0;
   const counts = record.resources_count?.[kind];
   const count = counts?.by_name
     ? counts.by_name[field.original_name || field.name]
@@ -169,7 +186,7 @@ export function resource_count(field: Field, record: DataRecord, kind: 'attachme
 // Context menu
 
 export function open_context_menu(field: Field, target: Json, record: DataRecord | undefined, event: Json) {
-  const handler = field.screen?.group?.context_menu_handler;
+  const handler = field.layout_screen?.group?.context_menu_handler;
   if (handler) handler.open(field, target, record, field.description, event);
 }
 

@@ -2,7 +2,7 @@ import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
-import type { ContextMenuOption, Style } from '../types';
+import type { ContextMenuOption, FieldDefinition, Style } from '../types';
 import type { Field } from './field';
 
 /** What the view designer does with a field. Designers exist in the browser host only. */
@@ -19,7 +19,7 @@ const delete_warning =
   'Se perderán todos los datos.</span></strong></p><p><strong>Esta operación no se puede deshacer.</strong></p>';
 
 const post = (field: Field, path: string, body: Json) =>
-  field.screen!.connection.dispatch('POST', path, body);
+  field.layout_screen!.connection.dispatch('POST', path, body);
 
 /** Shows a style chosen in the designer in the edition form too. */
 export function write_back_style(field: Field, style: Style | '') {
@@ -72,7 +72,7 @@ export function live_update(field: Field, edition_record: DataRecord, names: str
   void field.update_field_attributes(values, true, false);
   if (field.pending_changes) return;
   field.set_pending_changes(true);
-  field.screen?.editor?.add_pending_change(field, 'save', {}, 'validate_edition_record');
+  field.layout_screen?.editor?.add_pending_change(field, 'save', {}, 'validate_edition_record');
 }
 
 export function validate_edition_record(field: Field): boolean {
@@ -83,14 +83,14 @@ export function validate_edition_record(field: Field): boolean {
 }
 
 export function undo_changes(field: Field) {
-  field.screen?.reset_field(field);
-  const editor = field.screen?.editor;
+  field.layout_screen?.reset_field(field);
+  const editor = field.layout_screen?.editor;
   const pending = editor?.get_pending_change(field, 'save');
   if (pending) editor.remove_pending_change(pending.id);
 }
 
 export async function save(field: Field, apply_change: boolean): Promise<boolean | undefined> {
-  const { screen, edition_screen, edition_record } = field;
+  const { layout_screen: screen, edition_screen, edition_record } = field;
   if (!screen || !edition_screen) return undefined;
   const editor = screen.editor;
   const pending = apply_change && editor?.get_pending_change(field, 'save');
@@ -110,7 +110,7 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
   }
   const record: DataRecord = saved[0];
   if (field.on_field_saved) field.on_field_saved(field, record);
-  else screen.replace_field(field, record.get_all_values());
+  else screen.replace_field(field, record.get_all_values() as FieldDefinition);
   if (is_new) await editor?.save_view_pending_changes();
   screen.reset_local_cache();
   return true;
@@ -144,7 +144,7 @@ function ask_to_delete(field: Field) {
     void field.delete_field();
     return true;
   };
-  field.screen?.notifications.addDialog(
+  field.layout_screen?.notifications.addDialog(
     {
       message: delete_warning,
       html: true,
@@ -200,7 +200,7 @@ export function contains_field(field: Field, container: Field | undefined): bool
 
 export function edit_field(field: Field, options: Json): Json {
   const container = field.parent_widget as Json;
-  const screen: Screen | undefined = (field.is_grouped && container.sub_screen) || field.screen;
+  const screen: Screen | undefined = (field.is_grouped && container.sub_screen) || field.layout_screen;
   return screen?.editor ? screen.editor.openFieldScreen({ field_id: field.real_id, ...options }) : undefined;
 }
 

@@ -2,17 +2,13 @@ import type { Json } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
+import { field_services } from '../services';
 import type { FieldDefinition, Style, ValueEditorOptions } from '../types';
 import type { Field } from './field';
 
-/** What later layers of the core hand to the fields. */
-export const field_services: {
-  agent_manager?: (field: Field, record: DataRecord) => { start_session(): unknown };
-} = {};
-
 export function get_agent_manager(field: Field, record: DataRecord): Json {
-  if (!field.operation_mode_agent || !field_services.agent_manager) return false;
-  const manager = field_services.agent_manager(field, record);
+  if (!field.operation_mode_agent || !field_services.make_agent_manager) return false;
+  const manager = field_services.make_agent_manager(field, record);
   void manager.start_session();
   return manager;
 }
@@ -38,7 +34,7 @@ export function add_value_editor(field: Field, options: ValueEditorOptions) {
   const { record, position, custom_style, strict_set_values = true, anchor_screen } = options;
   const kind = field.value_editor || 'expanded';
   if (kind === 'expanded') {
-    (anchor_screen || field.screen)?.add_field_value_editor({
+    (anchor_screen || field.layout_screen)?.add_field_value_editor({
       field,
       component: options.component,
       position,
@@ -60,7 +56,7 @@ export function add_value_editor(field: Field, options: ValueEditorOptions) {
 /** Edits the record's values in a view of their own. They go back to the record, not to the server. */
 export async function open_edition_view(field: Field, options: ValueEditorOptions): Promise<void> {
   const { position, custom_style, strict_set_values = true } = options;
-  const source: DataRecord | false = options.record || field.screen?.active_record;
+  const source: DataRecord | false = options.record || field.layout_screen?.active_record;
   if (!source) return;
   const child = await open_link(field, field.value_edition_view, [source]);
   if (!child) return;
@@ -103,7 +99,7 @@ export async function open_link(
 ): Promise<Screen | false> {
   const link = new Action(
     { id: '', name: '', type: 'link', modal: true, inline_loading: true, target_view },
-    field.screen!,
+    field.layout_screen!,
   );
   return (await link.execute(records, false, false, false, false, false, search)) || false;
 }

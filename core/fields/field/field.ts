@@ -30,7 +30,8 @@ const containers = ['button', 'divider', 'group', 'notebook'];
  * Make one with `createField`, which also calls `start`.
  */
 export class Field {
-  readonly screen: Screen | undefined;
+  /** The screen whose fields include this one. */
+  readonly layout_screen: Screen | undefined;
   /** The server's definition itself. Never changed here. */
   readonly attributes: FieldDefinition;
 
@@ -119,11 +120,11 @@ export class Field {
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     const d = definition;
-    this.screen = screen || undefined;
+    this.layout_screen = screen || undefined;
     this.attributes = d;
 
     this.editable = 'editable' in d ? d.editable : true;
-    this.colspan = d.colspan || this.screen?.default_columns || 4;
+    this.colspan = d.colspan || screen?.default_columns || 4;
     this.id = d.id;
     this.original_id = d.original_id || d.id;
     this.name = d.name;
@@ -192,10 +193,10 @@ export class Field {
 
   /** What needs the members of the subclass: called once by the factory. */
   start() {
-    if (this.attributes.on_change) change.compile_script(this);
-    if (this.widget && this.screen) {
+    if (this.attributes.on_change) change.compile_change_script(this, this.attributes.on_change);
+    if (this.widget && this.layout_screen) {
       // Members of the host's named widget win over the definition.
-      const members = this.screen.get_widget(this.type, this.widget, true);
+      const members = this.layout_screen.get_widget(this.type, this.widget, true);
       if (members) Object.assign(this, members);
     }
     if (this.external_label) this.update_label_attrs();
@@ -203,25 +204,31 @@ export class Field {
 
   // Derived
 
+  /** The screen that the field works on: a list that is embedded in the record has one of its own. */
+  get screen(): Screen | undefined {
+    return this.layout_screen;
+  }
   @computed get visible(): boolean {
     const settings = this.mobile_settings;
-    if (this.screen?.current_breakpoint === 'mobile' && settings && Object.hasOwn(settings, 'visible')) {
+    if (
+      this.layout_screen?.current_breakpoint === 'mobile' &&
+      settings &&
+      Object.hasOwn(settings, 'visible')
+    ) {
       return Boolean(settings.visible);
     }
     return Boolean(this.default_visible);
   }
   get parent_widget(): Field | undefined {
-    return this.find_container(this.screen);
+    const id = this.parent_widget_id;
+    return id ? this.layout_screen?.fields.find(field => field.id === id) : undefined;
   }
   get is_grouped(): boolean {
     const type = this.parent_widget?.type;
     return type === 'group' || type === 'notebook';
   }
-  get layout_screen(): Screen | undefined {
-    return this.screen;
-  }
   get locale(): Locale | undefined {
-    return this.screen?.connection?.locale;
+    return this.layout_screen?.connection?.locale;
   }
   get real_id(): number | string {
     return this.original_id || this.id;
@@ -237,7 +244,7 @@ export class Field {
     return !containers.includes(this.type);
   }
   get grid_cls(): string {
-    const columns = this.screen?.default_columns;
+    const columns = this.layout_screen?.default_columns;
     return `col-span-${columns} md:col-span-${columns}`;
   }
   get default_state_attrs(): FieldState {
@@ -248,11 +255,6 @@ export class Field {
   }
   get metadata_scope(): MetadataScope {
     return change.metadata_scope(this);
-  }
-
-  protected find_container(screen: Screen | undefined): Field | undefined {
-    if (!this.parent_widget_id) return undefined;
-    return screen?.fields?.find((field: Field) => field.id === this.parent_widget_id);
   }
 
   // Values
@@ -289,7 +291,7 @@ export class Field {
   }
   /** Inside a filter bar, the bar's own name for a field. */
   nameInFilters(name: string): string | false {
-    return this.filter ? this.filter.group.get_filter_fname(name) : false;
+    return (this.filter && this.filter.filter_group.get_filter_fname(name)?.id) || false;
   }
   get_agent_manager(record: DataRecord): Json {
     return editing.get_agent_manager(this, record);
@@ -357,7 +359,7 @@ export class Field {
     this.external_label = flag;
     if (!flag) return;
     this.update_label_attrs();
-    this.screen?.extend_fields(this.get_complementary_fields() ?? []);
+    this.layout_screen?.extend_fields(this.get_complementary_fields() ?? []);
   }
 
   // Plain setters
@@ -388,10 +390,11 @@ export class Field {
   @action set_focus(focused: boolean) {
     if (this.focused === focused) return;
     this.focused = focused;
-    if (focused) this.screen?.layout?.set_focused_element(this.name);
+    if (focused && this.layout_screen?.view_layout)
+      this.layout_screen.view_layout.set_focused_element(this.name);
   }
   focus_next_field() {
-    this.screen?.layout?.focus_next_element();
+    if (this.layout_screen?.view_layout) this.layout_screen.view_layout.focus_next_element();
   }
 
   // After a change; comments, attachments and the context menu
@@ -403,7 +406,7 @@ export class Field {
     change.open_context_menu(this, target, record, event);
   }
   get_context_menu_options(record?: DataRecord, screen?: Screen | false): ContextMenuOption[] {
-    return change.get_context_menu_options(this, record, screen || this.screen);
+    return change.get_context_menu_options(this, record, screen || this.layout_screen);
   }
   copy_to_clipboard(record: DataRecord) {
     return change.copy_to_clipboard(this, record);
@@ -454,7 +457,7 @@ export class Field {
     editing.add_value_editor(this, options);
   }
   remove_value_editor() {
-    this.screen?.remove_field_value_editor(this);
+    this.layout_screen?.remove_field_value_editor(this);
   }
   open_edition_view(options: ValueEditorOptions): Promise<void> {
     return editing.open_edition_view(this, options);
@@ -502,11 +505,11 @@ export class Field {
     return design.edit_field(this, options);
   }
   remove_from_view() {
-    this.screen?.remove_field(this);
+    this.layout_screen?.remove_field(this);
   }
   delete_field(): Promise<boolean> {
     return design.delete_field(this);
   }
 }
 
-const masked = '***********';
+export const masked = '***********';

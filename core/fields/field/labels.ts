@@ -20,13 +20,13 @@ export function label_field(field: Field): Field {
       required: false,
       tooltip: false,
     },
-    field.screen,
+    field.layout_screen,
   );
 }
 
 export function set_description(field: Field, text: string) {
   field.description = text;
   if (!field.external_label) return;
-  field.screen?.get_field_by_name(`${field.name}_label`)?.set_description(text);
+  field.layout_screen?.get_field_by_name(`${field.name}_label`)?.set_description(text);
   field.update_label_attrs();
 }

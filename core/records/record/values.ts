@@ -135,7 +135,7 @@ export function embedded_list(field: Field): RecordGroup | undefined {
 /** A field shows the rows of one record at a time: they must not be sent with another. */
 export function embeds(field: Field, record: Record): boolean {
   const { current_record } = field as Json;
-  return !current_record || current_record === record || current_record.id === record.id;
+  return !current_record || current_record === record || (record.id > 0 && current_record.id === record.id);
 }
 
 export function extend_values(record: Record, names: string[] | undefined, flag: boolean) {

@@ -1,0 +1,122 @@
+import { downloadFile, readFile } from '../expr/common/files';
+import { environment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+
+export interface NoteOptions {
+  name?: string;
+  description?: string;
+  category?: Json;
+  related_field?: Json;
+}
+
+/**
+ * The content of a blob answer as a URL. An answer of type JSON says that there is no file; false for that
+ * and for every failure that the connection has reported.
+ */
+export async function read_content(answer: Json): Promise<string | false> {
+  const content = answer?.data;
+  if (!content) return false;
+  const type = String(answer.mimetype || content.type || '');
+  if (type.startsWith('application/json')) return false;
+  return readFile(environment() === 'web' ? content : answer.data.readed ? answer : content);
+}
+
+/** Saves a content that may still have to be read. Without one, nothing is saved and the user is told. */
+export async function save_content(
+  screen: Screen,
+  read: () => Promise<string | false | null | undefined>,
+  name: string,
+): Promise<boolean> {
+  let content: string | false | null | undefined;
+  try {
+    content = await read();
+    if (content) await downloadFile(content, name, screen);
+  } catch (error) {
+    console.warn('Download failed:', String(error));
+    content = false;
+  }
+  if (content) return true;
+  screen.notifications?.addSnack({ message: 'No se pudo descargar el archivo.', level: 'error' });
+  return false;
+}
+
+/** The attachments and notes of one screen's records. Answers are the server's own. */
+export class AttachmentsHandler {
+  constructor(readonly screen: Screen) {}
+
+  private post(path: string, body: Json): Promise<Json> {
+    return this.screen.connection.dispatch('POST', path, body);
+  }
+  /** "/attachment/<operation>/<view>/<record>"; the active record stands in for a missing one. */
+  private record_path(operation: string, record?: DataRecord | false): string {
+    const target = record || this.screen.active_record;
+    return `/attachment/${operation}/${this.screen.view.id}/${target ? target.id : ''}`;
+  }
+
+  download_attachment(id: Json, name: string): Promise<boolean> {
+    return save_content(this.screen, () => this.get_by_id(id, true, false), name);
+  }
+  /** The content as a URL when `as_data` is set; nothing when there is none. */
+  async get_by_id(id: Json, as_data = false, with_view = true): Promise<string | undefined> {
+    const view_id = this.screen.view.id;
+    const args = this.screen.type === 'report_editor' ? {} : { view_id, ...(with_view && { view: view_id }) };
+    const path = `/attachment/${encodeURIComponent(id)}`;
+    const answer = await this.screen.connection.dispatch('GET', path, args, false, false, true);
+    return (as_data && (await read_content(answer))) || undefined;
+  }
+  async add_attachment(
+    file: Json,
+    record: DataRecord | false = false,
+    related_field: Json = false,
+    data: Json = false,
+  ): Promise<Json> {
+    return this.post(this.record_path('add', record), {
+      view: this.screen.view.id,
+      related_field,
+      name: file.name,
+      type: file.type,
+      data: data || (await readFile(file, 'data_url')),
+    });
+  }
+  /** For a record of any model, shown on this screen or not. */
+  async add_attachment_free_attachment(
+    file: Json,
+    model: Json = false,
+    record_id: Json = false,
+    data: Json = false,
+  ): Promise<Json> {
+    return this.post(`/attachment/add_by_model/${model}/${record_id}`, {
+      model,
+      record_id,
+      name: file.name,
+      type: file.type,
+      data: data || (await readFile(file, 'data_url')),
+    });
+  }
+  delete_attachments(id: Json): Promise<Json> {
+    return this.screen.connection.dispatch('DELETE', `/attachment/delete/${id}`, {});
+  }
+  edit_attachment(id: Json, values: Json): Promise<Json> {
+    return this.post(`/attachment/edit/${id}`, { ...values });
+  }
+  add_note(record: DataRecord | false = false, options: NoteOptions = {}): Promise<Json> {
+    const { name = '', description = '', category = false, related_field = false } = options;
+    return this.post(this.record_path('add_note', record), { name, description, category, related_field });
+  }
+  edit_note(id: Json, values: Json): Promise<Json> {
+    return this.post(`/attachment/edit_note/${id}`, { ...values });
+  }
+  delete_note(id: Json): Promise<Json> {
+    return this.screen.connection.dispatch('DELETE', `/attachment/delete_note/${id}`, {});
+  }
+  create_note_category(name: string, color: Json = false): Promise<Json> {
+    return this.post('/attachment/note_category', { name, color });
+  }
+  async resources_count(record_id: Json): Promise<Json> {
+    if (!this.screen.record_metadata_enabled) return {};
+    const path = `/attachment/count/${this.screen.view.id}/${record_id}`;
+    return this.screen.connection.dispatch('GET', path, {});
+  }
+}

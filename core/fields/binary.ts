@@ -1,0 +1,111 @@
+import type { Json } from '../expr/types';
+import type { BinaryValue } from '../records/holders/binary-value';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { read_content, save_content } from './attachments';
+import { Field } from './field/field';
+import type { FieldDefinition } from './types';
+
+/** A file kept in the record. Its content is read from the server when it is needed. */
+export class BinaryField extends Field {
+  filename_field: string | false;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.filename_field = definition.filename_field || false;
+  }
+  override get_value(record: DataRecord): BinaryValue {
+    return record.set_binary_value(this);
+  }
+  override set_value(file: Json, record: DataRecord): Json {
+    if (!this.validate_value(file)) return false;
+    this.get_value(record).set_value(file || false);
+    const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
+    if (name_field) name_field.set_value(file ? file.name : undefined, record);
+    record.set_changed([this.name]);
+  }
+  /** A file on the server counts as much as one that was picked just now. */
+  override has_value(record: DataRecord): boolean {
+    const holder = this.get_value(record);
+    return Boolean(holder.data || holder.available_value);
+  }
+  validate_value(file: Json): boolean {
+    const context = this.screen?.connection.user_context;
+    if (!file || !context) return true;
+    const refuse = (message: string) => {
+      this.screen?.notifications.addSnack({ message, level: 'error' });
+      return false;
+    };
+    const translate = (text: string) => this.locale?.translate(text) ?? text;
+    const types = context.allowed_file_types;
+    if (types?.length && !types.includes(file.type)) return refuse(translate('File type not allowed'));
+    if (context.max_file_size && file.size > context.max_file_size) {
+      return refuse(`${translate('Max file size is ')}${context.max_file_size_mb} MB`);
+    }
+    return true;
+  }
+
+  /** The stored content as a URL, or false when the server has none. */
+  async get_binary_value(record: DataRecord): Promise<string | false | null | undefined> {
+    const answer = await this.screen!.connection.dispatch(
+      'GET',
+      '/field/binary_value',
+      { field: this.id, id: record.id },
+      false,
+      false,
+      true,
+      new AbortController(),
+    );
+    return read_content(answer);
+  }
+  get_data(record: DataRecord): Promise<Json> {
+    return this.get_value(record).get_data();
+  }
+  get_filename(record: DataRecord): string {
+    const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
+    const name = name_field ? name_field.get_string_value(record) : '';
+    return name || (this.has_value(record) ? this.get_value(record).name : '');
+  }
+  override get_string_value(record: DataRecord): string {
+    return this.get_filename(record);
+  }
+  async download_content(record: DataRecord): Promise<void> {
+    const { notifications } = this.screen!;
+    const progress = notifications.addSnack({ message: 'Descarga en curso...', persistant: true });
+    let saved = false;
+    try {
+      saved = await save_content(this.screen!, () => this.get_data(record), this.get_filename(record));
+    } finally {
+      progress.remove();
+    }
+    if (saved) notifications.addSnack({ message: 'Descarga Completa' });
+  }
+  is_loading(_record: DataRecord): boolean {
+    return false;
+  }
+}
+
+/** A file kept as an attachment record: the value is its id, its name stands beside it. */
+export class AttachmentField extends BinaryField {
+  data_name: string;
+  target_model: Json;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.data_name = `${this.name}.`;
+    this.target_model = definition.target_model || false;
+  }
+  override set_value(file: Json, record: DataRecord): Json {
+    if (!this.validate_value(file)) return false;
+    // The name of the former attachment must not stand beside the new file.
+    record.store({ [this.data_name]: file ? { rec_name: file.name } : null });
+    return super.set_value(file, record);
+  }
+  override async get_binary_value(record: DataRecord): Promise<string | null | undefined> {
+    const { id } = this.get_value(record);
+    return id && id > 0 ? this.screen!.attachment_handler.get_by_id(id, true) : null;
+  }
+  override get_filename(record: DataRecord | false): string {
+    return record ? record.get_value(this.data_name)?.rec_name || '' : '';
+  }
+}

@@ -1,0 +1,29 @@
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { editor_style } from './field/editing';
+import { Field } from './field/field';
+import type { FieldDefinition } from './types';
+
+export class CharField extends Field {
+  override get_value(record: DataRecord): Json {
+    return super.get_value(record) || '';
+  }
+}
+
+/** Long texts are edited in an editor of their own where rows are narrow. */
+export function suit_to_rows(field: Field) {
+  const view_type = field.screen?.type;
+  if (view_type !== 'list' && view_type !== 'spreadsheet') return;
+  field.hide_label = true;
+  field.value_editor = 'expanded';
+  if (view_type === 'list') field.readonly = true;
+}
+
+export class TextField extends CharField {
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    suit_to_rows(this);
+    this.default_value_editor_style = editor_style(definition, { height: 500, width: 400 });
+  }
+}

@@ -1,0 +1,101 @@
+import { action, computed, observable } from 'mobx';
+import { evalRecordExpr } from '../expr/templates';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import type { SubScreen } from '../screens/sub-screen';
+import type { LayoutDefinition } from '../screens/types';
+import { Field } from './field/field';
+import { field_services } from './services';
+import type { FieldDefinition } from './types';
+
+/** A container's own grid, known to the screen before its first layout is drawn. */
+export function make_sub_screen(
+  container: Field,
+  layout: LayoutDefinition | undefined,
+): SubScreen | undefined {
+  const { screen } = container;
+  if (!screen || !field_services.make_sub_screen) return undefined;
+  const sub_screen = field_services.make_sub_screen(screen, container, layout);
+  screen.add_sub_screen(sub_screen);
+  return sub_screen;
+}
+
+/** The container's fields. The browser's list has markers among its fields. */
+export function members_of(container: Field): Field[] {
+  const fields: readonly Json[] = container.screen?.visible_fields ?? [];
+  return fields.filter(field => field instanceof Field && field.parent_widget_id === container.id);
+}
+
+/** The fields that can hold a value, those of inner sections among them. */
+function value_members(section: Divider, seen = new Set<Field>([section])): Field[] {
+  const members = section.visible_fields.filter(member => !seen.has(member));
+  for (const member of members) seen.add(member);
+  return members.flatMap(member => (member instanceof Divider ? value_members(member, seen) : [member]));
+}
+
+/** The header of a section. The fields below it name it as their container. */
+export class Divider extends Field {
+  @observable accessor collapsible = false;
+  @observable accessor collapsed = false;
+  show_completion_percentage: boolean;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.collapsible = Boolean(definition.collapsible);
+    this.collapsed = Boolean(definition.default_collapsed);
+    this.show_completion_percentage = Boolean(definition.completion_percentage);
+    this.value_editor = false;
+    this.focusable = false;
+  }
+  @computed get visible_fields(): Field[] {
+    return members_of(this);
+  }
+  /** "  ( 33 % )", or nothing for a section without values. */
+  get completion_percentage(): string {
+    const record = this.screen?.active_record;
+    const members = value_members(this);
+    if (!record || !members.length) return '';
+    const complete = members.filter(field => field.has_value(record)).length;
+    return `  ( ${Math.trunc((complete * 100) / members.length)} % )`;
+  }
+  /** The description with the record's values in its templates. */
+  get_content(record: DataRecord): string {
+    const filled = evalRecordExpr(record, this.description);
+    return typeof filled === 'string' ? filled : filled.str;
+  }
+  @action set_collapsed(collapsed: boolean) {
+    this.collapsed = collapsed;
+  }
+  @action collapse(record: DataRecord | false = this.screen?.active_record ?? false): unknown {
+    this.collapsed = !this.collapsed;
+    for (const member of this.visible_fields) {
+      if (!this.collapsed && member instanceof Divider && member.collapsible) member.set_collapsed(true);
+      if (record) member.get_state_attrs(record);
+    }
+    return this.collapsed;
+  }
+}
+
+/** A section whose fields lie on a grid of their own. */
+export class GroupField extends Divider {
+  headless: boolean;
+  sub_screen: SubScreen | undefined;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.headless = Boolean(definition.headless);
+  }
+  override start() {
+    super.start();
+    this.sub_screen = make_sub_screen(this, this.attributes.view_layout);
+  }
+  @action override collapse(): boolean {
+    this.collapsed = !this.collapsed;
+    return this.collapsed;
+  }
+  async save_layout(layout: Json): Promise<void> {
+    if (Number(this.id) < 0) return;
+    await this.update_field_attributes({ group_view_layout: layout }, false);
+  }
+}

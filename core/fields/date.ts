@@ -1,0 +1,119 @@
+import { _isComputingDerivation } from 'mobx';
+import { browseObject } from '../expr/templates';
+import { is_temporal, marked, moment, read_date, read_stored, type Temporal } from '../expr/temporal';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { Field } from './field/field';
+import type { FieldDefinition } from './types';
+
+type Kind = 'date' | 'datetime' | 'time';
+
+/** What dates and times share: text forms in the user's format, reduced in the rows of a grouped list. */
+abstract class TemporalField extends Field {
+  protected abstract readonly kind: Kind;
+
+  /** "99/99/9999" for a date. */
+  get mask(): string {
+    const locale = this.locale;
+    return locale ? locale.moment_format(locale.formats[this.kind]).replace(/[a-z%]/gi, '9') : '';
+  }
+  format_date(value: Json, type: Kind = this.kind, grain: Json = false): string {
+    return this.locale?.format_date(value, type, false, grain) ?? String(value);
+  }
+  /** The form in which the server exchanges a picked value; null when it is invalid. */
+  format_value(value: Json): string | null {
+    return this.locale?.format_date_value(value, this.kind) ?? null;
+  }
+  override get_string_value(record: DataRecord, value?: Json, grain: Json = false): string {
+    const shown = value || record.get_value(this.name);
+    if (!shown) return '';
+    const row_grain = grain || record.get_value('_time_grain')?.[this.name]?.name?.toLowerCase();
+    return this.format_date(shown, this.kind, row_grain || false);
+  }
+}
+
+const calendar_grains = ['year', 'month', 'day'];
+
+export class DateField extends TemporalField {
+  protected readonly kind: Kind = 'date';
+  min_date: Json;
+  max_date: Json;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.min_date = definition.min_date;
+    this.max_date = definition.max_date;
+  }
+  override get_value(record: DataRecord, grain: Json = false): Temporal | null {
+    const stored = record.get_value(this.name);
+    return stored ? this.parse_value(stored, grain) : null;
+  }
+  parse_value(text: Json, _grain: Json = false): Temporal | null {
+    return read_date(text);
+  }
+  date_from_string(text: string): Temporal {
+    const [year, month, day] = String(text)
+      .split('-')
+      .map(part => Number.parseInt(part, 10));
+    return marked(moment([year, month - 1, day]), 'date');
+  }
+
+  /** The day that "{_today}" or the path of another field stands for; false when there is none. */
+  parse_limit_value(limit: Json, record: DataRecord): Temporal | false {
+    if (limit === '{_today}') return marked(moment(), 'datetime');
+    if (typeof limit !== 'string' || !limit.includes('{')) return false;
+    let path = limit.replace('{', '').replace('}', '');
+    if (this.filter) path = this.nameInFilters(path) || path;
+    const found = browseObject(record._values, path);
+    if (!found || found === path) return false;
+    const day = this.date_from_string(found);
+    return day.isValid() ? day : false;
+  }
+  get_min_value(record: DataRecord): Temporal | false {
+    return this.keep_within(this.min_date, record, (value, limit) => value.isBefore(limit, 'day'));
+  }
+  get_max_value(record: DataRecord): Temporal | false {
+    return this.keep_within(this.max_date, record, (value, limit) => value.isAfter(limit, 'day'));
+  }
+  /**
+   * Clears a value beyond the limit, so that another field's change can't leave an impossible one. Looking
+   * at a record changes nothing: a component that is being drawn only gets the limit.
+   */
+  private keep_within(
+    expression: Json,
+    record: DataRecord,
+    is_beyond: (value: Temporal, limit: Temporal) => boolean,
+  ): Temporal | false {
+    if (!expression) return false;
+    const limit = this.parse_limit_value(expression, record);
+    if (!limit || _isComputingDerivation()) return limit;
+    const value = this.get_value(record);
+    if (value && is_beyond(value, limit) && !this.is_readonly(record)) this.set_value('', record);
+    return limit;
+  }
+}
+
+export class DateTimeField extends DateField {
+  protected override readonly kind: Kind = 'datetime';
+
+  /** Rows grouped by day or coarser name a day of the calendar, which no time zone moves. */
+  override parse_value(text: Json, grain: Json = false): Temporal | null {
+    if (calendar_grains.includes(grain)) return marked(moment(text, moment.ISO_8601), 'datetime');
+    return read_stored(text, 'datetime');
+  }
+}
+
+export class TimeField extends TemporalField {
+  protected readonly kind: Kind = 'time';
+
+  override get_value(record: DataRecord): Temporal | null {
+    const stored = record.get_value(this.name);
+    if (!stored) return null;
+    if (is_temporal(stored)) return stored;
+    const own = this.locale?.moment_format(this.locale.time_format);
+    const formats = [...(own ? [own] : []), 'HH:mm:ss', 'HH:mm', 'H:mm:ss', 'H:mm'];
+    const value = moment(stored, formats, true);
+    return value.isValid() ? marked(value, 'time') : null;
+  }
+}

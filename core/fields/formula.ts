@@ -1,0 +1,92 @@
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { createField } from './create-field';
+import { Field, masked } from './field/field';
+import type { FieldDefinition } from './types';
+
+const computed_types = ['formula', 'function_classmethod'];
+
+/** The ordinary type that a computed value has. */
+function underlying_type(definition: FieldDefinition): string {
+  const type = definition.underlying_field_type || definition.formula_field_widget || 'char';
+  // A computed field inside a computed field would have no end.
+  return computed_types.includes(type) ? 'char' : type;
+}
+
+function read_dependencies(text: Json): string[] {
+  return String(text || '')
+    .split(/[;,]/)
+    .map(name => name.trim())
+    .filter(Boolean);
+}
+
+/** The server computes the value; the client names what it depends on and shows it as an ordinary type. */
+abstract class ComputedField extends Field {
+  formula_field_widget: string;
+  storage_mode: Json;
+  formula_dependencies: string[];
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.formula_field_widget = underlying_type(definition);
+    this.storage_mode = definition.storage_mode;
+    this.formula_dependencies = read_dependencies(definition.formula_dependencies);
+    this.readonly = true;
+    this.field_widget = createField({ ...definition, type: this.formula_field_widget }, screen);
+    if (this.field_widget.render_as_view) {
+      this.focusable = false;
+      this.default_height = 6;
+    }
+  }
+  override get filter_type(): string {
+    return this.formula_field_widget;
+  }
+  get_formatted_value(record: DataRecord): Json {
+    const value = record.get_value(this.name);
+    const inner = this.field_widget as Json;
+    if (inner.get_formatted_value) return inner.get_formatted_value(false, value);
+    return this.hide_value && value ? masked : value;
+  }
+}
+
+export abstract class FormulaField extends ComputedField {
+  selection_options: Json;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.focusable = false;
+    this.selection_options = definition.selection_options;
+  }
+  override get_string_value(record: DataRecord, value: Json = false): string {
+    const shown = value || record.get_value(this.name);
+    if (!shown) return '';
+    return this.hide_value ? masked : String(shown);
+  }
+  /** Whether a computed value on the record is still on its way. */
+  is_loading(record: DataRecord): boolean | undefined {
+    const value = record.get_value(this.name);
+    return value && typeof value === 'object' && 'loading' in value ? value.loading : undefined;
+  }
+}
+
+export class InlineFormulaField extends FormulaField {
+  formula_value: Json;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.formula_value = definition.formula_value;
+  }
+}
+
+export const createFormulaField = (definition: FieldDefinition, screen?: Screen) =>
+  new InlineFormulaField(definition, screen);
+
+export class FunctionClassMethod extends ComputedField {
+  backend_method_name: string;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.backend_method_name = definition.backend_method_name || '';
+  }
+}

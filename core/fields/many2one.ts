@@ -1,0 +1,206 @@
+import { action, observable, observableRef } from 'mobx';
+import { browseObject } from '../expr/templates';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { sameId } from '../session/answers';
+import { new_uuid } from '../session/uuid';
+import { Field } from './field/field';
+import * as relation_options from './relation-options';
+import * as picker from './relation-picker';
+import type { FieldDefinition, RelationOption, Style } from './types';
+
+const is_set = (value: Json) => value !== null && value !== undefined && value !== '';
+const is_numeric = (value: Json) => is_set(value) && !Array.isArray(value) && !Number.isNaN(Number(value));
+
+/**
+ * A link to one record of another model. The record keeps the target's id under the field's name and the
+ * target itself, its companion, under the name followed by ".".
+ */
+export class Many2OneField extends Field {
+  rec_name_field: string;
+  key_fields: string[] | null;
+  group_options: string | undefined;
+  value_field: string | undefined;
+  data_name: string;
+  read_fields: string[];
+  no_cache: boolean;
+  record_style: string;
+  edition_view: Json;
+  selection_mode: string;
+  selection_view: Json;
+  is_multi_link = false;
+  values_category: Json;
+  target_model: string | false;
+  related_model_string: string;
+  domain: Json;
+  @observable accessor component_key = new_uuid();
+  /** Ids of the records whose companion is being read. */
+  @observableRef accessor loading: Json[] = [];
+  /** The value whose companion was last asked for while drawing, so that a failure isn't asked again and again. */
+  private readonly asked = new WeakMap<DataRecord, Json>();
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    const d = definition;
+    this.rec_name_field = d.rec_name_field || '';
+    this.key_fields = d.key_fields ? String(d.key_fields).split(';') : null;
+    this.group_options = d.group_options;
+    this.value_field = d.value_field;
+    this.data_name = `${this.name}.`;
+    this.read_fields = d.read_fields ? String(d.read_fields).split(';') : [];
+    this.no_cache = Boolean(d.no_cache);
+    this.record_style = d.record_style || '';
+    this.edition_view = d.edition_view;
+    this.selection_mode = d.selection_mode || 'inline';
+    this.selection_view = d.selection_view || false;
+    this.values_category = d.values_category || false;
+    this.target_model = d.target_model || false;
+    this.related_model_string = d.target_model_string || '';
+    this.domain = d.domain || '';
+  }
+
+  // The value
+
+  override get_value(record: DataRecord, id_only = false): Json {
+    const companion = record.get_value(this.data_name);
+    if (this.has_value(record) && !sameId(companion?.id, record.get_value(this.name))) {
+      this.ask_for_companion(record);
+    }
+    if (!companion) return null;
+    if (id_only) return companion.id;
+    if (!this.rec_name_field) return companion;
+    const data = companion.data ?? companion;
+    const found = browseObject(data, this.rec_name_field);
+    const rec_name = found && found !== this.rec_name_field ? found : companion.rec_name;
+    return { rec_name, id: companion.id };
+  }
+  override get_string_value(record: DataRecord, value?: Json): string {
+    const shown = value ?? this.get_value(record);
+    return shown !== null && typeof shown === 'object' ? shown.rec_name : shown;
+  }
+  override get_style(record: DataRecord, _value?: Json): Style {
+    const target = this.get_value(record);
+    const style = super.get_style(record);
+    if (target === null || typeof target !== 'object') return style;
+    return {
+      ...style,
+      ...(typeof target.style === 'object' && target.style),
+      ...(target.color && { color: target.color }),
+    };
+  }
+  /** A whole number changes the id alone; the companion follows when it is next read. */
+  override set_value(value: Json, record: DataRecord): Json {
+    if (Number.isInteger(value)) return record.set_values({ [this.name]: value });
+    return record.set_values({ [this.name]: value ? value.id : null, [this.data_name]: value || null });
+  }
+  override has_value(record: DataRecord): boolean {
+    return record.get_value(this.name) > 0;
+  }
+
+  // The companion
+
+  @action set_loading(records: Json[]) {
+    this.loading = records;
+  }
+  /** Called while drawing: the request goes out afterwards, once for each value. */
+  protected ask_for_companion(record: DataRecord) {
+    const value = record.get_value(this.name);
+    if (this.asked.get(record) === value) return;
+    this.asked.set(record, value);
+    queueMicrotask(() => void this.extend_value(record, true));
+  }
+  /** The rows that describe the record's value. Nothing while they are being read, and when that failed. */
+  async read_current_values(record: DataRecord): Promise<Json[] | undefined> {
+    if (this.loading.includes(record.id)) return undefined;
+    const endpoint = this.widget_context.options_endpoint;
+    if (!endpoint && Number(this.id) < 0) return [];
+    const screen = this.layout_screen!;
+    const value = record.get_value(this.name);
+    this.set_loading([...this.loading, record.id]);
+    try {
+      const answer = endpoint
+        ? await screen.connection.dispatch('GET', endpoint, {
+            domain: JSON.stringify([['id', '=', value]]),
+            ...relation_options.endpoint_fields(this),
+          })
+        : await screen.connection.dispatch('GET', '/field/get_option_values', {
+            ids: value,
+            id: this.id,
+            view_id: screen.id,
+          });
+      return Array.isArray(answer) ? answer : undefined;
+    } catch {
+      return undefined;
+    } finally {
+      this.set_loading(this.loading.filter(id => id !== record.id));
+    }
+  }
+  /** Reads the companion and puts it beside the value. That is no edit: the record stays as changed as it was. */
+  override async extend_value(record: DataRecord, only_when_missing = false): Promise<Json> {
+    const value = record.get_value(this.name);
+    if (!is_numeric(value)) return undefined;
+    if (only_when_missing && sameId(record.get_value(this.data_name)?.id, value)) return undefined;
+    const [row] = (await this.read_current_values(record)) ?? [];
+    const current = record.get_value(this.name);
+    if (!sameId(current, value)) return this.extend_value(record, true);
+    if (!row) return undefined;
+    record.store({ [this.data_name]: row });
+    return row;
+  }
+
+  // Options
+
+  get_key_fields_values(record: DataRecord): Json {
+    return relation_options.get_key_fields_values(this, record);
+  }
+  /** The text is for widgets that search; the server answers all options. */
+  getOptions(record: DataRecord, _text?: string): Promise<RelationOption[]> {
+    return relation_options.get_options(this, record);
+  }
+  get_target_model_fields(): Promise<Json> {
+    return this.layout_screen!.connection.dispatch('GET', `/data/${this.target_model}/fields`, {});
+  }
+
+  // Editing and picking targets in screens of their own
+
+  edit_record(record: DataRecord | false = false): Promise<void> {
+    return picker.edit_record(this, record);
+  }
+  open_search_view(
+    record: DataRecord | false = false,
+    options: { add?: boolean } = {},
+  ): Promise<Screen | false> {
+    return picker.open_search_view(this, record, options.add ?? false);
+  }
+  _confirm_picker(record: DataRecord, rows: Json, picker_screen: Screen, add = false) {
+    picker.confirm(this, record, rows, picker_screen, add);
+  }
+  _picker_key_search(record: DataRecord): Json {
+    return picker.key_search(this, record);
+  }
+  _current_value_ids(record: DataRecord): Json[] {
+    const value = record.get_value(this.name);
+    if (Array.isArray(value)) return value.filter(id => id !== null && id !== undefined);
+    return value ? [value] : [];
+  }
+  _preselect_current(record: DataRecord, picker_screen: Screen) {
+    picker.preselect_current(this, record, picker_screen);
+  }
+  _picker_notify_change(record: DataRecord) {
+    this.custom_on_change({ value: this.get_value(record), record });
+  }
+  picker_chips(record: DataRecord): { id: Json; label: string }[] {
+    return picker.chips(this, record);
+  }
+  picker_remove_value(id: Json, record: DataRecord) {
+    picker.remove_value(this, id, record);
+  }
+  picker_clear(record: DataRecord) {
+    this.set_value(null, record);
+    this._picker_notify_change(record);
+  }
+  _picker_create_new(record: DataRecord, picker_screen: Screen): Promise<Screen | false> {
+    return picker.create_new(this, record, picker_screen);
+  }
+}

@@ -1,0 +1,176 @@
+import { action, observableRef } from 'mobx';
+import { browseObject } from '../expr/templates';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import type { FieldDomain } from '../screens/types';
+import { sameId } from '../session/answers';
+import { Many2OneField } from './many2one';
+import type { FieldDefinition } from './types';
+
+/**
+ * Links to several records of another model: a list of ids, with the list of their companions beside it. On
+ * a form the targets can be shown as an embedded list.
+ */
+export class MultiLinkField extends Many2OneField {
+  /** The embedded list, and the record whose targets it shows. */
+  @observableRef accessor view_screen: Screen | false = false;
+  current_record: DataRecord | false = false;
+  display_as_view: boolean;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.is_multi_link = true;
+    this.display_as_view = Boolean(definition.display_as_view);
+    if (this.shows_view) {
+      this.focusable = false;
+      this.default_height = 6;
+    }
+  }
+  private get shows_view(): boolean {
+    const configured = this.display_as_view && this.selection_mode === 'search_view' && this.selection_view;
+    return Boolean(configured) && this.layout_screen?.type === 'form';
+  }
+  override get render_as_view(): boolean {
+    return this.shows_view;
+  }
+  get view_record(): DataRecord | false {
+    return (this.render_as_view && this.layout_screen?.active_record) || this.current_record;
+  }
+
+  // The value
+
+  get_rec_name(target: Json): string {
+    const { rec_name_field } = this;
+    const found = rec_name_field && browseObject(target, rec_name_field);
+    return (found && found !== rec_name_field ? found : target?.rec_name) || '';
+  }
+  override get_string_value(record: DataRecord): string {
+    const targets: Json[] = this.get_value(record) || [];
+    return targets.map(target => this.get_rec_name(target)).join(',');
+  }
+  override get_value(record: DataRecord): Json {
+    const targets = record.get_value(this.data_name);
+    if (!targets && this.has_value(record)) this.ask_for_companion(record);
+    return targets;
+  }
+  override has_value(record: DataRecord): boolean {
+    return record.get_value(this.name)?.length > 0;
+  }
+  override set_value(value: Json, record: DataRecord): Json {
+    const targets = value === null || value === undefined || value === '' ? null : [value].flat();
+    if (!targets) return record.set_values({ [this.name]: null, [this.data_name]: null });
+    const named = targets.every(target => target?.rec_name);
+    record.set_values({
+      [this.name]: targets.map(target => target?.id ?? target),
+      [this.data_name]: named ? targets : [],
+    });
+    if (!named) void this.extend_value(record);
+  }
+  override async extend_value(record: DataRecord): Promise<Json> {
+    const ids = record.get_value(this.name);
+    if (!ids) return undefined;
+    const rows = await this.read_current_values(record);
+    if (record.get_value(this.name) !== ids) return this.extend_value(record);
+    // A failed read leaves what is there; the ids stay in any case.
+    if (rows) record.store({ [this.data_name]: rows });
+    return rows;
+  }
+
+  // The embedded list
+
+  @action set_view_screen(screen: Screen | false) {
+    this.view_screen = screen;
+  }
+  get_value_ids(record: DataRecord | false = false): Json[] {
+    const shown = record || this.current_record;
+    return shown ? this._current_value_ids(shown) : [];
+  }
+  get_domain(record: DataRecord | false = false): FieldDomain {
+    const ids = this.get_value_ids(record);
+    return { current_search: [['id', 'in', ids]], ...(!ids.length && { empty: true }) };
+  }
+  async initialize(record: DataRecord | false, force = false): Promise<Screen | false> {
+    const owner = this.layout_screen;
+    if (!this.render_as_view || !owner || !record) return false;
+    const is_same = this.current_record && this.current_record.id === record.id;
+    this.current_record = record;
+    if (this.view_screen && is_same && !force) return this.view_screen;
+
+    const definition = await owner.connection.ensureRouteDefinition(this.selection_view);
+    if (!definition) return false;
+    const list: Json = owner.field_childs.addScreen(
+      { ...definition, custom_id: `multilink_${this.real_id}` },
+      false,
+      { current_search: [] },
+      {},
+      false,
+      true,
+      owner,
+      true,
+      true,
+      false,
+      (screen: Screen) => this._search_view_screen(screen, { current_search: [] }),
+    );
+    if (!list) return false;
+    list.parent = owner;
+    list.set_title(this.description);
+    list.allow_create = false;
+    list.allow_delete = false;
+    list.disable_filters();
+    list.force_modal_navigation = true;
+    list.set_field_instance(this);
+    list.base_domain = '';
+    list.set_header_controls(this._display_view_controls());
+    if (list.editor && owner.editor) list.editor.main_editor = owner.editor;
+    this.set_view_screen(list);
+    return list;
+  }
+  async reload(record: DataRecord | false = false): Promise<Json> {
+    if (!this.view_screen) return undefined;
+    if (record) this.current_record = record;
+    return this._search_view_screen(this.view_screen);
+  }
+  _search_view_screen(screen: Screen | false, search: Json = false): Json {
+    if (!screen) return false;
+    if (this.get_value_ids().length) {
+      return screen.do_search(search || { current_search: [...screen.current_search] });
+    }
+    this._clear_view_screen(screen);
+    return false;
+  }
+  _clear_view_screen(screen: Json) {
+    screen.data?.clearRecords?.();
+    screen.set_selected_record?.([]);
+    screen.set_active_record?.(false);
+  }
+  _display_view_controls(): Json[] {
+    return [
+      {
+        key: 'multilink_add',
+        icon: 'search_add',
+        title: 'Add',
+        on_click: () => this.open_search_view(this.view_record, { add: true }),
+      },
+      {
+        key: 'multilink_remove',
+        icon: 'remove',
+        title: 'Remove',
+        color: 'warning',
+        requires_selection: true,
+        on_click: () => this.remove_selected_from_view(),
+      },
+    ];
+  }
+  remove_selected_from_view() {
+    const { view_screen, view_record } = this;
+    if (!view_screen || !view_record) return;
+    const list: Json = view_screen;
+    const removed: Json[] = (list.selected_records ?? []).map((row: DataRecord) => row.id);
+    if (!removed.length) return;
+    const ids = this.get_value_ids(view_record).filter(id => !removed.some(other => sameId(other, id)));
+    list.set_selected_record([]);
+    this.set_value(ids.length ? ids : null, view_record);
+    this._picker_notify_change(view_record);
+  }
+}

@@ -1,0 +1,127 @@
+import { when } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import { isSingleRecordView } from '../../records/single-record';
+import type { Screen } from '../../screens/screen/screen';
+import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
+import { succeeded } from '../../session/answers';
+import type { Field } from '../field/field';
+import { find_link } from './list';
+import { remove_screen } from './members';
+import type { One2ManyField } from './one2many';
+
+/** The rows of a record in a full screen of their own, searched on the server by the field that links back. */
+
+export interface ParentLink {
+  /** The rows' field that points to the record. */
+  name: string;
+  search_value: Json;
+  context_value: Json;
+  label: { view_name: string; rec_name: string };
+}
+
+export async function open(field: One2ManyField): Promise<Screen | false> {
+  const { parent, list_screen } = field;
+  if (!field.initialized || !list_screen || !field.relate_field || !parent?.active_record) return false;
+  const link_field = find_link(field, list_screen);
+  if (!link_field?.name) return false;
+  const save = parent.default_save_action;
+  if (save && !succeeded(await save.execute([parent.active_record]))) return false;
+  const record = parent.active_record;
+  if (!record || !(record.id > 0)) {
+    parent.notifications.addSnack({
+      message: `Save the record before opening ${field.description} in fullscreen.`,
+      level: 'error',
+    });
+    return false;
+  }
+  const link: ParentLink = {
+    name: link_field.name,
+    ...link_values(parent, link_field, record.id),
+    label: parent_label(parent, record),
+  };
+  const definition = await parent.connection.ensureRouteDefinition(list_screen.view.id);
+  if (!definition) return false;
+  return open_screen(field, definition, linked_search(link), link);
+}
+
+const linked_search = (link: ParentLink): SearchState => ({
+  current_search: [[link.name, '=', link.search_value]],
+});
+
+function link_values(parent: Screen, link: Field, id: number) {
+  if (link.type !== 'reference') return { search_value: id, context_value: id };
+  const model = parent.view.model || parent.model;
+  return { search_value: `${model}/${id}`, context_value: `${model},${id}` };
+}
+
+const naming_fields = ['name', 'number', 'code', 'reference'];
+
+function parent_label(parent: Screen, record: DataRecord): ParentLink['label'] {
+  let rec_name = record.get_value('rec_name');
+  if (!rec_name) {
+    const named = parent.fields.find(({ name }) => naming_fields.includes(name) && record.get_value(name));
+    const value = named && record.get_value(named.name);
+    rec_name = value && typeof value === 'object' ? value.rec_name || value.name : value;
+  }
+  return { view_name: parent.title || parent.view.title || '', rec_name: String(rec_name || '') };
+}
+
+function open_screen(
+  field: One2ManyField,
+  definition: ViewDefinition,
+  search: SearchState,
+  link: ParentLink,
+): Screen | false {
+  const parent = field.parent!;
+  const screen = parent.modal_childs.addScreen(
+    definition,
+    false,
+    search,
+    {},
+    true,
+    true,
+    parent,
+    true,
+    true,
+    true,
+    false,
+    false,
+    false,
+    { [link.name]: link.context_value },
+  );
+  if (!screen) return false;
+  when(
+    () => screen.fields.length > 0,
+    () => {
+      // Records created here point back to the one they were opened from.
+      const link_field = screen.get_field_by_name(link.name);
+      if (link_field) link_field.default_value ||= `{_screen_context.${link.name}}`;
+    },
+  );
+  screen.add_style({ modal: { fullscreen: true, height: '100vh' } });
+  (screen as Json).fullscreen_context = link.label;
+  screen.modal_nav_handler = (view_id, rows) => field.open_member_fullscreen(view_id, rows, screen, link);
+  screen._on_modal_close = () => parent.reload_after_workflow();
+  return screen;
+}
+
+export async function open_member(
+  field: One2ManyField,
+  view_id: ViewId,
+  rows: readonly DataRecord[],
+  current: Screen,
+  link: ParentLink,
+): Promise<boolean> {
+  const definition = await field.parent!.connection.ensureRouteDefinition(view_id);
+  if (!definition) return false;
+  const member = current._member(view_id) ?? definition;
+  let search = linked_search(link);
+  if (isSingleRecordView(member as Json)) {
+    const id = rows.length === 1 ? rows[0].id || rows[0].get_value('id') : undefined;
+    search = { current_search: id > 0 ? [['id', '=', id]] : [] };
+  }
+  remove_screen(current);
+  open_screen(field, definition, search, link);
+  return true;
+}

@@ -1,0 +1,225 @@
+import { runInAction, when } from 'mobx';
+import { browseObject, parse_domain } from '../../expr/templates';
+import type { Domain, Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { FieldDomain, ViewDefinition } from '../../screens/types';
+import { isRecord, sameId } from '../../session/answers';
+import type { One2ManyField } from './one2many';
+
+interface SetUpOptions {
+  force?: boolean;
+  callback?: (record: DataRecord, screen: Screen) => unknown;
+  always_callback?: boolean;
+}
+
+/** Rows that are known here only: the server names the stored ones by id. */
+const local_rows = (value: Json): RecordValues[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+/** Builds the list for a record. False when it already shows it, nothing while its view is being read. */
+export function initialize(
+  field: One2ManyField,
+  record: DataRecord,
+  options: SetUpOptions,
+): Screen | false | undefined {
+  const owner = field.parent;
+  if (!owner || !record) return false;
+  const is_same = field.is_bound_to(record);
+  if (is_same && !options.force) {
+    field.current_record = record;
+    return false;
+  }
+  if (field.list_screen && (field.inline_form_screen || field.list_screen.current_modals.length)) {
+    field.flush_open_form();
+    field.return_to_list();
+  }
+  // The list is built anew for the same record: its unsaved rows go along.
+  const unsaved =
+    is_same && field.list_screen?.data._changed ? (field.get_value() as RecordValues[]) : undefined;
+  field.current_record = record;
+
+  const view = view_for(field, record, options);
+  if (!view) return undefined;
+  return embed(field, owner, record, view, unsaved, options);
+}
+
+/** The view to embed. One that must be read first ends the set-up, which then starts again. */
+function view_for(
+  field: One2ManyField,
+  record: DataRecord,
+  options: SetUpOptions,
+): ViewDefinition | undefined {
+  const path = field.display_view_expr;
+  if (!path) return field.view;
+  const id = browseObject(record._values, path);
+  const bare_path = path.replace('{', '').replace('}', '');
+  if (!id || id === bare_path) return undefined;
+  const { connection } = field.parent!;
+  const known = connection.getFullDefinitionById(id);
+  if (known) return { ...known, custom_id: `o2m_${field.original_id}` };
+  void connection
+    .ensureRouteDefinition(id)
+    .then(definition => {
+      if (definition && field.current_record === record)
+        initialize(field, record, { ...options, force: true });
+    })
+    .catch(() => {});
+  return undefined;
+}
+
+function embed(
+  field: One2ManyField,
+  owner: Screen,
+  record: DataRecord,
+  view: ViewDefinition,
+  unsaved: RecordValues[] | undefined,
+  { force, callback, always_callback }: SetUpOptions,
+): Screen | false {
+  const value = record.get_value(field.name);
+  const rows = unsaved ?? local_rows(value);
+  const stored_ids = Array.isArray(value) && value.some(entry => !isRecord(entry));
+  const searches = !rows.length && (!value || (stored_ids && !callback)) && !is_of_new_record(field, record);
+  if (force) owner.field_childs.removeScreen(view.id);
+
+  const on_initialized = (screen: Screen) => {
+    if (rows.length) {
+      runInAction(() => {
+        for (const values of rows) add_row(field, values);
+      });
+    }
+    if (value || always_callback) callback?.(record, screen);
+  };
+  const screen = owner.field_childs.addScreen(
+    view,
+    false,
+    { current_search: [] },
+    {},
+    false,
+    true,
+    owner,
+    true,
+    true,
+    searches,
+    on_initialized,
+    false,
+    false,
+    undefined,
+    field.presentation_type_for(view),
+  );
+  if (!screen) return false;
+  runInAction(() => {
+    screen.parent = owner;
+    screen.auto_save = false;
+    screen.set_title(field.description);
+    install_member_forms(field, screen);
+    field.list_screen = screen;
+    field.initialized = true;
+    screen.set_field_instance(field);
+    if (owner.type === 'report_editor') {
+      field.readonly = true;
+      screen.editor = false;
+    } else if (screen.editor && owner.editor) {
+      screen.editor.main_editor = owner.editor;
+    }
+  });
+  if (field.relate_field) hide_link(field, screen);
+  return screen;
+}
+
+/** A search by the id of a record that is not stored finds nothing, and could replace rows typed meanwhile. */
+function is_of_new_record(field: One2ManyField, record: DataRecord): boolean {
+  if (record.id > 0) return false;
+  return typeof field.domain === 'string' && /\{id\}/.test(field.domain);
+}
+
+function install_member_forms(field: One2ManyField, screen: Screen) {
+  if (!field.view_form) return;
+  if (field.new_record_button) {
+    screen.set_add_record_button({ ...field.new_record_button, execute: () => field.openMemberForm() });
+  }
+  const open = field.record_form_action?.name;
+  screen.set_actions_map(open ? { [open]: ([row]: DataRecord[]) => field.openMemberForm(row) } : {});
+}
+
+/** The field that points back to the record is filled in by the server. */
+function hide_link(field: One2ManyField, screen: Screen) {
+  when(
+    () => screen.fields.length > 0,
+    () => {
+      const link = find_link(field, screen);
+      link?.set_visible(false);
+      link?.set_required(false);
+    },
+  );
+}
+
+export function find_link(field: One2ManyField, screen: Screen) {
+  return screen.fields.find(
+    ({ id, original_id }) => sameId(id, field.relate_field) || sameId(original_id, field.relate_field),
+  );
+}
+
+const presentation_types = new Map([
+  ['spreadsheet', 'spreadsheet'],
+  ['list_form', 'list'],
+]);
+
+export function presentation_type_for(field: One2ManyField, view: ViewDefinition): string | false {
+  const wanted = presentation_types.get(String(field.o2m_mode));
+  const fits = view.type === 'list' || view.type === 'spreadsheet';
+  return (fits && wanted !== view.type && wanted) || false;
+}
+
+/** Ties the rows to the record: the list adds it to each of its searches. */
+export function get_domain(field: One2ManyField, record: DataRecord | false): FieldDomain {
+  if (typeof field.domain !== 'string') return { current_search: field.domain };
+  if (!record) return { current_search: [] };
+  const model = (record.group && record.group.model) || record.screen.model;
+  const selected = field.parent?.parent_selected_records ?? [];
+  const values = { ...record._values, _model: model };
+  return { current_search: parse_domain(values, field.domain, undefined, [...selected]) || [] };
+}
+
+/** Reads the rows again after the record was saved or reloaded. */
+export async function reload(field: One2ManyField, record: DataRecord): Promise<void> {
+  const screen = field.list_screen;
+  if (!screen) return;
+  field.current_record = record;
+  const rows = local_rows(record.get_value(field.name));
+  if (rows.length) {
+    field.set_value(rows, record);
+    return;
+  }
+  const domain = field.get_domain(record);
+  if (screen.start_empty && !(domain.current_search as Domain | undefined)?.length) return;
+  await screen.do_search(domain);
+}
+
+export function add_row(field: One2ManyField, given: RecordValues, index?: number): DataRecord {
+  const screen = field.list_screen!;
+  const values = { ...given };
+  if (screen.data_origin === 'none' && values.id < 0) delete values.id;
+  const row = screen.data.addRecord({ values, index });
+  row.set_changed(Object.keys(values));
+  screen.data.setChanged(true);
+  return row;
+}
+
+const computed_types = ['lookup', 'formula'];
+
+export function clean_values(
+  field: One2ManyField,
+  values: RecordValues,
+  keep_computed: boolean,
+): RecordValues {
+  const fields = new Map((field.list_screen?.fields ?? []).map(column => [column.name, column.type]));
+  return Object.fromEntries(
+    Object.entries(values).filter(([name, value]) => {
+      if (name === 'id') return value > 0;
+      if (name.endsWith('.')) return true;
+      const type = fields.get(name);
+      return type !== undefined && (keep_computed || !computed_types.includes(type));
+    }),
+  );
+}

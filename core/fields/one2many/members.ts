@@ -1,0 +1,181 @@
+import { _isComputingDerivation, runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { ViewDefinition, ViewId } from '../../screens/types';
+import type { One2ManyField } from './one2many';
+
+/** Forms that edit one row of an embedded list. They write into the list, not to the server. */
+
+interface FormOptions {
+  on_confirm?: (form_id: ViewId) => unknown;
+  /** Whose dialogs the form joins; the list's own when absent. */
+  owner?: Screen | false;
+  actions_map?: { [name: string]: Json };
+  inline?: boolean;
+  definition?: ViewDefinition;
+}
+
+export function open_member_form(field: One2ManyField, row: DataRecord | undefined): Screen | boolean {
+  const inline = field.effective_navigation_mode === 'inline';
+  const options = { inline, on_confirm: inline ? undefined : () => field.return_to_list() };
+  const open = (definition?: ViewDefinition) => open_form_view(field, row, { ...options, definition });
+  if (field.view_form) return open();
+
+  const group = field.list_screen?.view_group_info;
+  if (!group) return false;
+  const { default_open_view, default_new_view } = group;
+  const view_id = row ? default_open_view || default_new_view : default_new_view || default_open_view;
+  if (!view_id) return false;
+  const { connection } = field.parent!;
+  const known = connection.getFullDefinitionById(view_id);
+  if (known) return open(known);
+  void connection
+    .ensureRouteDefinition(view_id)
+    .then(definition => definition && open(definition))
+    .catch(() => {});
+  return true;
+}
+
+/** New rows may have a form of their own. */
+export function resolve_form_view(field: One2ManyField, is_new: boolean): ViewDefinition | undefined {
+  const group = field.list_screen?.view_group_info;
+  if (is_new && group && group.default_new_view && group.default_new_view !== group.default_open_view) {
+    const { connection } = field.parent!;
+    const known = connection.getFullDefinitionById(group.default_new_view);
+    if (known) return known;
+    connection.ensureRouteDefinition(group.default_new_view).catch(() => {});
+  }
+  return field.view_form;
+}
+
+export function open_form_view(
+  field: One2ManyField,
+  row: DataRecord | undefined,
+  options: FormOptions,
+): Screen | false {
+  const { on_confirm, actions_map = {}, inline = false } = options;
+  const owner = options.owner || field.list_screen;
+  const definition = options.definition ?? resolve_form_view(field, !row);
+  if (!definition || !owner) return false;
+  // A form that is still open keeps what was typed into it, and makes room.
+  field.flush_open_form();
+  owner.modal_childs.removeScreen(definition.custom_id || definition.id);
+  field.list_active_record = false;
+  const form = owner.modal_childs.addScreen(
+    definition,
+    false,
+    {},
+    {},
+    true,
+    !inline,
+    field.parent!,
+    true,
+    true,
+    !row,
+    (screen: Screen) => row && field._load_record_into_form(screen, row),
+  );
+  if (!form) return false;
+  runInAction(() => {
+    form.set_field_instance(field);
+    if (field.list_screen?.readonly) form.set_readonly(true);
+    if (inline) field.inline_form_screen = form;
+    const style = read_style(field.record_form_action?.modal_style);
+    if (style) form.add_style({ modal: style });
+  });
+
+  const confirm_with = (name: string) => {
+    const confirm = () => field.confirmForm(form.data.records, form.id, on_confirm);
+    form.set_actions_map({ ...actions_map, [name]: confirm });
+  };
+  const name = field.confirm_form_action?.name;
+  if (name) confirm_with(name);
+  else form.on_load_actions = () => form.default_save_action && confirm_with(form.default_save_action.name);
+  return form;
+}
+
+function read_style(text: Json): Json {
+  if (typeof text !== 'string') return text;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function load_into_form(field: One2ManyField, form: Screen, row: DataRecord) {
+  const values = { ...field.cleanValues(row.get_all_values(), true), id: row.id };
+  form.data.removeRecords(form.data.records);
+  const record = form.data.addRecord({ values, index: 0 });
+  form.set_active_record(record);
+  field.list_active_record = row;
+}
+
+export function confirm_form(
+  field: One2ManyField,
+  [form_record]: readonly DataRecord[],
+  form_id: ViewId,
+  on_confirm?: (form_id: ViewId) => unknown,
+): boolean {
+  if (!form_record) return false;
+  field._stash_to_list_record(form_record);
+  form_record._changed = {};
+  on_confirm?.(form_id);
+  const rows = field.getRecords();
+  field.custom_on_change({ value: rows, record: rows });
+  field._notify_parent_on_change();
+  return true;
+}
+
+/** Writes a form's values into its row. A new row joins the list once; later calls update it. */
+export function stash(field: One2ManyField, form_record: DataRecord): DataRecord {
+  field.flushed.set(form_record, form_record.work.edits.position);
+  const all = form_record.get_all_values();
+  const values = field.cleanValues(all);
+  return runInAction(() => {
+    let row = field.list_active_record;
+    if (row) {
+      row.set_values(values);
+    } else {
+      row = field.addRecord({ values });
+      field.list_active_record = row;
+    }
+    const shown = field.cleanValues(all, true);
+    row.store(Object.fromEntries(Object.entries(shown).filter(([name]) => !(name in values))));
+    return row;
+  });
+}
+
+export function flush_open_form(field: One2ManyField) {
+  const modals = field.list_screen?.current_modals ?? [];
+  const form = field.inline_form_screen || modals.find(screen => screen.type === 'form');
+  const record = form && form.active_record;
+  // A form that nobody has typed into adds no row.
+  if (!record || record.work.edits.position <= (field.flushed.get(record) ?? 0)) return;
+  if (_isComputingDerivation()) queueMicrotask(() => field.flush_open_form());
+  else field._stash_to_list_record(record);
+}
+
+export function remove_screen(screen: Screen) {
+  screen.group.removeScreen(screen.view.custom_id || screen.id);
+}
+
+export function return_to_list(field: One2ManyField) {
+  if (field.inline_form_screen) remove_screen(field.inline_form_screen);
+  field.inline_form_screen = false;
+  for (const modal of field.list_screen?.current_modals ?? []) remove_screen(modal);
+  field.list_active_record = false;
+}
+
+/** Answers false where the list's own navigation goes on. */
+export function open_member_inline(field: One2ManyField, view_id: ViewId, rows: readonly DataRecord[]): Json {
+  const group = field.list_screen?.view_group_info;
+  if (!group) return false;
+  const member = field.list_screen!._member(view_id);
+  if (member?.type !== 'form') {
+    if (String(view_id) !== String(group.primary_view)) return false;
+    field.return_to_list();
+    return true;
+  }
+  return field.openMemberForm(rows.length === 1 ? rows[0] : undefined);
+}

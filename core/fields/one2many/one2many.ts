@@ -1,0 +1,264 @@
+import { _isComputingDerivation, action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
+import { run_script } from '../field/change';
+import { Many2OneField } from '../many2one';
+import type { FieldDefinition, FieldState } from '../types';
+import * as full_screen from './full-screen';
+import * as list from './list';
+import * as members from './members';
+import { MemberFlipSession } from './stepping';
+
+export interface RecordFormAction {
+  name: string;
+  modal_style?: string;
+}
+
+/**
+ * The rows that belong to a record. They live in an embedded list until the record is saved, and go to the
+ * server with it. The list shows the rows of one record at a time, its `current_record`.
+ */
+export class One2ManyField extends Many2OneField {
+  view: ViewDefinition | undefined;
+  view_form: ViewDefinition | undefined;
+  o2m_mode: string | false;
+  record_form_action: RecordFormAction | undefined;
+  confirm_form_action: RecordFormAction | undefined;
+  navigation_mode: 'inline' | 'modal' | false;
+  new_record_button: Json;
+  relate_field: number | string | false;
+  /** Path to the id of the view to embed, for lists whose view depends on the record. */
+  display_view_expr: string;
+
+  /** The embedded list. */
+  @observableRef accessor list_screen: Screen | undefined = undefined;
+  current_record: DataRecord | false = false;
+  @observable accessor initialized = false;
+  /** The row that the open member form edits; none while it edits a new one. */
+  @observableRef accessor list_active_record: DataRecord | false = false;
+  /** The member form that stands in the place of the list. */
+  @observableRef accessor inline_form_screen: Screen | false = false;
+  _flip_session: MemberFlipSession | undefined;
+  /** How far the edits of a member form have been written into the list. */
+  readonly flushed = new WeakMap<DataRecord, number>();
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    const d = definition;
+    // A copy: the definition belongs to the response cache.
+    this.view = d.display_view && {
+      ...d.display_view,
+      ...(this.original_id && { custom_id: `o2m_${this.original_id}` }),
+    };
+    this.view_form = d.display_form_view;
+    this.o2m_mode = d.o2m_mode || false;
+    this.record_form_action = d.record_form_action;
+    this.confirm_form_action = d.confirm_form_action;
+    this.navigation_mode = d.navigation_mode || false;
+    this.new_record_button = d.new_record_button || false;
+    this.relate_field = d.relate_field || false;
+    this.display_view_expr = this.widget_context.target_view_expr || '';
+    this.default_height = 6;
+    this.focusable = false;
+  }
+
+  override get screen(): Screen | undefined {
+    return this.list_screen;
+  }
+  get parent(): Screen | undefined {
+    return this.layout_screen;
+  }
+  get active_screen(): Screen | undefined {
+    return this.inline_form_screen || this.list_screen;
+  }
+  get effective_navigation_mode(): 'inline' | 'modal' {
+    const group = this.list_screen?.view_group_info;
+    return this.navigation_mode || (group && group.navigation_mode) || 'inline';
+  }
+  @computed get is_grouped_view(): boolean {
+    return Object.keys(this.view?.grouping_levels?.levels ?? {}).length > 0;
+  }
+  /** The list's screen and the member forms that are open. */
+  get open_screens(): Screen[] {
+    const embedded = this.list_screen;
+    if (!embedded) return [];
+    const inline = this.inline_form_screen ? [this.inline_form_screen] : [];
+    return [embedded, ...inline, ...embedded.current_modals];
+  }
+
+  // The list
+
+  initialize(
+    record: DataRecord,
+    force = false,
+    callback?: (record: DataRecord, screen: Screen) => unknown,
+    always_callback = false,
+  ): Screen | false | undefined {
+    return list.initialize(this, record, { force, callback, always_callback });
+  }
+  async reload(record: DataRecord): Promise<void> {
+    await list.reload(this, record);
+  }
+  presentation_type_for(view: ViewDefinition): string | false {
+    return list.presentation_type_for(this, view);
+  }
+  get_domain(record: DataRecord | false = this.current_record): FieldDomain {
+    return list.get_domain(this, record);
+  }
+  /** Whether the list shows this record's rows. Records that are not saved yet share their ids. */
+  is_bound_to(record: DataRecord | false | undefined): boolean {
+    const { current_record: own } = this;
+    if (!record || !own) return false;
+    return own === record || (own.id > 0 && own.id === record.id);
+  }
+  override get_state_attrs(record: DataRecord, depth = 0): FieldState {
+    const flags = super.get_state_attrs(record, depth);
+    if (this.is_bound_to(record)) {
+      for (const screen of this.open_screens) {
+        // Asked for while a component draws; the list follows afterwards.
+        if (screen.readonly !== flags.readonly) queueMicrotask(() => screen.set_readonly(flags.readonly));
+      }
+    }
+    return flags;
+  }
+
+  // Rows
+
+  getRecords(): readonly DataRecord[] {
+    return this.list_screen?.data.records ?? [];
+  }
+  clearRecords() {
+    this.list_screen?.data.clearRecords();
+  }
+  override get_value(record?: DataRecord): Json {
+    if (record && this.current_record && !this.is_bound_to(record)) return record.get_value(this.name) ?? [];
+    return this.getRecords().map(row => row.get_all_values());
+  }
+  /** Rows for a record that the list doesn't show wait in its values. */
+  @action override set_value(rows: Json, record?: DataRecord): Json {
+    if (record && (!this.initialized || !this.is_bound_to(record))) return record.set_value(this.name, rows);
+    this.clearRecords();
+    this.addRecords(rows || []);
+    this.list_screen?.data.setChanged(true);
+  }
+  override has_value(record?: DataRecord): boolean {
+    if (record && !(this.initialized && this.is_bound_to(record))) {
+      return record.get_value(this.name)?.length > 0;
+    }
+    const rows = this.getRecords();
+    // Checking the rows marks and reports what they lack, which a draw must not do.
+    if (_isComputingDerivation()) return rows.length > 0;
+    return rows.length > 0 && !rows.map(row => row.validate()).includes(false);
+  }
+  override get_string_value(record: DataRecord): string {
+    const rows: Json = this.get_value(record);
+    return Array.isArray(rows) && rows.length ? String(rows.length) : '';
+  }
+  @action addRecord({ values, index }: { values: RecordValues; index?: number }): DataRecord {
+    return list.add_row(this, values, index);
+  }
+  @action addRecords(rows: RecordValues[]) {
+    for (const values of rows) this.addRecord({ values });
+  }
+  async deleteRecords(rows: readonly DataRecord[], confirmed = false): Promise<Json> {
+    const remove = this.list_screen?.delete_action;
+    if (!remove) return undefined;
+    const answer = await remove.execute(rows, false, confirmed);
+    this._notify_parent_on_change();
+    return answer;
+  }
+  override async extend_value(): Promise<void> {
+    const names = this.list_screen?.template_fields.map(field => field.name) ?? [];
+    if (names.length) for (const row of this.getRecords()) void row.extend_values(names);
+  }
+  /** What a row of the list may hold of a form's values. */
+  cleanValues(values: RecordValues, keep_computed = false): RecordValues {
+    return list.clean_values(this, values, keep_computed);
+  }
+
+  // Member forms
+
+  openMemberForm(row?: DataRecord): Screen | boolean {
+    return members.open_member_form(this, row);
+  }
+  openFormView(
+    row?: DataRecord,
+    on_confirm?: (form_id: ViewId) => unknown,
+    owner?: Screen | false,
+    actions_map: { [name: string]: Json } = {},
+    inline = false,
+    definition?: ViewDefinition,
+  ): Screen | false {
+    return members.open_form_view(this, row, { on_confirm, owner, actions_map, inline, definition });
+  }
+  _resolve_form_view(is_new: boolean): ViewDefinition | undefined {
+    return members.resolve_form_view(this, is_new);
+  }
+  confirmForm(
+    rows: readonly DataRecord[],
+    form_id: ViewId,
+    on_confirm?: (form_id: ViewId) => unknown,
+  ): boolean {
+    return members.confirm_form(this, rows, form_id, on_confirm);
+  }
+  _stash_to_list_record(form_record: DataRecord): DataRecord {
+    return members.stash(this, form_record);
+  }
+  open_member_inline(view_id: ViewId, rows: readonly DataRecord[]): Json {
+    return members.open_member_inline(this, view_id, rows);
+  }
+  @action return_to_list() {
+    members.return_to_list(this);
+  }
+  /** Before the record is saved, checked or asked for changes: what is open in a form counts. */
+  flush_open_form() {
+    members.flush_open_form(this);
+  }
+  @action _load_record_into_form(form: Screen, row: DataRecord) {
+    members.load_into_form(this, form, row);
+  }
+
+  /** The rows are the value; what follows a change is asked of the record that they belong to. */
+  override custom_on_change(edit: { value: Json; record: Json }) {
+    void run_script(this, edit.value, edit.record);
+  }
+  _notify_parent_on_change() {
+    const active = this.parent?.active_record;
+    const record = active && this.is_bound_to(active) ? active : this.current_record;
+    if (!record || !record.screen.needs_server_on_change(this.name)) return;
+    void record.server_on_change([this.name]);
+  }
+  override copy_to_clipboard() {
+    return (this.list_screen as Json)?.copy_to_clipboard();
+  }
+  override get_key_fields_values(record: DataRecord): string {
+    return JSON.stringify(super.get_key_fields_values(record));
+  }
+
+  // Stepping through the rows, and all of them in a screen of their own
+
+  get_flip_session(): MemberFlipSession {
+    this._flip_session ??= new MemberFlipSession(this);
+    return this._flip_session;
+  }
+  flip_to(form: Screen, session: MemberFlipSession, direction: string) {
+    if (form.active_record) session.locate(form.active_record.id);
+    const id = direction === 'next' ? session.next() : session.prev();
+    const row = id !== null && this.getRecords().find(candidate => candidate.id === id);
+    if (row) this._load_record_into_form(form, row);
+  }
+  open_fullscreen(): Promise<Screen | false> {
+    return full_screen.open(this);
+  }
+  open_member_fullscreen(
+    view_id: ViewId,
+    rows: readonly DataRecord[],
+    current: Screen,
+    link: full_screen.ParentLink,
+  ): Promise<boolean> {
+    return full_screen.open_member(this, view_id, rows, current, link);
+  }
+}

@@ -1,0 +1,132 @@
+import { browseObject } from '../expr/templates';
+import type { Clause, Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Many2OneField } from './many2one';
+import type { RelationOption, Style } from './types';
+
+/** The options of a relation: how they are asked for, and what the rows of the answer become. */
+
+type KeyValues = { [key_path: string]: Json };
+
+/** What the server narrows the options by; an empty text for a relation without key fields. */
+export function get_key_fields_values(field: Many2OneField, record: DataRecord): KeyValues | '' {
+  if (!field.key_fields) return '';
+  const parent = field.layout_screen?.parent;
+  const parent_record = (parent && parent.active_record) || undefined;
+  return Object.fromEntries(field.key_fields.map(key => [key, key_value(field, record, parent_record, key)]));
+}
+
+function key_value(
+  field: Many2OneField,
+  record: DataRecord,
+  parent_record: DataRecord | undefined,
+  key: string,
+): Json {
+  const [head, second, ...deeper] = key.split('.');
+  const resolved = resolve_name(field, record, head);
+  const below = second === undefined ? undefined : resolve_name(field, record, second);
+  const path = [resolved, ...(below === undefined ? [] : [below]), ...deeper].join('.');
+
+  const in_parent = resolved === '_parent_record';
+  const owner = in_parent ? parent_record : record;
+  const keyword = in_parent ? below : resolved;
+  let value: Json;
+  if (owner && keyword !== undefined && Object.hasOwn(owner.keywords, keyword)) {
+    value = owner.keywords[keyword]();
+    // A keyword that names a record goes on into its values.
+    if (typeof value?.get_all_values === 'function') {
+      const rest = path.split('.').slice(in_parent ? 2 : 1);
+      value = browseObject(value.get_all_values(), rest.join('.'));
+    }
+  } else {
+    value = read_path(record, path, parent_record);
+  }
+  if (Array.isArray(value)) return value.flat(Number.POSITIVE_INFINITY);
+  return value || -1;
+}
+
+/** Key paths may use a field's former name; in a filter bar the values stand under the names of its rows. */
+function resolve_name(field: Many2OneField, record: DataRecord, name: string): string {
+  const screen = field.layout_screen;
+  if (!record._is_filter) return screen?.get_field_by_any_name(name)?.name ?? name;
+  const rows = (screen?.filters && screen.filters.active_filters) || [];
+  return rows.find(row => row.field_name === name)?.id ?? name;
+}
+
+function read_path(record: DataRecord, path: string, parent_record: DataRecord | undefined): Json {
+  // A field without a value is empty, not the text of its name.
+  if (record.isField(path) && record.get_value(path) === undefined) return undefined;
+  return browseObject(
+    record.get_all_values(),
+    path,
+    undefined,
+    undefined,
+    parent_record?.get_all_values() ?? {},
+  );
+}
+
+/** Wanted columns of an endpoint of the field's own. */
+export function endpoint_fields(field: Many2OneField): { fields?: string } {
+  const names = [...(field.rec_name_field ? [field.rec_name_field] : []), ...field.read_fields];
+  return names.length ? { fields: names.join(';') } : {};
+}
+
+export async function get_options(field: Many2OneField, record: DataRecord): Promise<RelationOption[]> {
+  return unique(
+    field,
+    ((await request_options(field, record)) || []).map((row: Json) => to_option(field, row)),
+  );
+}
+
+async function request_options(field: Many2OneField, record: DataRecord): Promise<Json> {
+  const screen = field.layout_screen!;
+  const endpoint = field.widget_context.options_endpoint;
+  if (field.values_category) {
+    const category = field.values_category.score_category;
+    if (!category) return [];
+    return screen.get_from_cache(`value_category_${category}`, () =>
+      screen.connection.dispatch('GET', '/field/field_category_options', {
+        view_id: screen.id,
+        category_id: category,
+      }),
+    );
+  }
+  const key_values = field.get_key_fields_values(record);
+  const search: Clause[] = Object.entries(key_values || {}).map(([key, value]) => [key, '=', value]);
+  const args = {
+    id: field.id,
+    search,
+    view_id: screen.id,
+    ...(endpoint && { ...(field.domain && { domain: field.domain }), ...endpoint_fields(field) }),
+  };
+  return screen.connection.dispatch('GET', endpoint || '/field/field_options', args, false, !field.no_cache);
+}
+
+function to_option(field: Many2OneField, row: Json): RelationOption {
+  return {
+    ...row,
+    id: field.value_field ? browseObject(row, field.value_field) : row.id,
+    rec_name: field.rec_name_field ? browseObject(row, field.rec_name_field) : row.rec_name,
+    style: option_style(field, row),
+    data: row,
+  };
+}
+
+function option_style(field: Many2OneField, row: Json): Style {
+  const color: Style = row.color ? { color: row.color } : {};
+  const text = field.record_style ? browseObject(row, field.record_style) : row.style;
+  if (typeof text !== 'string') return color;
+  try {
+    return { ...JSON.parse(text), ...color };
+  } catch {
+    return color;
+  }
+}
+
+function unique(field: Many2OneField, options: RelationOption[]): RelationOption[] {
+  const seen = new Set<Json>();
+  return options.filter(option => {
+    const key = field.group_options ? browseObject(option.data, field.group_options) : option.id;
+    return !seen.has(key) && seen.add(key);
+  });
+}

@@ -1,0 +1,164 @@
+import type { Clause, Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { sameId, succeeded } from '../session/answers';
+import { open_link } from './field/editing';
+import type { Many2OneField } from './many2one';
+
+/** Lets the screen's save action close the dialog, and says what to do with the saved record. */
+function on_saved(screen: Screen, handle: (saved: DataRecord | undefined) => unknown) {
+  screen.on_load_actions = () => {
+    const save = screen.default_save_action;
+    if (!save) return;
+    save.post_action = 'close_dialog';
+    screen.set_actions_map({
+      [save.name]: async (records: DataRecord[]) => {
+        const answer = await save.execute(records, false, false, true);
+        await handle(succeeded(answer) ? answer[0] : undefined);
+        return answer;
+      },
+    });
+  };
+}
+
+export async function edit_record(field: Many2OneField, given: DataRecord | false): Promise<void> {
+  const record = given || field.layout_screen?.active_record;
+  const value = record && record.get_value(field.name);
+  const screen = await open_link(
+    field,
+    field.edition_view,
+    record ? [record] : [],
+    value ? [['id', '=', value]] : [],
+  );
+  if (!screen || !record) return;
+  if (field.is_readonly(record)) {
+    screen.set_readonly(true);
+    return;
+  }
+  on_saved(screen, async saved => {
+    if (!saved) return;
+    if (!sameId(saved.id, value)) record.set_value(field.name, saved.id);
+    await field.extend_value(record);
+  });
+}
+
+export function key_search(field: Many2OneField, record: DataRecord): Clause[] {
+  const values = field.key_fields ? field.get_key_fields_values(record) : {};
+  return Object.entries(values).map(([key, value]) => [key, '=', value]);
+}
+
+/** A list of possible targets in a dialog. Its widget calls the hooks that the screen gets here. */
+export async function open_search_view(
+  field: Many2OneField,
+  given: DataRecord | false,
+  add: boolean,
+): Promise<Screen | false> {
+  const screen = field.layout_screen!;
+  const record = given || screen.active_record;
+  if (!record) return false;
+  if (!field.selection_view) {
+    const message = `No selection view configured for ${field.description}`;
+    screen.notifications.addSnack({ message, level: 'error' });
+    return false;
+  }
+  const definition = await screen.connection.ensureRouteDefinition(field.selection_view);
+  if (!definition) return false;
+  const group = screen.modal_childs;
+  const picker: Json = group.addScreen(
+    definition,
+    false,
+    { current_search: [] },
+    {},
+    true,
+    true,
+    screen,
+    true,
+    true,
+    false,
+  );
+  if (!picker) return false;
+  picker.base_domain = field.domain || '';
+  picker.base_domain_search = field._picker_key_search(record);
+  picker.single_selection = !field.is_multi_link;
+  picker.current_search = [];
+  picker._picker = {
+    confirm_label: 'OK',
+    on_confirm: (rows: Json) => field._confirm_picker(record, rows, picker, add),
+    on_row_activate: (row: DataRecord) => {
+      if (picker.single_selection) {
+        field._confirm_picker(record, [row], picker, add);
+        group.removeScreen(definition.custom_id || definition.id);
+      } else if (!picker.selected_records.includes(row)) {
+        picker.add_selected_records([row]);
+      }
+    },
+    on_new: field.edition_view ? () => field._picker_create_new(record, picker) : false,
+    new_label: '+ New',
+  };
+  await picker.data.loadData();
+  if (!add) field._preselect_current(record, picker);
+  return picker;
+}
+
+export function preselect_current(field: Many2OneField, record: DataRecord, picker: Json) {
+  const current = field._current_value_ids(record);
+  const rows = picker.data.records.filter((row: DataRecord) => current.some(id => sameId(id, row.id)));
+  if (rows.length) picker.set_selected_record(rows);
+}
+
+export function confirm(field: Many2OneField, record: DataRecord, rows: Json, picker: Json, add: boolean) {
+  const chosen: Json[] = (rows ?? picker.selected_records ?? []).map((row: DataRecord) => row.id);
+  if (field.is_multi_link) {
+    const kept = add ? field._current_value_ids(record) : [];
+    const ids = [...kept, ...chosen.filter(id => !kept.some(other => sameId(other, id)))];
+    field.set_value(ids.length ? ids : null, record);
+  } else {
+    field.set_value(chosen.at(-1) ?? null, record);
+  }
+  field._picker_notify_change(record);
+}
+
+const id_of = (target: Json) => target?.id ?? target;
+
+function elements(field: Many2OneField, record: DataRecord): Json[] {
+  const value = field.get_value(record);
+  const list = Array.isArray(value) ? value : [value];
+  return list.filter(target => target !== null && target !== undefined);
+}
+
+export function chips(field: Many2OneField, record: DataRecord): { id: Json; label: string }[] {
+  const get_rec_name: ((target: Json) => string) | undefined = (field as Json).get_rec_name?.bind(field);
+  return elements(field, record).map(target => {
+    const id = id_of(target);
+    const label = get_rec_name?.(target) || target.rec_name || target.name || target;
+    return { id, label: String(typeof label === 'object' ? id : label) };
+  });
+}
+
+export function remove_value(field: Many2OneField, id: Json, record: DataRecord) {
+  const ids = elements(field, record)
+    .map(id_of)
+    .filter(other => !sameId(other, id));
+  field.set_value(field.is_multi_link && ids.length ? ids : null, record);
+  field._picker_notify_change(record);
+}
+
+export async function create_new(
+  field: Many2OneField,
+  _record: DataRecord,
+  picker: Json,
+): Promise<Screen | false> {
+  if (!field.edition_view) return false;
+  const screen = await open_link(field, field.edition_view, []);
+  if (!screen) return false;
+  on_saved(screen, async saved => {
+    screen.group.removeScreen(screen.view.custom_id || screen.id);
+    if (!saved) return;
+    await picker.data.loadData();
+    const row = picker.data.records.find((candidate: DataRecord) => sameId(candidate.id, saved.id));
+    if (!row) return;
+    if (picker.single_selection) picker.set_selected_record([row]);
+    else picker.add_selected_records([row]);
+  });
+  return screen;
+}

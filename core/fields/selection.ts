@@ -1,0 +1,104 @@
+import { action, observableRef } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { Field } from './field/field';
+import type { FieldDefinition, SelectionOption, Style } from './types';
+
+/** Options come as a list, as the JSON text of one, or as lines of "value:label:colour". */
+export function normalizeSelectionOptions(options: Json): SelectionOption[] {
+  if (Array.isArray(options)) return options;
+  if (typeof options !== 'string' || !options.trim()) return [];
+  try {
+    const parsed = JSON.parse(options);
+    return Array.isArray(parsed) ? parsed : [];
+  } catch {
+    return options
+      .split('\n')
+      .filter(line => line.trim())
+      .map(line => {
+        const [value = '', label = '', color] = line.split(':');
+        return color ? { value, label, color } : { value, label };
+      });
+  }
+}
+
+/** Widgets hand over the option they show; the record keeps its value. */
+const plain_value = (value: Json) =>
+  value !== null && typeof value === 'object' && 'value' in value ? value.value : value;
+
+abstract class OptionField extends Field {
+  @observableRef accessor selection_options: SelectionOption[] = [];
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.selection_options = normalizeSelectionOptions(definition.selection_options);
+  }
+  protected option_of(value: Json): SelectionOption | undefined {
+    return this.selection_options.find(option => option.value === value);
+  }
+  protected color_of(value: Json): Style {
+    const color = this.option_of(value)?.color;
+    return color ? { color } : {};
+  }
+  @action set_options(options: Json) {
+    this.selection_options = normalizeSelectionOptions(options);
+  }
+  /** The name under which the designer's attribute changes look for it. */
+  set_selection_options(options: Json) {
+    this.set_options(options);
+  }
+}
+
+export class SelectionField extends OptionField {
+  override get_value(record: DataRecord, value_only = false): Json {
+    const option = this.option_of(super.get_value(record));
+    if (!option) return [];
+    return value_only ? option.value : option;
+  }
+  override get_string_value(record: DataRecord, value?: Json): string {
+    if (value && typeof value === 'object') return value.label ?? '';
+    return this.option_of(value ?? super.get_value(record))?.label ?? '';
+  }
+  override get_style(record: DataRecord, value?: Json): Style {
+    return this.color_of(plain_value(value ?? super.get_value(record)));
+  }
+  override set_value(value: Json, record: DataRecord) {
+    return super.set_value(plain_value(value), record);
+  }
+}
+
+function read_list(value: Json): Json[] {
+  if (typeof value !== 'string') return Array.isArray(value) ? value : [];
+  try {
+    const parsed = JSON.parse(value);
+    return Array.isArray(parsed) ? parsed : [];
+  } catch {
+    return [];
+  }
+}
+
+export class MultiSelectionField extends OptionField {
+  override get_value(record: DataRecord): Json {
+    const stored = super.get_value(record);
+    return stored ? read_list(stored).map(value => this.option_of(value)) : stored;
+  }
+  override get_string_value(record: DataRecord): string {
+    const options: (SelectionOption | undefined)[] = this.get_value(record) || [];
+    return options
+      .filter(option => option !== undefined)
+      .map(option => option.label)
+      .join(',');
+  }
+  override get_style(record: DataRecord, value?: Json): Style {
+    if (!value) return super.get_style(record);
+    const [first] = read_list(value);
+    return first === undefined ? {} : this.color_of(plain_value(first));
+  }
+  override set_value(values: Json, record: DataRecord) {
+    return super.set_value(values?.length ? values.map(plain_value) : '', record);
+  }
+  override has_value(record: DataRecord): boolean {
+    return Boolean(super.get_value(record)?.length);
+  }
+}
