@@ -239,7 +239,8 @@ export class Action {
     return change_data.send_mail(this, records);
   }
   executeWorkflow(records: readonly Record[]): Promise<Json> {
-    return this.screen.run_actions_workflow(this, records);
+    const chosen = records.length ? records : (this.screen.selected_records ?? []);
+    return this.screen.run_actions_workflow(this.workflow_id!, chosen, { as_set: true });
   }
   executeLinkAction(
     records: readonly Record[] = this.screen.selected_records ?? [],

@@ -1,7 +1,144 @@
+import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import { isRecord } from '../../session/answers';
 import type { WorkflowWait } from '../types';
 
-/** Notes the steps of an answer that go on in the background. */
-export function handle_workflow_waiting(_screen: Screen, _waiting: WorkflowWait[]): void {
-  throw new Error('not built yet');
+const poll_every = 5000;
+/** The model of a run over a set of records, which has no record of its own. */
+const set_run_model = 'brimora.workflow.automatic.execution';
+
+export interface WaitWatch {
+  stop(): void;
+}
+
+/** Parts an answer from the background steps that it reports. */
+export function unwrap_waiting(answer: Json): { body: Json; waiting: WorkflowWait[] } {
+  if (!isRecord(answer) || !Array.isArray(answer.waiting)) return { body: answer, waiting: [] };
+  const { waiting, ...others } = answer;
+  return { body: others.next_action ? others : others.records, waiting };
+}
+
+const running_messages = {
+  record: '{node} is running in the background. The record will update when it finishes.',
+  set: '{node} is running in the background. The list will update when it finishes.',
+  several: '{count} workflow steps are running in the background. The records will update when they finish.',
+};
+
+function translated(screen: Screen, text: string): string {
+  return screen.locale?.translate(text) ?? text;
+}
+
+/** Locks the records, tells the user and follows the steps until they are settled. */
+export function handle_workflow_waiting(
+  screen: Screen | undefined | false,
+  waits: WorkflowWait[] | undefined,
+): WaitWatch | null {
+  if (!screen || !waits?.length) return null;
+  screen.add_workflow_waits(waits);
+  const [first] = waits;
+  const is_set = first.record?.model === set_run_model;
+  const text = waits.length > 1 ? running_messages.several : running_messages[is_set ? 'set' : 'record'];
+  const message = translated(screen, text)
+    .replace('{node}', () => first.node || first.workflow || 'A step')
+    .replace('{count}', String(waits.length));
+  const watched = is_set && waits.find(wait => wait.session_uuid);
+  const action = watched
+    ? {
+        label: translated(screen, 'Watch'),
+        callback: () => screen.open_workflow_session(watched.session_uuid, watched),
+      }
+    : undefined;
+  screen.notifications.addSnack({ message, level: 'info', action });
+  return watch_waits(
+    screen,
+    waits.map(({ id }) => id),
+  );
+}
+
+/** Asks the server until each step is settled. A step is followed by one watch of a screen at a time. */
+export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): WaitWatch | null {
+  const followed = screen._workflow_watched;
+  const own = new Set(wait_ids.filter(id => id && !followed.has(id)));
+  if (!own.size) return null;
+  for (const id of own) followed.add(id);
+
+  const { connection } = screen;
+  // Another session must not go on with the questions of this one.
+  const { token } = connection;
+  let stopped = false;
+  const stop = () => {
+    stopped = true;
+    for (const id of own) followed.delete(id);
+    own.clear();
+  };
+  const is_over = () => stopped || screen.destroyed || !connection.status || connection.token !== token;
+
+  const tick = async () => {
+    if (is_over()) return stop();
+    const answer: Json = await connection
+      .dispatch('POST', '/workflow/waits/status', { ids: [...own] }, false, false, false, false, {
+        silent: true,
+      })
+      .catch(() => undefined);
+    if (is_over()) return stop();
+    for (const wait of answer?.waits ?? []) {
+      if (wait.state !== 'settled' || !own.delete(wait.id)) continue;
+      followed.delete(wait.id);
+      await on_settled(screen, wait).catch(error => console.warn('A settled step:', error?.message));
+    }
+    if (own.size) schedule();
+  };
+  const schedule = () => setTimeout(tick, poll_every);
+  schedule();
+  return { stop };
+}
+
+export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
+  screen.remove_workflow_wait(wait.id);
+  // The outcome is told even when the reload fails.
+  await screen.reload_workflow_result().catch(() => {});
+  screen.note_workflow_settled(wait);
+  if (wait.next_action?.type === 'open_form_modal') {
+    await screen.open_human_input(wait.next_action);
+    return;
+  }
+  const name = wait.node || wait.workflow;
+  if (wait.failed) {
+    const text = translated(screen, '{node} failed').replace('{node}', () => name || 'A workflow step');
+    const message = wait.message ? `${text}: ${wait.message}` : text;
+    screen.notifications.addSnack({ message, level: 'error' });
+  } else {
+    const message = translated(screen, '{node} finished').replace(
+      '{node}',
+      () => name || 'The workflow step',
+    );
+    screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
+  }
+}
+
+/** Which of a list's records have steps that still run. */
+export async function load_busy(screen: Screen, record_ids: number[]): Promise<void> {
+  const ids = record_ids.filter(id => id > 0);
+  const { model, connection } = screen;
+  if (!ids.length || !model) return;
+  const answer: Json = await connection
+    .dispatch('POST', '/workflow/waits/status', { model, record_ids: ids }, false, false, false, false, {
+      silent: true,
+    })
+    .catch(() => undefined);
+  // Without an answer nobody knows: what was locked stays so.
+  if (!answer?.busy) return;
+  for (const id of ids) {
+    const waits: WorkflowWait[] = (answer.busy[id] ?? []).map((wait: Json) => ({
+      ...wait,
+      record: { model, id },
+    }));
+    screen.set_record_workflow_waits(id, waits);
+    if (waits.length) {
+      watch_waits(
+        screen,
+        waits.map(wait => wait.id),
+      );
+    }
+  }
 }

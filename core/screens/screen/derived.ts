@@ -303,7 +303,7 @@ export abstract class DerivedScreen extends ScreenState {
     return navigation.flip_session(this.self);
   }
 
-  private get self(): Screen {
+  protected get self(): Screen {
     return this as unknown as Screen;
   }
 }

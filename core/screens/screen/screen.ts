@@ -24,7 +24,7 @@ import type {
   ViewGroupMember,
   ViewId,
 } from '../types';
-import { DerivedScreen } from './derived';
+import { ScreenWithBackgroundWork } from './background-work';
 import * as design from './design';
 import * as hooks from './hooks';
 import * as loading from './loading';
@@ -40,7 +40,7 @@ import * as view_group from './view-group';
  * The controller of one view: its fields, actions, records, search and presentation.
  * The factory calls `start()` once after construction.
  */
-export class Screen extends DerivedScreen {
+export class Screen extends ScreenWithBackgroundWork {
   /** View types that show one record. */
   static readonly SINGLE_RECORD_TYPES = SINGLE_RECORD_TYPES;
 
@@ -299,7 +299,6 @@ export class Screen extends DerivedScreen {
   // Opened from a route's deep link by the modules that own them.
   open_chat_deeplink?(state: SearchState): Promise<Json>;
   open_knowledge_deeplink?(state: SearchState): Json;
-  open_human_input_deeplink?(token: string): Promise<Json>;
 
   // The panel beside the record.
   @action open_knowledge(mode?: panels.KnowledgeMode): void {

@@ -9,7 +9,7 @@ import { Record } from '../../records/record/record';
 import { RecordGroup } from '../../records/record-group';
 import type { RecordValues } from '../../records/types';
 
-
+import { Workflow } from '../../records/workflow/transitions';
 import { Cache } from '../../session/cache';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
@@ -40,6 +40,7 @@ export function setup(
   const state: SearchState = { ...(given && !Array.isArray(given) ? given : {}) };
   state.group_by ??= screen.group_by;
   screen.search_text = state.search_text || '';
+  screen.workflow = view.workflow ? new Workflow(view.workflow, screen, createField) : false;
   const { pagination_enabled, default_page_size, page_size_options, show_records_count } = view;
   const paging = { pagination_enabled, default_page_size, page_size_options, show_records_count };
   screen.data = new RecordGroup(screen.connection, paging, screen);
@@ -108,9 +109,10 @@ export async function load_fields(
   // A set-up that started later owns the field list.
   if (!is_latest()) return true;
   return runInAction(() => {
-    screen.load_failed = !Array.isArray(definitions);
-    if (screen.load_failed) return false;
+    screen.load_failed = true;
+    if (!Array.isArray(definitions)) return false;
     screen.createFields(definitions);
+    screen.load_failed = false;
     screen.loadingFields = false;
     return true;
   });

@@ -5,6 +5,7 @@ import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
+import type { WorkflowWait } from '../../records/types';
 import type { Workflow } from '../../records/workflow/transitions';
 import type { Cache } from '../../session/cache';
 import type { Connection } from '../../session/connection/connection';
@@ -191,7 +192,7 @@ export abstract class ScreenState {
   @observable accessor dossier_flag = false;
 
   // Background workflow steps and agents at work, by record id.
-  @observableRef accessor workflow_waits: { [record_id: string]: Json[] } = {};
+  @observableRef accessor workflow_waits: { [record_id: string]: WorkflowWait[] } = {};
   @observableRef accessor agent_turns: { [record_id: string]: Json[] } = {};
 
   constructor(

@@ -1,0 +1,166 @@
+import { runInAction, when } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { ViewDefinition } from '../../screens/types';
+import { failedAtNetwork, isRecord } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
+import { handle_workflow_waiting } from './waits';
+
+/** The step's choices as the transitions of a workflow, so that the form draws them like any other. */
+export function build_workflow_definition(step: HumanInputStep): WorkflowDefinition {
+  const buttons = (step.transitions ?? []).map(transition => ({
+    name: String(transition.transition_id),
+    description: transition.label || `Transition ${transition.transition_id}`,
+    transition_id: transition.transition_id,
+    button_variant: transition.variant || 'primary',
+    conditions: '',
+    visible: true,
+    hide_button: Boolean(transition.hide_button),
+    transition_message: transition.transition_message || '',
+  }));
+  return { id: 0, name: '__human_input', buttons };
+}
+
+const step_path = (token: string, operation: string) =>
+  `/workflow/human_input/${encodeURIComponent(token)}/${operation}`;
+
+/** Opens the form in which a person answers a step of a workflow. False when its view can't be loaded. */
+export async function open_human_input_modal(screen: Screen, step: HumanInputStep): Promise<Screen | false> {
+  const view: Json = await screen.connection
+    .dispatch('GET', '/view/definition', { view_id: step.view_id })
+    .catch(() => false);
+  const form = new HumanInputForm(screen, step);
+  if (!isRecord(view) || !form.open(view as ViewDefinition)) {
+    form.cancel();
+    return false;
+  }
+  return form.modal;
+}
+
+/** One opened step: submitted once, or cancelled when its form is closed without a choice. */
+class HumanInputForm {
+  modal!: Screen;
+  private submitted = false;
+  private submission?: Promise<Json>;
+
+  constructor(
+    private readonly screen: Screen,
+    private readonly step: HumanInputStep,
+  ) {}
+
+  open(view: ViewDefinition): boolean {
+    const group = this.screen.modal_childs;
+    if (Array.isArray(group)) return false;
+    const definition: ViewDefinition = {
+      ...view,
+      workflow: build_workflow_definition(this.step),
+      // The next step may use the same view: it needs a form of its own.
+      multi_model_view: true,
+    };
+    const modal = group.addScreen(
+      definition,
+      false,
+      {},
+      {},
+      true,
+      true,
+      this.screen,
+      true,
+      true,
+      true,
+      (loaded: Screen) => this.fill(loaded),
+      false,
+      false,
+      {},
+    );
+    if (!modal) return false;
+    this.modal = modal;
+    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: {} });
+    when(
+      () => group.screens.get(modal.id) !== modal,
+      () => this.cancel(),
+    );
+    return true;
+  }
+
+  /** Runs once the form has its fields and its record. */
+  private fill(modal: Screen) {
+    runInAction(() => {
+      const record = modal.active_record || modal.new_record({});
+      const given = Object.entries(this.step.defaults ?? {}).filter(([, value]) => value !== null);
+      const defaults: RecordValues = record.work.edits.without_later(Object.fromEntries(given), 0);
+      if (Object.keys(defaults).length) record.set_values(defaults);
+      const buttons = modal.workflow ? modal.workflow.buttons : [];
+      for (const button of buttons) {
+        const transition_id = Number.parseInt(button.name, 10);
+        if (transition_id) button.custom_action = { execute: () => this.submit(transition_id) };
+      }
+      const drawn_apart = new Set<unknown>(buttons);
+      modal.fields = modal.fields.filter(field => !drawn_apart.has(field));
+    });
+  }
+
+  cancel() {
+    if (this.submitted) return;
+    this.submitted = true;
+    this.post('cancel', {}).catch(() => {});
+  }
+
+  /** A second press takes part in the first. */
+  submit(transition_id: number): Promise<Json> {
+    this.submission ??= this.send(transition_id).finally(() => {
+      this.submission = undefined;
+    });
+    return this.submission;
+  }
+
+  private async send(transition_id: number): Promise<Json> {
+    const { modal, screen } = this;
+    const record = modal.active_record;
+    if (record && !record.validate()) return false;
+    const values = record ? record.get_all_values() : {};
+    this.submitted = true;
+    modal.set_processing(true);
+    screen.set_processing(true);
+    let next: HumanInputStep | undefined;
+    try {
+      const answer = await this.post('submit', { transition_id, values });
+      if (failedAtNetwork(answer)) {
+        // The form stays as it was, to be sent again or to be given up.
+        this.submitted = false;
+        tellNetworkFailure(screen.connection, answer);
+        if (!this.is_open) this.cancel();
+        return false;
+      }
+      if (answer?.next_action?.type === 'open_form_modal') next = answer.next_action;
+      modal.set_processing(false);
+      modal.group.removeScreen(modal.id);
+      handle_workflow_waiting(screen, answer?.waiting);
+      if (next) await open_human_input_modal(screen, next);
+      else {
+        screen.set_processing(false);
+        await screen.reload_workflow_result().catch(() => {});
+      }
+      return answer;
+    } finally {
+      modal.set_processing(false);
+      screen.set_processing(false);
+    }
+  }
+
+  private get is_open(): boolean {
+    return this.modal.group.screens.get(this.modal.id) === this.modal;
+  }
+  private post(operation: 'submit' | 'cancel', body: Json): Promise<Json> {
+    return this.screen.connection.dispatch('POST', step_path(this.step.pending_token, operation), body);
+  }
+}
+
+/** Opens the pending step that a link names by its token. */
+export async function open_human_input_deeplink(screen: Screen, token: string): Promise<void> {
+  const step: Json = await screen.connection
+    .dispatch('GET', `/workflow/human_input/${encodeURIComponent(token)}`, {})
+    .catch(() => undefined);
+  if (step?.type === 'open_form_modal') await open_human_input_modal(screen, step);
+}

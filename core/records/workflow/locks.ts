@@ -1,0 +1,76 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import { sameId } from '../../session/answers';
+import type { RecordId, WorkflowWait } from '../types';
+
+/** Holds the waits that belong to no record. */
+const without_record = '0';
+
+type ByRecord<Item> = { [record_id: string]: Item[] };
+
+function with_list<Item>(lists: ByRecord<Item>, key: RecordId | string, items: Item[]): ByRecord<Item> {
+  const { [key]: _, ...others } = lists;
+  return items.length ? { ...others, [key]: items } : others;
+}
+
+export function add_waits(screen: Screen, waits: readonly WorkflowWait[]) {
+  let lists = screen.workflow_waits;
+  const keys = new Set<string>();
+  for (const wait of waits) {
+    const key = String(wait.record?.id ?? without_record);
+    const others = (lists[key] ?? []).filter(({ id }) => !sameId(id, wait.id));
+    lists = with_list(lists, key, [...others, wait]);
+    keys.add(key);
+  }
+  runInAction(() => {
+    screen.workflow_waits = lists;
+    for (const key of keys) apply_lock(screen, Number(key));
+  });
+}
+
+export function set_record_waits(screen: Screen, record_id: RecordId, waits: WorkflowWait[]) {
+  runInAction(() => {
+    screen.workflow_waits = with_list(screen.workflow_waits, record_id, waits);
+    apply_lock(screen, record_id);
+  });
+}
+
+/** Leaves the locks as they are: the reload that follows renews them. */
+export function remove_wait(screen: Screen, wait_id: WorkflowWait['id']) {
+  let lists = screen.workflow_waits;
+  for (const [key, waits] of Object.entries(lists)) {
+    const others = waits.filter(({ id }) => !sameId(id, wait_id));
+    if (others.length < waits.length) lists = with_list(lists, key, others);
+  }
+  screen.workflow_waits = lists;
+}
+
+export function set_agent_turn(screen: Screen, record_id: RecordId, manager: Json, on: boolean) {
+  if (!(record_id > 0) || !manager) return;
+  const others = (screen.agent_turns[record_id] ?? []).filter(other => other !== manager);
+  runInAction(() => {
+    screen.agent_turns = with_list(screen.agent_turns, record_id, on ? [...others, manager] : others);
+    apply_lock(screen, record_id);
+  });
+}
+
+/** A record is read-only while a background step or an agent works on it. */
+export function apply_lock(screen: Screen, record_id: RecordId) {
+  const record = record_id > 0 ? screen.get_record_by_id(record_id) : undefined;
+  if (!record) return;
+  const waits = screen.workflow_waits[record_id] ?? [];
+  const locked = waits.some(({ lock }) => lock !== false) || Boolean(screen.agent_turns[record_id]?.length);
+  if (!locked) {
+    record.set_record_status();
+  } else if (!record._readonly) {
+    record.set_readonly(true);
+    void record.set_state_attrs();
+  }
+}
+
+/** Rows that were loaded anew come without their locks. */
+export function apply_locks(screen: Screen) {
+  const ids = new Set([...Object.keys(screen.workflow_waits), ...Object.keys(screen.agent_turns)]);
+  for (const id of ids) apply_lock(screen, Number(id));
+}

@@ -1,0 +1,158 @@
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import { succeeded } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { apply_refusal, current_records, map_new_records } from '../action/change-data';
+import type { Record } from '../record/record';
+import type { RecordId } from '../types';
+import { handle_workflow_waiting, unwrap_waiting } from './waits';
+
+export interface RunOptions {
+  /** One run over all records together. Nothing is saved first. */
+  as_set?: boolean;
+}
+
+/** The records after the run; false when it failed; nothing when it asks a person for input. */
+export async function run_workflow(
+  screen: Screen,
+  workflow_id: number | string,
+  given: Record | readonly Record[],
+  { as_set = false }: RunOptions,
+): Promise<readonly Record[] | false | undefined> {
+  screen.set_processing(true);
+  try {
+    const records = await prepare(screen, Array.isArray(given) ? given : [given as Record], as_set);
+    if (!records) return false;
+    const body = run_body(screen, workflow_id, records, as_set);
+    const answer = await screen.connection.dispatch('POST', `/workflow/${workflow_id}/run`, body);
+    tellNetworkFailure(screen.connection, answer);
+    if (!answer) return false;
+
+    const { body: result, waiting } = unwrap_waiting(answer);
+    handle_workflow_waiting(screen, waiting);
+    if (result?.next_action?.type === 'open_form_modal') {
+      screen.set_processing(false);
+      await screen.open_human_input(result.next_action);
+      return undefined;
+    }
+    if (result?.error) {
+      apply_refusal(records, result);
+      return false;
+    }
+    const replaced = as_set ? records : replace_records(screen, records, result);
+    await screen.reload_after_workflow();
+    return replaced;
+  } finally {
+    screen.set_processing(false);
+  }
+}
+
+function replace_records(screen: Screen, records: readonly Record[], result: Json): Record[] {
+  const answers = Object.entries(result ?? {}).map(([id, values]) => ({ [id]: values }));
+  const replaced = map_new_records(screen, records, answers);
+  // They were saved just before the run: what is changed was typed since.
+  records.forEach((record, at) => {
+    if (replaced[at] !== record) replaced[at].adopt_edits(record);
+  });
+  return replaced;
+}
+
+/** Saves what the run works on. False when that was refused. */
+async function prepare(
+  screen: Screen,
+  given: readonly Record[],
+  as_set: boolean,
+): Promise<readonly Record[] | false> {
+  const known = new Set(screen.data.records.map(({ id }) => id));
+  if (!(await screen.save_parent_before_action())) return false;
+  const embedded = await saved_rows(screen, given, known);
+  if (!embedded) return false;
+  const records = await leaf_records(current_records(embedded));
+  if (as_set) return records;
+  // Rows that went with their parent are on the server already.
+  const unsaved = screen.field_instance
+    ? records.filter(record => record.id <= 0 || Object.keys(record._changed).length > 0)
+    : records;
+  if (!unsaved.length) return records;
+  const save = screen.default_save_action;
+  if (!save) return unsaved.map(record => record.validate()).includes(false) ? false : records;
+  const saved: Json = await save.executeCreateUpdate(unsaved);
+  return succeeded(saved) && current_records(records);
+}
+
+/**
+ * New rows of an embedded list are created with their parent, and only the list read again tells their ids.
+ * The server creates them in the order of the list.
+ */
+async function saved_rows(
+  screen: Screen,
+  given: readonly Record[],
+  known: Set<RecordId>,
+): Promise<readonly Record[] | false> {
+  const field = screen.field_instance;
+  const parent = screen.parent && screen.parent.active_record;
+  const created = screen.data.records.filter(record => record.id <= 0);
+  const wanted = given.filter(record => created.includes(record));
+  if (!wanted.length || !field || !parent || parent.id <= 0 || field.is_grouped_view) return given;
+  await field.reload(parent);
+  const list: Screen = field.screen || screen;
+  const fresh = list.data.records
+    .filter(record => record.id > 0 && !known.has(record.id))
+    .sort((one, other) => one.id - other.id);
+  // Someone else has added rows too: none can be told for sure. All are saved, and can be chosen again.
+  if (fresh.length !== created.length) return false;
+  return given.map(record => (created.includes(record) ? fresh[created.indexOf(record)] : record));
+}
+
+async function leaf_records(records: readonly Record[]): Promise<readonly Record[]> {
+  if (!records.some(record => record.grouped_by)) return records;
+  const leaves = new Map<RecordId, Record>();
+  for (const record of records) {
+    for (const leaf of await record.get_leaf_records()) if (!leaves.has(leaf.id)) leaves.set(leaf.id, leaf);
+  }
+  return [...leaves.values()];
+}
+
+function run_body(
+  screen: Screen,
+  workflow_id: number | string,
+  records: readonly Record[],
+  as_set: boolean,
+): Json {
+  const mixed = screen.data_origin === 'model_mixin';
+  const body: Json = {
+    records: records.map(record =>
+      mixed
+        ? { id: record.get_value('real_id'), model: record.get_value('model'), union_id: record.id }
+        : record.id,
+    ),
+    workflow_id,
+    view_id: screen.id,
+    trigger_type: 'trigger_button',
+    run_as_set: as_set,
+  };
+  const parent_record = screen.parent && screen.parent.active_record;
+  if (screen.parent && parent_record && parent_record.id > 0) {
+    body._parent = { model: screen.parent.model, id: parent_record.id };
+  }
+  return body;
+}
+
+/** Shows what a background step has changed. Unsaved edits stay, and so do locks that still hold. */
+export async function reload_result(screen: Screen): Promise<void> {
+  await screen.reload_after_workflow();
+  const record = screen.single_record && screen.active_record;
+  if (record) screen._apply_workflow_lock(record.id);
+}
+
+export async function reload_after_agent(screen: Screen, record_id: RecordId): Promise<boolean> {
+  const shown = screen.active_record;
+  if (screen.single_record && (!shown || shown.id !== record_id)) return false;
+  if (screen.is_dirty) {
+    const text = 'The agent may have changed this record. Save or discard your changes to see them.';
+    screen.notifications.addSnack({ message: screen.locale?.translate(text) ?? text, level: 'warning' });
+    return false;
+  }
+  await (screen.single_record ? screen.reload_workflow_result() : screen.reload_after_workflow());
+  return true;
+}

@@ -1,0 +1,48 @@
+import { environment } from '../../expr/environment';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import { sameId } from '../../session/answers';
+import type { WorkflowWait } from '../types';
+
+/** Shows the agent session that runs a background step, as near to its record as this screen can. */
+export async function open_session(
+  screen: Screen,
+  uuid: string | undefined,
+  wait: WorkflowWait | null,
+): Promise<boolean> {
+  if (!uuid) return false;
+  const { connection, model } = screen;
+  const answer: Json = await connection
+    .dispatch('GET', `/ai/sessions/${encodeURIComponent(uuid)}`, {})
+    .catch(() => undefined);
+  const session = answer?.session;
+  const is_bound_to = (record_id: Json) =>
+    record_id > 0 && session?.bound_model === model && sameId(session.bound_record_id, record_id);
+
+  const shown = screen.active_record;
+  if (shown && is_bound_to(shown.id) && screen.available_agent) {
+    screen.request_agent_session(uuid);
+    return true;
+  }
+  const target = screen.dossier_target;
+  if (target && is_bound_to(target.record_id) && screen.show_session_in_knowledge) {
+    screen.show_session_in_knowledge(session, target, wait);
+    return true;
+  }
+  const path = `/agent-sessions?open=${encodeURIComponent(uuid)}`;
+  if (environment() === 'web') globalThis.open?.(path, '_blank', 'noopener');
+  else connection.linkOpener?.(path);
+  return true;
+}
+
+/** The knowledge panel may be showing the session of a step that has ended. */
+export function note_settled(screen: Screen, wait: WorkflowWait) {
+  const agent = screen.knowledge_record_agent;
+  const notice = agent?.workflow;
+  if (!notice) return;
+  const is_same = sameId(notice.wait_id, wait.id) || sameId(notice.session_uuid, wait.session_uuid);
+  if (!is_same) return;
+  const { message = '', node = notice.node } = wait;
+  const settled = { ...notice, state: 'settled', failed: Boolean(wait.failed), message, node };
+  screen.knowledge_record_agent = { ...agent, workflow: settled };
+}

@@ -1,0 +1,100 @@
+import type { Json } from '../../expr/types';
+import type { Button } from '../../fields/button';
+import type { Field } from '../../fields/field/field';
+import type { FieldDefinition } from '../../fields/types';
+import type { Screen } from '../../screens/screen/screen';
+import { Action } from '../action/action';
+import type { Record } from '../record/record';
+import type { TransitionDefinition, WorkflowDefinition } from '../types';
+
+type CreateField = (definition: FieldDefinition, screen: Screen) => Field;
+
+/** The transitions that a person may trigger on the shown record, each as a button. */
+export class Workflow {
+  buttons: Button[] = [];
+  /** Runs every transition, with all that an action does around its request. */
+  readonly transition_action: Action;
+
+  /** The factory of fields is handed in: fields are built on records. */
+  constructor(
+    readonly definition: WorkflowDefinition,
+    readonly screen: Screen,
+    private readonly make_field: CreateField,
+  ) {
+    this.transition_action = new Action(
+      {
+        type: 'classmethod',
+        name: 'run_transition',
+        description: 'Transition',
+        invisible: true,
+        key_fields: 'records',
+        post_action: 'self_reload',
+      } as Json,
+      screen,
+    );
+    this.set_buttons();
+  }
+
+  create_field(definition: FieldDefinition): Field {
+    return this.make_field(definition, this.screen);
+  }
+  set_buttons() {
+    this.buttons = this.definition.buttons.map((definition: TransitionDefinition) => {
+      const button = {
+        ...definition,
+        type: 'button',
+        transition_condition: definition.conditions,
+        custom_action: (records: Record[], pressed: Button) => this.run_transition(records, pressed),
+      };
+      return this.create_field(button as Json) as Button;
+    });
+  }
+
+  get state_field(): Field | undefined {
+    return this.screen.get_field_by_name('state_');
+  }
+  get visible_buttons(): Button[] {
+    const record = this.screen.active_record;
+    if (!record) return [];
+    return this.buttons.filter(button => {
+      return !button.attributes.hide_button && button.is_visible(record) && is_offered(button, record);
+    });
+  }
+
+  async run_transition(records: Record[], button: Button): Promise<void> {
+    const { screen } = this;
+    const custom_path = `/workflow/${screen.id}/run_transition/${button.name}`;
+    const options = { transition: button.name, custom_path };
+    const result: Json = await this.transition_action.execute(
+      records,
+      false,
+      false,
+      false,
+      false,
+      false,
+      options,
+    );
+    if (result?.next_action?.type === 'open_form_modal') {
+      await screen.open_human_input(result.next_action);
+      return;
+    }
+    if (!result) return;
+    const message = button.attributes.transition_message;
+    if (message && screen.navigate) screen.navigate('/checkout', { title: '', message, is_html: true });
+    else screen.actions_map.on_workflow_transition?.(result, screen);
+  }
+}
+
+/** The condition hides the transition; one that can't be read hides it too. */
+function is_offered(button: Button, record: Record): boolean {
+  const condition = button.transition_condition;
+  if (!condition) return true;
+  try {
+    // Written for loose comparison: 0, an empty text and an empty list count as false.
+    // biome-ignore lint/suspicious/noDoubleEquals: see above
+    return record.eval_pyson_expr(condition) == false;
+  } catch (error) {
+    console.warn(`The condition of transition ${button.name} can't be read:`, (error as Error).message);
+    return false;
+  }
+}
