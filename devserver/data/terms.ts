@@ -1,11 +1,155 @@
-/** English text to Spanish text: texts of the app and of the server's own descriptions. */
-export const terms: Record<string, string> = {
-  Parties: 'Clientes, proveedores y otros contactos comerciales',
-  Sales: 'Pedidos de venta y seguimiento de entregas pendientes',
-  Products: 'Catálogo de productos y tarifas vigentes',
-  Tasks: 'Tareas',
-  Save: 'Guardar',
-  Cancel: 'Cancelar',
-  Delete: 'Eliminar',
-  Search: 'Buscar',
-};
+/** English text to Spanish text: the server's own descriptions, and texts of the app. */
+const table = `
+Parties|Clientes, proveedores y otros contactos comerciales
+Sales|Pedidos de venta y seguimiento de entregas pendientes
+Products|Catálogo de productos, tarifas vigentes y existencias
+Documents|Contratos, certificados y demás documentación de la empresa
+Stock movements|Movimientos de existencias entre almacenes y estanterías
+Tasks|Tareas
+Calendar|Calendario de tareas y visitas del equipo comercial
+Today|Hoy
+Welcome|Bienvenida
+Every kind of field|Todos los tipos de campo disponibles
+Inspections|Inspecciones
+Sales and customers|Ventas, clientes y relaciones comerciales
+Papers|Documentación
+Warehouse|Almacén y logística
+Work|Trabajo pendiente
+Samples|Ejemplos
+Food business|Negocio de alimentación
+Party|Cliente
+Sale|Pedido
+Product|Producto
+Task|Tarea
+Document|Documento
+Stock movement|Movimiento de existencias
+Specimen|Ejemplar
+Customers|Clientes
+Suppliers|Proveedores
+Inactive|Inactivos
+Name|Nombre
+Code|Código
+Kind|Tipo
+Customer|Cliente
+Supplier|Proveedor
+Country|País
+Salesperson|Comercial
+Phone|Teléfono
+Customer since|Cliente desde
+Tags|Etiquetas
+Active|Activo
+Open sales|Pedidos abiertos
+Credit limit|Límite de crédito
+E-mail|Correo electrónico
+Contacts|Contactos
+Contact|Contacto
+New contact|Nuevo contacto
+Addresses|Direcciones
+Address|Dirección
+New address|Nueva dirección
+Notes|Notas
+Role|Función
+Purchasing|Compras
+Accounting|Contabilidad
+Street|Calle
+ZIP code|Código postal
+City|Ciudad
+For deliveries|Para entregas
+From|Desde
+To|Hasta
+Open|Abierto
+Done|Hecho
+Not done|Sin terminar
+Late|Con retraso
+Last 30 days|Últimos 30 días
+Urgent|Urgente
+Newest first|Primero los más recientes
+Largest first|Primero los mayores
+Number|Número
+Date|Fecha
+State|Estado
+Draft|Borrador
+In credit check|En revisión de crédito
+Waits for approval|Pendiente de aprobación
+Confirmed|Confirmado
+Cancelled|Cancelado
+Blocked|Bloqueado
+Total|Total
+Priority|Prioridad
+Low|Baja
+Normal|Normal
+Delivery|Entrega
+Deliver to|Entregar en
+Delivery of {number}|Entrega de {number}
+Mark as urgent|Marcar como urgente
+Marked as urgent|Marcado como urgente
+Check credit|Revisar crédito
+Print|Imprimir
+Confirm|Confirmar
+Approve...|Aprobar...
+Deliver|Entregar
+Cancel sale|Anular pedido
+Lines|Líneas
+New line|Nueva línea
+Customer phone|Teléfono del cliente
+Reason of approval|Motivo de la aprobación
+Reason|Motivo
+Valid until|Válido hasta
+Comment|Comentario
+10 % off all lines|10 % de descuento en todas las líneas
+Send by e-mail|Enviar por correo
+Quantity|Cantidad
+Price|Precio
+Discount %|Descuento %
+Amount|Importe
+Note|Nota
+Category|Categoría
+In stock|Existencias
+Unit|Unidad
+Piece|Pieza
+Pack|Paquete
+Pallet|Palé
+Order 100 more|Pedir 100 más
+Picture|Imagen
+Description|Descripción
+Title|Título
+Assignee|Responsable
+Due|Vencimiento
+Progress %|Progreso %
+Start|Inicio
+End|Fin
+Reference|Referencia
+Time|Hora
+Direction|Sentido
+In|Entrada
+Out|Salida
+Shelf|Estantería
+By|Por
+Cost|Coste
+Weight kg|Peso kg
+Checked|Comprobado
+Remark|Observación
+Mark as checked|Marcar como comprobado
+Contract|Contrato
+Certificate|Certificado
+Other|Otro
+File|Archivo
+New sale|Nuevo pedido
+New task|Nueva tarea
+Turnover|Facturación
+Save|Guardar
+Saved|Guardado
+Delete|Eliminar
+Export|Exportar
+Cancel|Cancelar
+Search|Buscar
+<p>Delete for good?</p>|<p>¿Eliminar definitivamente?</p>
+<p>Mark the chosen sales as <b>urgent</b>?</p>|<p>¿Marcar los pedidos elegidos como <b>urgentes</b>?</p>
+`;
+
+export const terms: Record<string, string> = Object.fromEntries(
+  table
+    .trim()
+    .split('\n')
+    .map(line => line.split('|') as [string, string]),
+);

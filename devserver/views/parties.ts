@@ -14,7 +14,11 @@ export const party_views: ViewSource[] = [
     filterable: true,
     pagination_enabled: true,
     default_page_size: 20,
-    page_size_options: [{ label: '20' }, { label: '50' }, { label: '100' }],
+    page_size_options: [
+      { label: '20', value: 20 },
+      { label: '50', value: 50 },
+      { label: '100', value: 100 },
+    ],
     record_style: 'row_style',
     mobile_record_title: '{name}',
     smart_filters: [
