@@ -3,7 +3,7 @@ import { evalRecordExpr } from '../expr/templates';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import type { SubScreen } from '../screens/sub-screen';
+import type { LayoutPart, SubScreen } from '../screens/sub-screen';
 import type { LayoutDefinition } from '../screens/types';
 import { Field } from './field/field';
 import { field_services } from './services';
@@ -11,7 +11,7 @@ import type { FieldDefinition } from './types';
 
 /** A container's own grid, known to the screen before its first layout is drawn. */
 export function make_sub_screen(
-  container: Field,
+  container: Field & LayoutPart,
   layout: LayoutDefinition | undefined,
 ): SubScreen | undefined {
   const { screen } = container;

@@ -8,18 +8,25 @@ import type { FieldDefinition } from './types';
 const computed_types = ['formula', 'function_classmethod'];
 
 /** The ordinary type that a computed value has. */
-function underlying_type(definition: FieldDefinition): string {
+export function underlying_type(definition: FieldDefinition): string {
   const type = definition.underlying_field_type || definition.formula_field_widget || 'char';
   // A computed field inside a computed field would have no end.
   return computed_types.includes(type) ? 'char' : type;
 }
 
-function read_dependencies(text: Json): string[] {
+export function read_dependencies(text: Json): string[] {
   return String(text || '')
     .split(/[;,]/)
     .map(name => name.trim())
     .filter(Boolean);
 }
+
+/** Draws the value as its ordinary type. It takes the definition's place, so it has no script of its own. */
+export const inner_field = (definition: FieldDefinition, screen?: Screen) =>
+  createField(
+    { ...definition, type: underlying_type(definition), on_change: false, external_label: false },
+    screen,
+  );
 
 /** The server computes the value; the client names what it depends on and shows it as an ordinary type. */
 abstract class ComputedField extends Field {
@@ -33,7 +40,7 @@ abstract class ComputedField extends Field {
     this.storage_mode = definition.storage_mode;
     this.formula_dependencies = read_dependencies(definition.formula_dependencies);
     this.readonly = true;
-    this.field_widget = createField({ ...definition, type: this.formula_field_widget }, screen);
+    this.field_widget = inner_field(definition, screen);
     if (this.field_widget.render_as_view) {
       this.focusable = false;
       this.default_height = 6;

@@ -1,17 +1,24 @@
+import { AttachmentsField } from './attachments-field';
 import { AttachmentField, BinaryField } from './binary';
 import { BooleanField } from './boolean';
 import { Button } from './button';
 import { CharField, TextField } from './char';
 import { Divider, GroupField } from './containers';
+import { ContentAttachmentField, ContentTextField } from './content';
 import { DateField, DateTimeField, TimeField } from './date';
+import { DictField } from './dict';
+import { DynamicOne2Many } from './dynamic-one2many';
 import { type FieldClass, field_classes } from './field-classes';
 import { FunctionClassMethod, InlineFormulaField } from './formula';
 import { HTMLField } from './html';
+import { LookUpField } from './lookup';
 import { Many2OneField } from './many2one';
 import { MultiLinkField } from './multi-link';
+import { MultiReferenceField } from './multi-reference';
 import { NotebookField } from './notebook';
 import { FloatField, IntegerField } from './number';
 import { One2ManyField } from './one2many/one2many';
+import { ReferenceField } from './reference';
 import { MultiSelectionField, SelectionField } from './selection';
 
 const classes: { [type: string]: FieldClass } = {
@@ -37,6 +44,14 @@ const classes: { [type: string]: FieldClass } = {
   attachment: AttachmentField,
   group: GroupField,
   notebook: NotebookField,
+  attachments: AttachmentsField,
+  multi_reference: MultiReferenceField,
+  reference: ReferenceField,
+  dynamic_one2many: DynamicOne2Many,
+  dict: DictField,
+  lookup: LookUpField,
+  content_text: ContentTextField,
+  content_attachment: ContentAttachmentField,
 };
 
 export function register_field_classes() {

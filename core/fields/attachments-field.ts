@@ -1,0 +1,176 @@
+import { action, observableRef } from 'mobx';
+import { readFile } from '../expr/common/files';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { sameId } from '../session/answers';
+import { new_uuid } from '../session/uuid';
+import { MultiLinkField } from './multi-link';
+import type { FieldDefinition } from './types';
+
+export interface UploadRules {
+  /** File extensions. */
+  accept?: string[];
+  allowed_mime_types?: string[];
+  /** In megabytes. */
+  max_file_size?: number | string;
+  max_files?: number | string;
+}
+
+export interface Upload {
+  key: string;
+  name: string;
+  status: 'uploading' | 'error';
+}
+
+const bare_extension = (extension: string) => extension.toLowerCase().replace(/^\./, '');
+
+/** A list of files. Each goes up by itself and joins the value when the server has it. */
+export class AttachmentsField extends MultiLinkField {
+  readonly is_attachments = true;
+  upload_rules: UploadRules;
+  display: string;
+  /** By the record's id as text. */
+  @observableRef accessor uploads: { [record_key: string]: Upload[] } = {};
+  /** Uploaded here and part of no saved record yet: removing such a file deletes it. */
+  readonly pending_ids = new Set<Json>();
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.upload_rules = definition.upload_rules || {};
+    this.display = definition.display || 'list';
+    this.focusable = false;
+    this.default_height = 3;
+  }
+  override get render_as_view(): boolean {
+    return false;
+  }
+
+  _record_key(record?: DataRecord | false): string {
+    return record ? String(record.id) : '';
+  }
+  get_uploads(record: DataRecord): Upload[] {
+    return this.uploads[this._record_key(record)] ?? [];
+  }
+  @action set_uploads(record: DataRecord, uploads: Upload[]) {
+    this.uploads = { ...this.uploads, [this._record_key(record)]: uploads };
+  }
+  _patch_upload(record: DataRecord, key: string, changes: Partial<Upload>) {
+    const uploads = this.get_uploads(record);
+    this.set_uploads(
+      record,
+      uploads.map(upload => (upload.key === key ? { ...upload, ...changes } : upload)),
+    );
+  }
+  dismiss_upload(record: DataRecord, key: string) {
+    this.set_uploads(
+      record,
+      this.get_uploads(record).filter(upload => upload.key !== key),
+    );
+  }
+
+  get_files(record: DataRecord): Json[] {
+    const files = record.get_value(this.data_name);
+    return Array.isArray(files) ? files : [];
+  }
+  override get_string_value(record: DataRecord): string {
+    const names = this.get_files(record).map(file => file.filename || file.name || file.rec_name);
+    return names.filter(Boolean).join(', ');
+  }
+  override async extend_value(): Promise<Json> {}
+  override get_attachments_count(): number {
+    return 0;
+  }
+  _notify(message: string) {
+    this.layout_screen?.notifications?.addSnack({ message, level: 'error' });
+  }
+
+  check_files(record: DataRecord, files: ArrayLike<Json>): { accepted: Json[]; errors: string[] } {
+    const { accept = [], allowed_mime_types: types = [], max_file_size, max_files } = this.upload_rules;
+    const extensions = accept.map(bare_extension);
+    const largest = Number(max_file_size) * 1024 * 1024;
+    const under_way = this.get_uploads(record).filter(({ status }) => status === 'uploading').length;
+    const most = Number(max_files) || Number.POSITIVE_INFINITY;
+    let room = most - this.get_files(record).length - under_way;
+    const accepted: Json[] = [];
+    const errors: string[] = [];
+    for (const file of Array.from(files)) {
+      const name = `"${file.name}"`;
+      const dot = file.name.lastIndexOf('.');
+      const extension = dot < 0 ? '' : file.name.slice(dot + 1).toLowerCase();
+      if (extensions.length && !extensions.includes(extension)) {
+        errors.push(`${name}: only ${extensions.join(', ')} files are accepted.`);
+      } else if (types.length && file.type && !types.includes(file.type)) {
+        errors.push(`The type of the file ${name} is not allowed.`);
+      } else if (largest && file.size > largest) {
+        errors.push(`${name} is larger than ${max_file_size} MB.`);
+      } else if (!(file.size > 0)) {
+        errors.push(`${name} is empty.`);
+      } else if (room <= 0) {
+        errors.push(`This field accepts at most ${max_files} files.`);
+        break;
+      } else {
+        room--;
+        accepted.push(file);
+      }
+    }
+    return { accepted, errors };
+  }
+  async upload_files(record: DataRecord, files: ArrayLike<Json>): Promise<Json[]> {
+    const { accepted, errors } = this.check_files(record, files);
+    for (const error of errors) this._notify(error);
+    if (!accepted.length) return [];
+    const entries = accepted.map(
+      (file): Upload => ({ key: new_uuid(), name: file.name, status: 'uploading' }),
+    );
+    this.set_uploads(record, [...this.get_uploads(record), ...entries]);
+    const answers = await Promise.all(
+      accepted.map((file, at) => this._upload_one(record, file, entries[at])),
+    );
+    const added = answers.filter(Boolean);
+    if (added.length) {
+      this.set_value([...this.get_files(record), ...added], record);
+      this._picker_notify_change(record);
+    }
+    return added;
+  }
+  async _upload_one(record: DataRecord, file: Json, entry: Upload): Promise<Json> {
+    let answer: Json;
+    try {
+      const screen = this.layout_screen!;
+      const data = await readFile(file, 'data_url');
+      answer = await screen.connection.dispatch('POST', '/attachment/field_upload', {
+        view_id: screen.view.id,
+        field: this.name,
+        record_id: record.id > 0 ? record.id : null,
+        files: [{ name: file.name, type: file.type, data }],
+      });
+    } catch {
+      answer = false;
+    }
+    const attachments: Json[] = (answer && answer.attachments) || [];
+    if (!attachments.length) {
+      this._patch_upload(record, entry.key, { status: 'error' });
+      return false;
+    }
+    for (const { id } of attachments) this.pending_ids.add(id);
+    this.dismiss_upload(record, entry.key);
+    return attachments[0];
+  }
+  remove_file(record: DataRecord, id: Json) {
+    const files = this.get_files(record).filter(file => !sameId(file.id, id));
+    this.set_value(files, record);
+    if (this.pending_ids.delete(id)) {
+      const path = `/attachment/field_upload/${id}`;
+      // The value has lost the file already, whatever the server says.
+      this.layout_screen!.connection.dispatch('DELETE', path, {}, true).catch(() => {});
+    }
+    this._picker_notify_change(record);
+  }
+  download_file(file: Json): Promise<boolean> {
+    return this.layout_screen!.attachment_handler.download_attachment(file.id, file.filename || file.name);
+  }
+  load_thumb(file: Json): Promise<string | undefined> {
+    return this.layout_screen!.attachment_handler.get_by_id(file.id, true, false);
+  }
+}

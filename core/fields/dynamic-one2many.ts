@@ -1,0 +1,18 @@
+import { action, observableRef } from 'mobx';
+import { createField } from './create-field';
+import { Field } from './field/field';
+import type { FieldDefinition } from './types';
+
+/** Fields that the server describes anew for each record, such as the answers to a questionnaire. */
+export class DynamicOne2Many extends Field {
+  @observableRef accessor childs: Field[] = [];
+
+  /** The fields of the former record go. */
+  @action set_childs(definitions: FieldDefinition[]) {
+    const former = new Set(this.childs);
+    this.childs = definitions.map(definition => createField(definition, this.screen));
+    if (!this.screen) return;
+    if (former.size) this.screen.fields = this.screen.fields.filter(field => !former.has(field));
+    this.screen.extend_fields(this.childs);
+  }
+}

@@ -1,0 +1,185 @@
+import { action, observable, observableRef } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { new_uuid } from '../session/uuid';
+import { Field } from './field/field';
+import { field_services, type ReferenceTarget } from './services';
+import type { FieldDefinition } from './types';
+
+interface ModelOption {
+  id: string;
+  rec_name: string;
+}
+
+const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
+const no_ids = [undefined, '', 'null', 'undefined'];
+
+/** A link to one record of a model that the user chooses, written as the model's name, a comma and the id. */
+export class ReferenceField extends Field {
+  data_name: string;
+  open_in_lims: Json;
+  @observable accessor component_key = new_uuid();
+  @observableRef accessor available_models: ModelOption[] = [];
+  /** Records of the model that was chosen last. */
+  @observableRef accessor available_records: Json[] = [];
+  /** How records of each model are opened. */
+  @observableRef accessor go_targets: { [model: string]: ReferenceTarget } = {};
+  readonly _go_pending = new Map<string, Promise<ReferenceTarget>>();
+  private wanted_model: string | null = null;
+
+  constructor(definition: FieldDefinition, screen?: Screen) {
+    super(definition, screen);
+    this.data_name = `${this.name}.`;
+    this.open_in_lims = definition.open_in_lims || false;
+  }
+  override start() {
+    super.start();
+    // Without an answer the list is empty; the request's own failure has been reported.
+    if (this.layout_screen) this.loadAvailableModels().catch(() => {});
+  }
+
+  // Models and their records
+
+  @action set_available_models(models: ModelOption[]) {
+    this.available_models = models;
+  }
+  @action set_available_records(records: Json[]) {
+    this.available_records = records;
+  }
+  private ask(key: string, path: string): Promise<Json> {
+    const screen = this.layout_screen!;
+    return screen.get_from_cache(key, () => screen.connection.dispatch('GET', path, {}, false, true));
+  }
+  async loadAvailableModels(): Promise<ModelOption[]> {
+    this.set_available_models((await this.ask('available_models', '/data/available_models')) || []);
+    return this.available_models;
+  }
+  reset_records(record: DataRecord, model: string | null) {
+    this.set_available_records([]);
+    this.wanted_model = model;
+    if (model) this.loadRecords(record, model).catch(() => {});
+  }
+  async loadRecords(_record: DataRecord, model: string | null): Promise<Json[]> {
+    if (!model) return [];
+    this.wanted_model = model;
+    const path = `/data/${encodeURIComponent(model)}/search_read`;
+    const records = (await this.ask(`${model}_available_records`, path)) || [];
+    if (this.wanted_model === model) this.set_available_records(records);
+    return records;
+  }
+  async getOptions(_record: DataRecord, _text?: string): Promise<ModelOption[]> {
+    return this.available_models;
+  }
+  async getRecords(record: DataRecord): Promise<Json[]> {
+    return this.available_records.length
+      ? this.available_records
+      : this.loadRecords(record, this.get_model(record));
+  }
+  get_key_fields_values(_record?: DataRecord): string {
+    return '';
+  }
+  find_option(model: string | null): ModelOption | undefined {
+    return this.available_models.find(option => option.id === model);
+  }
+  find_model_fallback_option(record: DataRecord): ModelOption | undefined {
+    const id = this.get_model(record);
+    const rec_name = this.get_data_value(record)?.model_string;
+    return id && rec_name ? { id, rec_name } : undefined;
+  }
+
+  // The value
+
+  get_splitted_value(record: DataRecord): string[] | null {
+    const value = record.get_value(this.name);
+    return value ? String(value).split(',') : null;
+  }
+  get_model(record: DataRecord): string | null {
+    return this.get_splitted_value(record)?.[0] ?? null;
+  }
+  get_id(record: DataRecord): string | null {
+    return this.get_splitted_value(record)?.[1] ?? null;
+  }
+  get_data_value(record: DataRecord): Json {
+    return record.get_value(this.data_name);
+  }
+  /** Callers that copy values give a reference alone; the widget gives a model or the data of a record. */
+  override set_value(value: Json, record: DataRecord, model: Json = false, data: Json = false): Json {
+    const current = this.get_model(record);
+    const keeps_model = model === false || model === 0 || model === '';
+    const keeps_data = data === false || data === 0 || data === '';
+    if (keeps_model && keeps_data && (value === null || typeof value === 'string')) {
+      const companion = value === record.get_value(this.name) ? this.get_data_value(record) : null;
+      return record.set_values({ [this.name]: value || null, [this.data_name]: companion });
+    }
+    const chosen: string | null = keeps_model ? current : model;
+    let id = keeps_data ? this.get_id(record) : (data?.id ?? null);
+    let companion = keeps_data ? {} : data;
+    if (chosen !== current) {
+      this.reset_records(record, chosen);
+      id = null;
+      companion = null;
+    }
+    return record.set_values({ [this.name]: chosen ? `${chosen},${id}` : null, [this.data_name]: companion });
+  }
+  set_record(data: Json, record: DataRecord) {
+    this.set_value(false, record, false, data);
+  }
+  set_model(option: Json, record: DataRecord) {
+    this.set_value(false, record, option?.id ?? null);
+  }
+  /** A model without a record is no reference yet. */
+  override validate(record: DataRecord): boolean {
+    const [model, id] = this.get_splitted_value(record) ?? [];
+    return Boolean(model) && !no_ids.includes(id);
+  }
+  override get_string_value(record: DataRecord): string {
+    const rec_name = this.get_data_value(record)?.rec_name || '';
+    const model = this.get_model(record);
+    const option = model && (this.find_option(model) ?? this.find_model_fallback_option(record));
+    return option ? `${option.rec_name} - ${rec_name}` : rec_name;
+  }
+
+  // Opening the record
+
+  @action set_go_target(model: string, target: ReferenceTarget) {
+    this.go_targets = { ...this.go_targets, [model]: target };
+  }
+  async resolve_go_target(model: string | null): Promise<ReferenceTarget> {
+    const fetch = field_services.references?.fetchReferenceTarget;
+    if (!model || !fetch) return nowhere;
+    if (Object.hasOwn(this.go_targets, model)) return this.go_targets[model];
+    let pending = this._go_pending.get(model);
+    if (!pending) {
+      pending = fetch(this.layout_screen!.connection, model, this.open_in_lims)
+        .then(target => {
+          this.set_go_target(model, target);
+          return target;
+        })
+        .catch(() => nowhere)
+        .finally(() => this._go_pending.delete(model));
+      this._go_pending.set(model, pending);
+    }
+    return pending;
+  }
+  private known_target(record: DataRecord): ReferenceTarget {
+    const model = this.get_model(record);
+    return model && Object.hasOwn(this.go_targets, model) ? this.go_targets[model] : nowhere;
+  }
+  can_go(record: DataRecord): boolean {
+    return this.validate(record) && this.known_target(record).mode !== 'none';
+  }
+  go_to_reference(record: DataRecord) {
+    if (!this.can_go(record)) return;
+    const { mode, view_id } = this.known_target(record);
+    const id = this.get_id(record);
+    if (mode === 'sao') this._open_sao_link(this.get_model(record), id);
+    else if (mode === 'modal' && view_id) this._open_modal(record, view_id, id);
+  }
+  _open_sao_link(model: Json, id: Json): Json {
+    return field_services.references?.openSaoReference(this.layout_screen!, model, id);
+  }
+  _open_modal(record: DataRecord, view_id: Json, id: Json): Json {
+    return field_services.references?.openReferenceModal(this.layout_screen!, [record], view_id, id);
+  }
+}
