@@ -174,3 +174,34 @@ test('company and language change what a user sees', async () => {
     await rows({ view_id: sales, count: true }),
   );
 });
+
+test('a file is stored, read back, left alone and removed', async () => {
+  const id = 1;
+  const form = [...views.values()].find(view => view.key === 'document.form')!;
+  const field = form.fields.find(each => each.name === 'file')!.id;
+  const save = (file: object) =>
+    post('/data/save', { model: 'document', action_id: form.actions[0]!.id, values: { [id]: { id, file } } });
+  const content = async () => {
+    const answer = await fetch(`${server.url}/app/v1/field/binary_value?field=${field}&id=${id}`, {
+      headers: { authorization: `Bearer ${token}` },
+    });
+    return answer.ok ? answer.text() : answer.status;
+  };
+  const data = `data:text/plain;base64,${Buffer.from('new text').toString('base64')}`;
+  expect((await save({ name: 'a.txt', type: 'text/plain', data, data_changed: true })).body[id].file).toBe(
+    'a.txt',
+  );
+  expect(await content()).toBe('new text');
+  await save({ name: 'a.txt', data: null, data_changed: false });
+  expect(await content()).toBe('new text');
+  expect((await save({ data: null, data_changed: true })).body[id].file).toBeNull();
+  expect(await content()).toBe(404);
+});
+
+test('an answer that gets lost has done its work once', async () => {
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  const before = server.world.db.all('product').length;
+  const values = { '-1': { id: -1, name: 'Sugar', code: 'X1', price: 2 } };
+  await expect(post('/data/save', { model: 'product', values })).rejects.toThrow();
+  expect(server.world.db.all('product')).toHaveLength(before + 1);
+});

@@ -72,6 +72,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       return result === undefined ? new Answer(204, undefined) : json(result);
     } catch (error) {
       if (error instanceof Refusal) return json(error.body, error.status);
+      if (error instanceof URIError) return json({ error: 'Unreadable address' }, 400);
       console.error(`${method} ${path}:`, error);
       return json({ error: 'The server failed' }, 500);
     }
@@ -82,6 +83,8 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
     const is_api = url.pathname.startsWith(`${api}/`);
     const is_control = url.pathname.startsWith('/__dev/') || url.pathname.startsWith('/mid/');
+    // A browser silently repeats a request whose used connection was cut: then nothing would seem to have failed.
+    if (world.faults.cutting) response.setHeader('connection', 'close');
     if (method === 'OPTIONS') return send(response, new Answer(204, undefined));
     if (!is_api && !is_control) {
       if (!options.dist) return send(response, new Answer(404, 'No app is served here'));
@@ -109,6 +112,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       else response.destroy();
     });
   });
+  world.faults.on_cut = () => server.closeIdleConnections();
   const host = options.host ?? '127.0.0.1';
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);

@@ -21,7 +21,12 @@ const types: Record<string, string> = {
 /** A file of the built app; any other address is one of the app's own pages and gets "index.html". */
 export async function app_file(folder: string, url_path: string): Promise<Answer> {
   const root = path.resolve(folder);
-  const wanted = path.join(root, path.normalize(decodeURIComponent(url_path)));
+  let wanted: string;
+  try {
+    wanted = path.join(root, path.normalize(decodeURIComponent(url_path)));
+  } catch {
+    return new Answer(400, 'Unreadable address');
+  }
   const inside = wanted.startsWith(root + path.sep) && existsSync(wanted) && statSync(wanted).isFile();
   if (!inside && path.extname(url_path)) return new Answer(404, 'Not found');
   const name = inside ? wanted : path.join(root, 'index.html');

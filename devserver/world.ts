@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { models } from './data/models.ts';
-import { companies, locales, roles, type User, users } from './data/users.ts';
+import { locales, type User, users } from './data/users.ts';
 import { Db } from './db/db.ts';
 import { Faults } from './faults.ts';
 import { structured, type Values } from './http.ts';
@@ -128,20 +128,14 @@ export class World {
 
   context(user: User): Values {
     const setting = this.setting(user);
-    const named = (list: { id: number; name: string }[], id: number | null) => {
-      const found = list.find(entry => entry.id === id);
-      return found ? { id: found.id, rec_name: found.name } : null;
-    };
     return {
       id: user.id,
       name: user.name,
       email: user.email,
       lang: setting.lang,
       role: setting.role,
-      'role.': named(roles, setting.role),
       current_app: null,
       portal_company: setting.company,
-      'portal_company.': named(companies, setting.company),
       active_workspace: setting.workspace,
       active_groups: [],
       available_workspaces: [],

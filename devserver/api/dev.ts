@@ -44,10 +44,12 @@ export const dev_routes = routes(
       return world.notify(user, { ...more, title });
     },
     // The authentication proxy: which hosts an e-mail address may sign in to.
-    'GET /mid/v1/user/hosts': ({ args, origin }: Call) =>
-      users.some(user => user.email === args.email)
-        ? [{ address: origin, name: 'Harbour (development)' }]
-        : [],
+    'GET /mid/v1/user/hosts': ({ args, origin }: Call) => {
+      const user = users.find(each => each.email === args.email);
+      if (!user) return [];
+      const names = user.lang === 'es' ? ['Harbour', 'Harbour (second entrance)'] : ['Harbour'];
+      return names.map(name => ({ address: origin, name }));
+    },
   },
   true,
 );

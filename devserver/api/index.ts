@@ -1,4 +1,5 @@
 import { action_routes } from './actions.ts';
+import { ai_routes } from './ai.ts';
 import { attachment_routes } from './attachment.ts';
 import { auth_routes } from './auth.ts';
 import { data_routes } from './data.ts';
@@ -23,4 +24,5 @@ export const api_routes = [
   ...action_routes,
   ...attachment_routes,
   ...workflow_routes,
+  ...ai_routes,
 ];

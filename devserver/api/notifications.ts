@@ -1,5 +1,6 @@
 import { type Call, not_found } from '../http.ts';
 import { routes } from '../router.ts';
+import { translated } from '../views/index.ts';
 
 const own = ({ world, session }: Call) =>
   world.notifications
@@ -13,7 +14,13 @@ export const notification_routes = routes({
     const all = own(call).filter(entry => typeof is_read !== 'boolean' || entry.is_read === is_read);
     const notifications = all
       .slice(Number(offset), Number(offset) + Number(limit))
-      .map(({ user: _user, ...entry }) => entry);
+      .map(({ user: _user, metadata, ...entry }) => ({
+        ...entry,
+        // Routes are called by their names, which follow the user's language.
+        metadata: metadata?.route
+          ? { ...metadata, route: translated({ title: metadata.route }, call.session.lang).title }
+          : metadata,
+      }));
     return { notifications, total: all.length };
   },
   'POST /notifications/read-all': call => {

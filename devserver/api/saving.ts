@@ -1,3 +1,4 @@
+import { wrong_form } from '../db/form.ts';
 import type { Row } from '../db/model.ts';
 import { type Call, Refusal, structured, type Values } from '../http.ts';
 import { view_of, views } from '../views/index.ts';
@@ -10,6 +11,8 @@ interface Draft {
   before: Row | undefined;
   /** The id that the client knows it by: its errors go there. */
   sent_id: number;
+  /** Names of the values that came with the request. */
+  changed: string[];
   children: { field: string; drafts: Draft[] }[];
 }
 
@@ -23,7 +26,8 @@ function draft(world: World, model: string, sent: Values, company: number): Draf
   const before = id > 0 ? world.db.get(model, id) : undefined;
   if (id > 0 && (!before || (before.company && before.company !== company)))
     throw new Refusal(400, 'This record has been deleted');
-  const row = { ...before, ...stored(world, model, sent), id };
+  const values = stored(world, model, sent);
+  const row = { ...before, ...values, id };
   const children = Object.entries(definition.fields)
     .filter(([field, { back }]) => back && Array.isArray(sent[field]))
     .map(([field, { target }]) => ({
@@ -32,14 +36,18 @@ function draft(world: World, model: string, sent: Values, company: number): Draf
         .filter((child): child is Values => !!child && typeof child === 'object')
         .map(child => draft(world, target!, child, company)),
     }));
-  return { model, row, before, sent_id: id, children };
+  return { model, row, before, sent_id: id, changed: Object.keys(values), children };
 }
 
-function errors(world: World, { model, row, before, sent_id, children }: Draft): Values {
+function errors(world: World, { model, row, before, sent_id, changed, children }: Draft): Values {
   const definition = world.db.model(model)!;
   const own: Values = {};
   for (const [name, { required, readonly, compute }] of Object.entries(definition.fields))
     if (required && !readonly && !compute && empty(row[name])) own[name] = 'required';
+  for (const name of changed) {
+    const fault = wrong_form(definition.fields[name]!, row[name], world.db);
+    if (fault) own[name] ??= fault;
+  }
   Object.assign(own, definition.check?.(row, before, world.db));
   return Object.assign(
     Object.keys(own).length ? { [sent_id]: own } : {},

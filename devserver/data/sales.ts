@@ -167,6 +167,7 @@ const sale: Model = {
     date: db.today,
     state: 'draft',
     state_: 1,
+    reason: '',
     priority: 'normal',
     salesperson: session.user.id,
   }),

@@ -169,11 +169,18 @@ export const sale_views: ViewSource[] = [
         description: 'Delivery of {number}',
         collapsible: true,
         completion_percentage: true,
-        view_layout: grid(['delivery:4 contact:4 address:4']),
+        view_layout: grid(['delivery:4', 'place']),
+      },
+      {
+        name: 'place',
+        type: 'group',
+        description: 'Where to',
+        parent_widget: 'delivery_details',
+        view_layout: grid(['contact:6 address:6']),
       },
       ['delivery', { parent_widget: 'delivery_details', required_if: is('priority', 'urgent') }],
-      ['contact', { parent_widget: 'delivery_details' }],
-      ['address', { parent_widget: 'delivery_details' }],
+      ['contact', { parent_widget: 'place' }],
+      ['address', { parent_widget: 'place' }],
       [
         'lines',
         {

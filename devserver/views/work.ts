@@ -222,7 +222,6 @@ export const work_views: ViewSource[] = [
     type: 'html',
     model: 'sale',
     icon: 5,
-    start_empty: true,
     view_template: '<h2>Welcome</h2>',
     fields: ['number'],
   },
