@@ -56,20 +56,14 @@ function save_record(action: Action, record: Record): Promise<Record | false> {
 }
 
 async function save_and_replace(action: Action, record: Record): Promise<Record | false> {
-  const sent = { ...record._values };
+  const sent = record.work.edits.position;
   const answer = await record.save(action);
   if (!succeeded(answer)) return false;
   const [saved] = map_new_records(action.screen, [record], [answer]);
-  if (saved !== record) keep_typing(record, sent, saved);
+  // What was typed while the save was on its way is not in the answer.
+  const typed = Object.keys(record._changed).filter(name => record.work.edits.is_later(name, sent));
+  if (saved !== record && typed.length) saved.adopt_edits(record, typed);
   return saved;
-}
-
-/** What was typed while the save was on its way is not in the answer: it stays, as a change to be saved. */
-function keep_typing(record: Record, sent: RecordValues, saved: Record) {
-  const names = Object.keys(record._changed).filter(name => record.get_value(name) !== sent[name]);
-  if (!names.length) return;
-  const typed = names.flatMap(name => [name, `${name}.`]).filter(name => name in record._values);
-  saved.set_values(Object.fromEntries(typed.map(name => [name, record._values[name]])));
 }
 
 /** Records that the server accepted are replaced even where others of the same run were refused. */

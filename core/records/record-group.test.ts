@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest';
+import type { Json } from '../expr/types';
+import { plain_screen, settled } from './testing';
+
+const ids = (records: readonly { id: number }[]) => records.map(({ id }) => id);
+
+test('the newest of two searches owns the list, whichever answers last', async () => {
+  const { data, asked } = plain_screen();
+  const slow = data.loadData();
+  const quick = data.loadData();
+  await asked[1].answer([{ id: 2 }]);
+  expect([ids(data.records), data.loading]).toEqual([[2], true]);
+  await asked[0].answer([{ id: 1 }]);
+  expect([ids(data.records), data.loading]).toEqual([[2], false]);
+  expect([await slow, await quick]).toEqual([undefined, [{ id: 2 }]]);
+});
+
+test.each([
+  ['refused', false],
+  ['empty answer', null],
+  ['no list', { error: 'x' }],
+])('a list that can not be read says so: %s', async (_case, answer) => {
+  const { screen, data, asked, snacks } = plain_screen();
+  void data.loadData();
+  await asked[0].answer([{ id: 1, name: 'Ana' }]);
+  void data.loadData();
+  await asked[1].answer(answer);
+  expect([data.records.length, data.loading, snacks.length, screen.active_record]).toEqual([
+    0,
+    false,
+    1,
+    false,
+  ]);
+
+  // What was typed is worth more than a list that tells the truth about the failure.
+  void data.loadData();
+  await asked[2].answer([{ id: 1, name: 'Ana' }]);
+  data.records[0].set_value('name', 'Bea');
+  void data.loadData();
+  await asked[3].answer(answer);
+  expect(data.records[0].get_value('name')).toBe('Bea');
+});
+
+test('a lost connection leaves the rows and ends the loading', async () => {
+  const { data, asked, snacks } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
+  void data.loadData();
+  await asked[0].answer([{ id: 1 }]);
+  await asked[1].answer(3);
+  const next = data.nextPage();
+  expect(asked[2].args).toMatchObject({ limit: 1, offset: 1 });
+  await asked[2].lose();
+  await next;
+  expect([ids(data.records), data.loading, data.current_page, snacks.length]).toEqual([[1], false, 1, 1]);
+});
+
+test.each<[string, Json, Json[], number]>([
+  ['a form without a search', { type: 'form' }, ['/view/default_values'], 1],
+  ['a form of the one record of its model', { type: 'form', singleton: true }, ['/data/get'], 0],
+  ['a form opened by id', { type: 'form', current_search: [['id', '=', 3]] }, ['/data/get'], 0],
+  ['rows that come from nowhere', { data_origin: 'none' }, [], 0],
+])('what is asked for: %s', async (_case, members, paths, records) => {
+  const setting = plain_screen(members);
+  void setting.data.loadData();
+  await settled();
+  expect([setting.paths(), setting.data.records.length]).toEqual([paths, records]);
+});
+
+test('a form opened by id shows a blank record only when there is no such record', async () => {
+  const by_id = { type: 'form', current_search: [['id', '=', 3]] };
+  const refused = plain_screen(by_id);
+  void refused.data.loadData();
+  await refused.asked[0].answer(false);
+  expect([refused.screen.active_record, refused.snacks.length]).toEqual([false, 1]);
+
+  const missing = plain_screen(by_id);
+  void missing.data.loadData();
+  await missing.asked[0].answer([]);
+  expect(missing.screen.active_record).toMatchObject({ id: -1 });
+});
+
+test('page sizes get their unit without touching the view', () => {
+  const sizes = [{ label: '20' }, { label: 'Everything' }];
+  const { data } = plain_screen({}, { pagination_enabled: true, page_size_options: sizes });
+  expect(data.page_size_options.map(({ label }) => label)).toEqual(['20 Results', 'Everything']);
+  expect(sizes[0].label).toBe('20');
+});
+
+test('chart markers are no records', async () => {
+  const { data, asked } = plain_screen();
+  void data.loadData();
+  await asked[0].answer([{ _data_markers: ['x'] }, { id: 4 }]);
+  expect([data.markers, ids(data.records)]).toEqual([['x'], [4]]);
+});
+
+const group_row = (id: number, kind: string) => ({
+  id,
+  _childs_domain: [['kind', '=', kind]],
+  _grouped_by: 'kind',
+});
+
+async function grouped_list() {
+  const setting = plain_screen();
+  void setting.data.loadData();
+  await setting.asked[0].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
+  return setting;
+}
+
+test('rows that arrive for a closed or replaced group are dropped', async () => {
+  const { data, asked } = await grouped_list();
+  const [first] = data.records;
+  first.set_groupby_expanded();
+  first.set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }]);
+  expect(ids(data.records)).toEqual([-10, -11]);
+
+  first.set_groupby_expanded();
+  void data.loadData();
+  await asked[3].answer([group_row(-10, 'a')]);
+  await asked[2].answer([{ id: 1 }]);
+  expect(ids(data.records)).toEqual([-10]);
+});
+
+test('opening an open group loads its rows anew, and closing takes nested rows along', async () => {
+  const { data, asked } = await grouped_list();
+  const [first] = data.records;
+  first.set_groupby_expanded(true);
+  await asked[1].answer([{ ...group_row(-20, 'c'), _grouped_by: 'country' }, { id: 1 }]);
+  data.records[1].set_groupby_expanded(true);
+  expect(asked[2].args.search).toEqual([
+    ['kind', '=', 'c'],
+    ['kind', '=', 'a'],
+  ]);
+  await asked[2].answer([{ id: 5 }]);
+  expect(ids(data.records)).toEqual([-10, -20, 5, 1, -11]);
+
+  first.set_groupby_expanded(true);
+  await asked[3].answer([{ id: 1 }]);
+  expect(ids(data.records)).toEqual([-10, 1, -11]);
+  first.set_groupby_expanded();
+  expect(ids(data.records)).toEqual([-10, -11]);
+});
+
+test('a reload during a reload still opens every group that was open', async () => {
+  const { data, asked } = await grouped_list();
+  for (const row of [...data.records]) row.set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }]);
+  await asked[2].answer([{ id: 2 }]);
+
+  void data.reloadPreservingGroups();
+  await asked[3].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
+  // The first group is being opened again when the next reload comes.
+  void data.reloadPreservingGroups();
+  await asked[4].answer([{ id: 1 }]);
+  await asked[5].answer([group_row(-40, 'a'), group_row(-41, 'b')]);
+  await asked[6].answer([{ id: 1 }]);
+  await asked[7].answer([{ id: 2 }]);
+  expect(ids(data.records)).toEqual([-40, 1, -41, 2]);
+  expect(data.records[0].groupby_expanded).toBe(true);
+});

@@ -1,0 +1,239 @@
+import { autorun } from 'mobx';
+import { expect, test } from 'vitest';
+import type { Json } from '../../expr/types';
+import { plain_screen, settled } from '../testing';
+import { Record } from './record';
+
+/** A screen with one row in it. */
+function with_record(values: Json = { id: 3, name: 'Ana' }, members: Json = {}) {
+  const setting = plain_screen(members);
+  return { ...setting, record: setting.data.addRecord({ values }) };
+}
+
+test('a record has values of its own and a new id where none is given', () => {
+  const { data, screen } = plain_screen();
+  const given = { id: 0, name: 'Ana' };
+  expect([data.addRecord({ values: given }).id, data.addRecord({ values: {} }).id]).toEqual([-1, -2]);
+  expect(new Record({}, screen).id).toBe(-1);
+  expect(given).toEqual({ id: 0, name: 'Ana' });
+});
+
+test('a change of one value tells those who watch it, and nobody else', () => {
+  const { record } = with_record();
+  const seen: string[] = [];
+  const stops = [
+    autorun(() => seen.push(`name ${record.get_value('name')}`)),
+    autorun(() => seen.push(`price ${record.get_value('price')}`)),
+    autorun(() => seen.push(`changed ${Object.keys(record._changed)}`)),
+  ];
+  seen.length = 0;
+  record.set_value('name', 'Bea');
+  expect(seen.sort()).toEqual(['changed name', 'name Bea']);
+  for (const stop of stops) stop();
+});
+
+test('only fields count as changed, and callbacks always run', () => {
+  const { record, data } = with_record();
+  const told: string[][] = [];
+  record.set_on_change_callback((_record, names) => told.push(names));
+  record.set_value('party.', { rec_name: 'X' });
+  expect([record._changed, data._changed]).toEqual([{}, false]);
+  record.set_value('name', 'Bea');
+  record.set_values({ anything: 1 }, false, true);
+  expect(Object.keys(record._changed)).toEqual(['name', 'anything']);
+  record.discard_field_edit('name', 'Ana');
+  expect(record._changed.name).toBeUndefined();
+  expect(told).toEqual([['party.'], ['name'], ['anything']]);
+});
+
+test('an on-change request takes over the names of the open one', async () => {
+  const { record, asked } = with_record();
+  void record.server_on_change(['name'], { silent: true });
+  void record.server_on_change(['price']);
+  expect(asked[1].args.changed_fields).toEqual(['name', 'price']);
+  expect(asked[1].options).toEqual({ silent: false });
+  await asked[1].answer({ name: 'New' });
+  await asked[0].answer({ name: 'Old' });
+  expect(record.get_value('name')).toBe('New');
+});
+
+test('what the user has typed since the request is not overwritten', async () => {
+  const fields = [
+    { name: 'name' },
+    { name: 'price', type: 'float' },
+    { name: 'total', type: 'float', readonly: true },
+  ];
+  const { record, asked } = with_record(undefined, { fields });
+  void record.server_on_change(['name']);
+  record.set_value('price', 12);
+  await asked[0].answer({ price: 1, 'price.': {}, total: 5, name: 'Ana Maria' });
+  expect(record._values).toEqual({ id: 3, name: 'Ana Maria', price: 12, total: 5 });
+  expect(Object.keys(record._changed)).toEqual(['price', 'name']);
+
+  const blank = plain_screen({ fields });
+  const fresh = blank.data.addRecord();
+  fresh.set_value('name', 'Typed');
+  await blank.asked[0].answer([{ name: 'Default', price: 3 }]);
+  expect(fresh._values).toEqual({ id: -1, name: 'Typed', price: 3 });
+});
+
+test('new records take defaults from the server, the parent, keywords and the context', async () => {
+  const parent = plain_screen({ id: 2 });
+  parent.screen.active_record = parent.data.addRecord({ values: { id: 9, name: 'Order 9' } });
+  const fields = [
+    { name: 'order', default_value: '{_parent_record.id}' },
+    { name: 'gone', default_value: '{_parent_record.nothing}' },
+    { name: 'model', default_value: '{_model}' },
+    { name: 'given', default_value: '{_model}' },
+    { name: 'place', default_value: '{_screen_context.place}' },
+    { name: 'no_place', default_value: '{_screen_context.other}' },
+  ];
+  const { data, asked } = plain_screen({ fields, parent: parent.screen, context: { place: 'Lima' } });
+  const record = data.addRecord();
+  await asked[0].answer([{ given: 'by the server' }]);
+  expect(record._values).toEqual({ id: -1, given: 'by the server', order: 9, model: 'sale', place: 'Lima' });
+});
+
+test('a missing value stops the save and is named', async () => {
+  const fields = [
+    { name: 'name', required: true },
+    { name: 'price', type: 'float' },
+  ];
+  const { record, asked, snacks } = with_record({ id: 3 }, { fields });
+  expect(await record.save()).toBe(false);
+  expect([asked.length, snacks, record._errors]).toEqual([
+    0,
+    ['Please complete the required fields. name'],
+    { name: 'required' },
+  ]);
+});
+
+test('one save at a time, of what has changed', async () => {
+  const { record, asked } = with_record();
+  record.set_value('name', 'Bea');
+  const saves = [record.save(), record.save()];
+  expect(asked.map(({ path, args }) => [path, args])).toEqual([
+    ['/data/save', { action_id: undefined, model: 'sale', values: { 3: { id: 3, name: 'Bea' } } }],
+  ]);
+  await asked[0].answer({ 3: { id: 3 } });
+  expect(await Promise.all(saves)).toEqual([{ 3: { id: 3 } }, { 3: { id: 3 } }]);
+});
+
+test.each<[string, Json, Json]>([
+  ['network', { error: 'retry' }, { errors: {}, readonly: false, snacks: 1 }],
+  [
+    'refusal',
+    { error: 'No', invalid_fields: { 3: { name: 'taken' } }, record_status: '{"_readonly": true}' },
+    { errors: { name: 'taken' }, readonly: true, snacks: 0 },
+  ],
+])('a failed save keeps what was typed: %s', async (_case, answer, expected) => {
+  const { record, asked, snacks } = with_record();
+  record.set_value('name', 'Bea');
+  const save = record.save();
+  await asked[0].answer(answer);
+  expect(await save).toBe(false);
+  expect([record.get_value('name'), record._changed.name]).toEqual(['Bea', true]);
+  expect({ errors: record._errors, readonly: record._readonly, snacks: snacks.length }).toEqual(expected);
+  // A lock that came with the refusal reaches fields that were drawn before.
+  expect(record.state_attrs.name.get_value().readonly).toBe(expected.readonly);
+});
+
+/** A row whose field shows the rows of another list. */
+function with_lines() {
+  const lines = plain_screen({ id: 8, model: 'line' });
+  const setting = with_record(undefined, { fields: [{ name: 'lines', type: 'one2many' }] });
+  const shown = { list_screen: lines.screen, initialized: true, current_record: setting.record };
+  Object.assign(setting.screen.fields[0], shown);
+  return { ...setting, lines: lines.data };
+}
+
+test('a changed list of children goes with its parent, whole, until it was saved', async () => {
+  const { record, asked, lines } = with_lines();
+  lines.addRecord({ values: { id: 1, name: 'a' } });
+  lines.addRecord({ values: { id: 2, name: 'b' } }).set_value('name', 'c');
+
+  const send = () => {
+    const save = record.save();
+    const { args, answer } = asked.at(-1)!;
+    return { sent: args.values[3].lines, answer: () => Promise.all([answer({ 3: {} }), save]) };
+  };
+  const first = send();
+  expect(first.sent.map(({ name }: Json) => name)).toEqual(['a', 'c']);
+  lines.records[0].set_value('name', 'typed meanwhile');
+  await first.answer();
+  const second = send();
+  expect(second.sent).toHaveLength(2);
+  await second.answer();
+  expect(send().sent).toBeUndefined();
+});
+
+test('the rows of a field that shows another record are not sent', () => {
+  const { record, data, lines } = with_lines();
+  const other = data.addRecord({ values: { id: 4 } });
+  lines.addRecord({ values: { id: 1 } }).set_value('name', 'a');
+  expect(Object.keys(record.get_changed_childs_records())).toEqual(['lines']);
+  expect(other.get_changed_childs_records()).toEqual({});
+});
+
+test.each([
+  ['drops edits', false, 'Server', {}],
+  ['keeps edits when asked to', true, 'Typed', { name: true }],
+])('a record read again %s', async (_case, keep_changes, name, changed) => {
+  const { record, asked } = with_record(undefined, { type: 'form' });
+  record.set_value('name', 'Typed');
+  const reload = record.reload_values({ keep_changes });
+  expect(asked[0].args).toMatchObject({ search: [['id', '=', 3]], action_id: false });
+  await asked[0].answer([{ id: 3, name: 'Server', price: 2 }]);
+  await reload;
+  expect([record.get_value('name'), record.get_value('price'), record._changed]).toEqual([name, 2, changed]);
+});
+
+test('a record that can not be read again keeps what was typed', async () => {
+  const { record, data, asked } = with_record(undefined, { type: 'form' });
+  record.set_value('name', 'Typed');
+  for (const answer of [false, []]) {
+    void record.reload_values();
+    await asked.at(-1)!.answer(answer);
+    expect(data.records).toEqual([record]);
+  }
+});
+
+test('styles of the row, of its fields and of the server', async () => {
+  const fields = [
+    { name: 'name', conditional_style: true, conditional_style_dependencies: 'price' },
+    { name: 'price', type: 'float' },
+  ];
+  const values = {
+    id: 3,
+    price: 5,
+    look: '{"color": "red", "_fields": {"name": {"size": 2}}}',
+    _styles: { price: { size: 1 } },
+  };
+  const { record, asked } = with_record(values, { fields, record_style: 'look' });
+  const drawn: Json[] = [];
+  const stop = autorun(() => drawn.push(record.get_style('name')));
+  expect(record.get_style('price')).toMatchObject({ color: 'red', size: 1 });
+  await settled();
+  await asked[0].answer({ color: 'blue' });
+  expect([drawn[0].color, drawn.at(-1)]).toMatchObject(['red', { color: 'blue', size: 2 }]);
+  expect(asked).toHaveLength(1);
+  record.set_value('price', 6);
+  await settled();
+  expect(asked).toHaveLength(2);
+  stop();
+  expect(with_record({ id: 3, look: '{' }, { record_style: 'look' }).record.base_style).toEqual({});
+});
+
+test('conditions see companions under a name of their own', () => {
+  const { record } = with_record({ id: 3, party: 8, 'party.': { rec_name: 'Ana' } });
+  const get = (name: string) => JSON.stringify({ __class__: 'Eval', v: name, d: null });
+  expect(record.eval_pyson_expr(get('party'))).toBe(8);
+  expect(record.eval_pyson_expr(get('_parent_party'))).toEqual({ rec_name: 'Ana' });
+  expect(record.eval_pyson_expr(get('active_id'))).toBe(3);
+  expect(['{}', '', 4].map(text => record.eval_pyson_expr(text))).toEqual([false, undefined, 4]);
+});
+
+test('a copied row quotes cells that would break the line', () => {
+  const { record } = with_record({ id: 3, name: 'a\t"b"' });
+  expect(record.get_string_value()).toBe('"a\t""b"""\t');
+});
