@@ -22,12 +22,6 @@ export interface Fault {
 
 export class Faults {
   private active: { fault: Fault; left: number; pattern: RegExp }[] = [];
-  /** Called when connections are about to be cut. */
-  on_cut?: () => void;
-
-  get cutting(): boolean {
-    return this.active.some(({ fault }) => fault.drop);
-  }
 
   add(fault: Fault) {
     const pattern = new RegExp(
@@ -37,7 +31,6 @@ export class Faults {
         .join('.*')}$`,
     );
     this.active.push({ fault, pattern, left: fault.times ?? Number.POSITIVE_INFINITY });
-    if (fault.drop) this.on_cut?.();
   }
   clear(path?: string) {
     this.active = path ? this.active.filter(entry => entry.fault.path !== path) : [];

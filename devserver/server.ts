@@ -83,8 +83,9 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
     const is_api = url.pathname.startsWith(`${api}/`);
     const is_control = url.pathname.startsWith('/__dev/') || url.pathname.startsWith('/mid/');
-    // A browser silently repeats a request whose used connection was cut: then nothing would seem to have failed.
-    if (world.faults.cutting) response.setHeader('connection', 'close');
+    // On a connection of its own each: a browser silently repeats a request that was cut on a used one, and the
+    // work would be done twice or the fault go unseen.
+    response.setHeader('connection', 'close');
     if (method === 'OPTIONS') return send(response, new Answer(204, undefined));
     if (!is_api && !is_control) {
       if (!options.dist) return send(response, new Answer(404, 'No app is served here'));
@@ -112,7 +113,6 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       else response.destroy();
     });
   });
-  world.faults.on_cut = () => server.closeIdleConnections();
   const host = options.host ?? '127.0.0.1';
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);

@@ -29,6 +29,8 @@ export const children = (description: string, target: string, back: string, more
   description,
   target,
   back,
+  // The rows of this record alone.
+  domain: `[['${back}', '=', '{id}']]`,
   ...more,
 });
 export const choice = (
