@@ -30,7 +30,7 @@ export const children = (description: string, target: string, back: string, more
   target,
   back,
   // The rows of this record alone.
-  domain: `[['${back}', '=', '{id}']]`,
+  domain: `[['${back}', '=', {id}]]`,
   ...more,
 });
 export const choice = (
