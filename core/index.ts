@@ -39,7 +39,19 @@ export { Menu } from './session/menu';
 export { EventPoller } from './session/notification-poller';
 export type { NotificationStore, ServerNotification } from './session/notification-store';
 export { AppContextProvider, AppRoot, ConnectionProvider } from './session/providers';
-export * from './session/saved-servers';
+export {
+  defaultFavoriteLabel,
+  findFavorite,
+  MAX_SERVER_FAVORITES,
+  parseFavorites,
+  removeFavorite,
+  SERVER_FAVORITES_STORAGE_KEY,
+  type ServerFavorite,
+  ServerFavoritesStore,
+  sanitizeFavorites,
+  touchFavorite,
+  upsertFavorite,
+} from './session/saved-servers';
 export { ScreenGroup } from './session/screen-group';
 export * from './session/server-probe';
 export { EmailValidation } from './session/sign-in/email-validation';

@@ -158,6 +158,7 @@ export async function setSession(
 export async function retryOpening(connection: Connection): Promise<boolean> {
   if (connection.status !== true) return false;
   connection.opening_failed = false;
+  connection.cache.clear();
   try {
     if (connection.unopened_session) await setSession(connection, connection.unopened_session, true);
     else await connection.loadRoutes();

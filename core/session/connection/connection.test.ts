@@ -1,0 +1,188 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import '../..';
+import { SESSION_STORAGE_KEY } from '../storage';
+import { MemoryStore, newConnection, phoneConnection, signedIn, snackTexts } from '../testing';
+
+let server: DevServer;
+beforeAll(async () => {
+  server = await startServer({ port: 0 });
+});
+beforeEach(() => {
+  server.world.reset();
+  server.world.faults.clear();
+  server.world.requests.length = 0;
+});
+afterAll(() => server.close());
+
+const key = () => `${SESSION_STORAGE_KEY}::${server.url}`;
+const asked = (path: string) => server.world.requests.filter(request => request.path === path).length;
+const ana = { email: 'ana@example.com', password: 'demo' };
+
+test('sign in, restart, sign out', async () => {
+  const store = new MemoryStore();
+  const connection = await signedIn(server.url, ana.email, store);
+  expect(connection.status).toBe(true);
+  expect(connection.routes.length).toBeGreaterThan(0);
+  expect(asked('/user/context')).toBe(0);
+  expect(JSON.parse(store.entries.get(key())!).context).toBeTruthy();
+
+  const restarted = await phoneConnection(server.url, store);
+  expect(restarted.status).toBe(true);
+  await vi.waitFor(() => expect(restarted.routes.length).toBe(connection.routes.length));
+  expect(asked('/user/context')).toBe(1);
+  expect(restarted.user_context && restarted.user_context.role).toBeTruthy();
+
+  restarted.logout();
+  expect([restarted.status, restarted.token, restarted.routes]).toEqual([undefined, '', []]);
+  await vi.waitFor(() => expect(restarted.status).toBe(false));
+  expect(store.entries.has(key())).toBe(false);
+});
+
+test.each([
+  ['a wrong password', () => undefined, 'x'],
+  ['an unreachable server', () => server.world.faults.add({ path: '/auth/token', drop: true }), 'demo'],
+  ['a 401', () => server.world.faults.add({ path: '/auth/token', status: 401 }), 'demo'],
+])('%s opens nothing and ends nothing', async (_case, fault, password) => {
+  const store = new MemoryStore();
+  const connection = await phoneConnection(server.url, store);
+  const { cache } = connection;
+  fault();
+  expect(await connection.login({ ...ana, password })).toBe(false);
+  expect([connection.status, connection.token, store.entries.size]).toEqual([false, '', 0]);
+  expect(connection.cache).toBe(cache);
+});
+
+test.each([
+  ['nothing', undefined],
+  ['a broken entry', '{"token":'],
+  ['an entry without a token', '[]'],
+])('%s on the device is no session', async (_case, entry) => {
+  const store = new MemoryStore();
+  if (entry) store.entries.set(key(), entry);
+  const connection = await phoneConnection(server.url, store);
+  expect([connection.status, connection.user_context]).toEqual([false, false]);
+  expect(asked('/user/context')).toBe(0);
+});
+
+test('entries of a version without server scopes: details move, a session is dropped', async () => {
+  const store = new MemoryStore();
+  store.entries.set(SESSION_STORAGE_KEY, '{"token":"old"}');
+  store.entries.set('details', '{"email":"ana"}');
+  const connection = await phoneConnection(server.url, store);
+  expect(connection.status).toBe(false);
+  expect(await connection.readScopedItem('details', true)).toBe('{"email":"ana"}');
+  expect([...store.entries.keys()]).toEqual([`details::${server.url}`]);
+});
+
+test('a slow read of the device never overwrites a fresh sign-in', async () => {
+  const store = new MemoryStore();
+  store.entries.set(key(), '{"token":"old"}');
+  let answer = () => {};
+  store.gate = new Promise<void>(done => {
+    answer = done;
+  });
+  const connection = newConnection(server.url, store);
+  const starting = connection.start();
+  const session = await connection.login(ana);
+  answer();
+  await starting;
+  expect([connection.status, connection.token]).toEqual([true, session && session.token]);
+  expect(JSON.parse(store.entries.get(key())!).token).toBe(connection.token);
+});
+
+test('a refused restore signs out, is not stored again and asks nothing more', async () => {
+  const store = new MemoryStore();
+  store.entries.set(key(), '{"token":"refused","context":{}}');
+  const write = vi.spyOn(store, 'setItem');
+  const connection = await phoneConnection(server.url, store);
+  await vi.waitFor(() => expect(connection.status).toBe(false));
+  expect(store.entries.size).toBe(0);
+  expect(write).not.toHaveBeenCalled();
+  expect(server.world.requests.map(request => request.path)).toEqual(['/user/context']);
+  expect(snackTexts(connection)).toEqual([]);
+});
+
+test.each(['/user/context', '/user/menu'])(
+  '%s fails while a session opens: it can be tried again',
+  async path => {
+    const store = new MemoryStore();
+    const { token } = await signedIn(server.url, ana.email, store);
+    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+    for (const fault of [{ drop: true }, { status: 500 }, { body: [] }]) {
+      server.world.faults.add({ path, times: 2, ...fault });
+      const connection = await phoneConnection(server.url, store);
+      await vi.waitFor(() => expect(connection.opening_failed).toBe(true));
+      expect([connection.status, connection.token]).toEqual([true, token]);
+      expect(await connection.retryOpening()).toBe(false);
+      expect(connection.opening_failed).toBe(true);
+      expect(await connection.retryOpening()).toBe(true);
+      expect(connection.routes.length).toBeGreaterThan(0);
+      expect(connection.opening_failed).toBe(false);
+    }
+    vi.restoreAllMocks();
+  },
+);
+
+test('a manifest is completed once for many askers', async () => {
+  const connection = await signedIn(server.url);
+  const { id } = connection.routes.find(route => route.__manifest)!;
+  const definitions = await Promise.all([1, 2, 3].map(() => connection.ensureRouteDefinition(id)));
+  expect(new Set(definitions).size).toBe(1);
+  expect(definitions[0]).toMatchObject({ id });
+  expect(await connection.ensureRouteDefinition(String(id))).toBe(definitions[0]);
+  expect(asked('/view/definition')).toBe(1);
+
+  const fresh = await connection.ensureRouteDefinition(id, { force: true });
+  expect(fresh).not.toBe(definitions[0]);
+  expect(connection.getFullDefinitionById(id)).toBe(fresh);
+});
+
+test.each([{ status: 404 }, { error: 'No' }, { body: { error: 'No', id: 1 } }])(
+  'a definition answered with %o is not kept',
+  async fault => {
+    const connection = await signedIn(server.url);
+    const { id } = connection.routes.find(route => route.__manifest)!;
+    server.world.faults.add({ path: '/view/definition', times: 1, ...fault });
+    expect(await connection.ensureRouteDefinition(id)).toBe(false);
+    expect(connection.getFullDefinitionById(id)).toBeUndefined();
+    expect(await connection.ensureRouteDefinition(id)).toMatchObject({ id });
+  },
+);
+
+test('answers that arrive after a sign-out change nothing', async () => {
+  const connection = await signedIn(server.url);
+  const { id } = connection.routes.find(route => route.__manifest)!;
+  server.world.faults.add({ path: '*', delay: 50 });
+  const late = [connection.ensureRouteDefinition(id), connection.loadRoutes()];
+  connection.logout();
+  await Promise.all(late);
+  expect([connection.routes, connection.full_definitions.size]).toEqual([[], 0]);
+  expect(connection.opening_failed).toBe(false);
+});
+
+test('look-ups over routes', async () => {
+  const connection = await phoneConnection(server.url);
+  connection.routes = [
+    { id: 1, type: 'list', key: 'a', visible_menu: true, offline_master: true, model: 'm' },
+    { id: 2, type: 'list', visible_menu: 1, offline_available: true },
+  ];
+  expect(connection.visible_routes.map(route => route.id)).toEqual([1]);
+  expect(connection.offline_models).toEqual([{ model: 'm', view: 1 }]);
+  expect([connection.offlineAvailable(2), connection.offlineAvailable(3)]).toEqual([true, false]);
+  expect(connection.getRouteById(1)).toBeUndefined();
+  connection.setRouter({ routes: connection.routes });
+  expect(connection.getRouteById('1')).toBe(connection.getRouteDefinitionByKey('a'));
+  const { routes } = connection;
+  connection.replaceRoute({ id: 9, type: 'form' });
+  expect(connection.routes).toBe(routes);
+  connection.replaceRoute({ id: 2, type: 'form' });
+  expect(connection.routes.map(route => route.type)).toEqual(['list', 'form']);
+  // Complete routes need no request.
+  expect(await connection.ensureRouteDefinition(1)).toBe(routes[0]);
+
+  const session = connection.ensureNavigationSession(4);
+  expect(connection.ensureNavigationSession('4')).toBe(session);
+  connection.clearNavigationSession(4);
+  expect(connection.getNavigationSession(4)).toBeUndefined();
+});

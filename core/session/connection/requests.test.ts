@@ -1,0 +1,181 @@
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { phoneConnection, snackTexts } from '../testing';
+import type { Connection } from './connection';
+
+/** Answers what the test asks for, and keeps what it got. */
+let next: { status?: number; type?: string; body?: string; drop?: boolean } = {};
+let seen: { method?: string; url?: string; headers: IncomingMessage['headers']; body: string }[] = [];
+const server = createServer((request, response) => {
+  let body = '';
+  request.on('data', part => {
+    body += part;
+  });
+  request.on('end', () => {
+    seen.push({ method: request.method, url: request.url, headers: request.headers, body });
+    if (next.drop) return request.socket.destroy();
+    response.writeHead(next.status ?? 200, { 'content-type': next.type ?? 'application/json' });
+    response.end(next.body);
+  });
+});
+let url = '';
+let connection: Connection;
+beforeAll(async () => {
+  await new Promise<void>(ready => server.listen(0, '127.0.0.1', ready));
+  url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  connection = await phoneConnection(url);
+  connection.status = true;
+  connection.token = 'current';
+  next = {};
+  seen = [];
+});
+
+const generic = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
+const refusal = { error: 'No', invalid_fields: { 1: ['name'] } };
+const all = 'POST PUT PATCH DELETE GET';
+
+test.each<[string, typeof next, unknown, string?]>([
+  ['POST PUT PATCH DELETE', { drop: true }, { error: 'retry' }],
+  [all, { body: '{"id":1}' }, { id: 1 }],
+  ['DELETE', { body: '' }, { success: true }],
+  ['POST PUT PATCH', { status: 204 }, null],
+  ['DELETE', { status: 204 }, { success: true }],
+  ['GET', { status: 204, type: 'text/plain' }, ''],
+  ['GET', { body: 'plain', type: 'text/plain' }, 'plain'],
+  ['POST PUT PATCH DELETE', { status: 400, body: '{"error":"No"}' }, false, 'No'],
+  ['POST PUT PATCH', { status: 400, body: JSON.stringify(refusal) }, refusal, 'No'],
+  ['GET', { status: 400, body: '{"error":"No"}' }, [], 'No'],
+  ['GET', { status: 400, body: '{}' }, false, generic],
+  ['POST PUT PATCH', { status: 404 }, false, generic],
+  ['DELETE', { status: 404 }, false, 'Resource not found'],
+  ['GET', { status: 404 }, false],
+  ['POST PUT PATCH', { status: 500 }, false, generic],
+  ['DELETE', { status: 500 }, false, 'Delete failed'],
+  ['GET', { status: 500 }, false],
+  ['POST PUT PATCH', { status: 201, body: '{"id":1}' }, false, generic],
+  ['DELETE', { status: 409 }, false, 'Delete failed'],
+  ['GET', { status: 403, body: '{"why":1}' }, { why: 1 }],
+  // A body that can't be read is a failure in the answer, too.
+  ['POST PUT PATCH', { body: '<html>' }, false, generic],
+  ['POST PUT PATCH', { status: 400, body: '<html>' }, false, generic],
+  ['DELETE', { body: '<html>' }, false, 'Delete failed'],
+])('%s answered %o', async (types, answer, result, snack) => {
+  for (const type of types.split(' ')) {
+    next = answer;
+    connection.notifications.snack_queue = [];
+    expect(await connection.dispatch(type, '/x', {}), type).toEqual(result);
+    expect(snackTexts(connection), type).toEqual(snack ? [snack] : []);
+    expect(connection.status, type).toBe(true);
+  }
+});
+
+test.each<[string, unknown, string?]>([
+  ['POST', false, generic],
+  ['PUT', false, generic],
+  ['PATCH', false, generic],
+  ['GET', { error: 'Out' }],
+  ['DELETE', false, 'Delete failed'],
+])('%s answered 401 signs out', async (type, result, snack) => {
+  next = { status: 401, body: '{"error":"Out"}' };
+  expect(await connection.dispatch(type, '/x', {})).toEqual(result);
+  expect(snackTexts(connection)).toEqual(snack ? [snack] : []);
+  expect([connection.status || false, connection.token]).toEqual([false, '']);
+});
+
+test('a late 401 of an old session, or ten at once, end no other session', async () => {
+  next = { status: 401, body: '{}' };
+  const initialize = vi.spyOn(connection, 'initialize');
+  await Promise.all(Array.from({ length: 10 }, () => connection.dispatch('GET', '/x')));
+  expect(initialize).toHaveBeenCalledTimes(1);
+  await vi.waitFor(() => expect(connection.status).toBe(false));
+
+  const old = { Authorization: 'Bearer current' };
+  connection.status = true;
+  connection.token = 'next';
+  await connection.Get({}, `${url}/x`, old);
+  await connection.Post({}, `${url}/x`, old);
+  expect([connection.status, connection.token]).toEqual([true, 'next']);
+});
+
+test('a GET fails at the network, or is abandoned: it rejects', async () => {
+  next = { drop: true };
+  await expect(connection.dispatch('GET', '/x')).rejects.toThrow();
+  next = {};
+  const abort = new AbortController();
+  const request = connection.dispatch('GET', '/x', {}, false, false, false, abort);
+  abort.abort();
+  await expect(request).rejects.toThrow();
+});
+
+test('raw answers', async () => {
+  next = { status: 404, body: '{"why":1}' };
+  expect(await connection.dispatch('GET', '/x', {}, true)).toEqual({ why: 1 });
+  expect((await connection.dispatch('POST', '/x', {}, true)).status).toBe(404);
+  expect((await connection.dispatch('DELETE', '/x', {}, true)).status).toBe(404);
+  expect(snackTexts(connection)).toEqual([]);
+  next = { type: 'image/png', body: 'pixels' };
+  const file = await connection.dispatch('GET', '/x', {}, false, false, true);
+  expect([file.mimetype, await file.data.text()]).toEqual(['image/png', 'pixels']);
+});
+
+test('a silent POST tells the console only', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  next = { status: 400, body: '{"error":"No"}' };
+  const silent = { silent: true };
+  expect(await connection.dispatch('POST', '/x', {}, false, false, false, null, silent)).toBe(false);
+  expect(snackTexts(connection)).toEqual([]);
+  expect(warn).toHaveBeenCalledWith(`POST ${url}/app/v1/x failed:`, 'No');
+  warn.mockRestore();
+});
+
+test('cached reads share a request, and a failure is asked again', async () => {
+  const read = (opts = {}) => connection.dispatch('GET', '/x', { a: 1 }, false, true, false, null, opts);
+  next = { body: '1' };
+  expect(await Promise.all([read(), read()])).toEqual([1, 1]);
+  expect(await read()).toBe(1);
+  expect(seen).toHaveLength(1);
+  next = { body: '2' };
+  expect(await read({ reset_cache: true })).toBe(2);
+  expect(await read()).toBe(2);
+  expect(seen).toHaveLength(2);
+
+  for (const failure of [{ drop: true }, { status: 500 }, { status: 400, body: '{"error":"No"}' }]) {
+    next = failure;
+    await read({ reset_cache: true }).catch(() => undefined);
+    next = { body: '3' };
+    expect(await read()).toBe(3);
+  }
+});
+
+test('requests carry the token and the user context, and need an address', async () => {
+  connection.user_context = { initialized: true, get_all_values: () => ({ company: 2 }) } as any;
+  const args: any = { id: 1 };
+  await connection.dispatch('POST', '/x', args);
+  expect(args._user_context).toBe('{"company":2}');
+  expect(JSON.parse(seen[0]!.body)).toEqual(args);
+  expect(seen[0]!.headers).toMatchObject({ authorization: 'Bearer current', pragma: 'no-cache' });
+  connection.status = false;
+  expect(connection.getHeaders()).toEqual({ Accept: 'application/json', 'Content-Type': 'application/json' });
+
+  expect(await connection.dispatch('POST', '', {})).toBe(false);
+  connection.api_path = false;
+  expect(await connection.dispatch('POST', '/x', {})).toBe(false);
+  expect(seen).toHaveLength(1);
+});
+
+test('writes to a view that works offline reach the store on the device', async () => {
+  connection.routes = [{ id: 7, type: 'list', offline_available: true }];
+  const mirrorAction = vi.fn(async () => undefined);
+  connection.db_handler = { mirrorAction } as any;
+  next = { body: '{"1":{}}' };
+  await connection.dispatch('POST', '/data/delete', { ids: [1], view: 7 });
+  await connection.dispatch('POST', '/data/delete', { ids: [1], view: 8 });
+  expect(mirrorAction).toHaveBeenCalledTimes(1);
+  expect(mirrorAction).toHaveBeenCalledWith(
+    expect.objectContaining({ path: `${url}/app/v1/data/delete`, res: { 1: {} } }),
+  );
+});

@@ -1,0 +1,111 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { moment } from '../expr/temporal';
+import type { Connection } from './connection/connection';
+import { declareEnvironment } from './environment';
+import { Locale } from './locale';
+
+const spanish = { lang: 'es', date_format: '%d/%m/%Y', time_format: '%H:%M:%S' };
+const dispatch = vi.fn();
+const locale = (values = {}) => new Locale({ dispatch } as unknown as Connection, values);
+const zone = process.env.TZ;
+afterEach(() => {
+  dispatch.mockReset();
+  declareEnvironment(undefined);
+  vi.unstubAllGlobals();
+  process.env.TZ = zone;
+});
+
+test.each([
+  ['%m/%d/%Y', 'MM/DD/YYYY'],
+  ['%d/%m/%Y %H:%M:%S', 'DD/MM/YYYY HH:mm:ss'],
+  ['%d %b %Y', 'DD MMM YYYY'],
+  ['%I:%M %p', 'hh:mm A'],
+  ['%d %d', 'DD %%d'],
+  ['%%a', 'DDdd'],
+  ['100%', '100%%'],
+  ['plain', 'plain'],
+  ['', 'DD/MM/YYYY'],
+])('%s is shown as %s', (format, shown) => {
+  expect(locale(spanish).moment_format(format)).toBe(shown);
+});
+
+test.each([
+  ['%d/%m/%Y', 'month', '%m-%Y'],
+  ['%m/%d/%Y', 'day', '%m-%d-%Y'],
+  ['%d/%m/%Y %H:%M:%S', 'minute', '%d-%m-%Y %H:%M'],
+  ['%H:%M:%S', 'hour', '%H'],
+  ['%d/%m/%Y', 'week', '%d/%m/%Y'],
+  ['%d %b %Y', 'month', '%Y'],
+  ['%b', 'month', ''],
+])('%s down to the %s', (format, precision, cut) => {
+  expect(locale(spanish).adjustFormatByPrecision(format, precision)).toBe(cut);
+});
+
+test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Madrid'])('dates and times in %s', place => {
+  process.env.TZ = place;
+  const es = locale(spanish);
+  const show = es.format_date.bind(es);
+  const read = es.format_date_value.bind(es);
+  expect(show('2026-03-01')).toBe('01/03/2026');
+  expect(read('01/03/2026')).toBe('2026-03-01');
+  // What a picker hands over, and what a date field holds.
+  const picked = new Date(2026, 2, 1, 0, 0);
+  expect([read(picked), show(picked), show(moment(picked))]).toEqual([
+    '2026-03-01',
+    '01/03/2026',
+    '01/03/2026',
+  ]);
+
+  const stored = '2026-03-01 14:30:00';
+  expect(read(show(stored, 'datetime'), 'datetime')).toBe(stored);
+  expect(show(stored, 'datetime')).toBe(moment.utc(stored).local().format('DD/MM/YYYY HH:mm:ss'));
+  expect(show(stored, 'datetime', false, 'day')).toBe('01-03-2026');
+  expect(show('2026-03-01', 'date', false, 'month')).toBe('03-2026');
+});
+
+test.each([
+  ['14:30', 'time', '14:30:00', '14:30:00'],
+  ['25:00', 'time', '', null],
+  ['', 'time', '', null],
+  [null, 'date', '', null],
+  ['soon', 'date', '', null],
+] as const)('%s as a %s', (value, kind, shown, stored) => {
+  expect(locale(spanish).format_date(value, kind)).toBe(shown);
+  expect(locale(spanish).format_date_value(value, kind)).toBe(stored);
+});
+
+test('texts: the server first, then the built-in Spanish, then the text itself', () => {
+  const es = locale(spanish);
+  es.local_translations = { Save: 'Grabar', Close: '' };
+  expect(['Save', 'Close', 'Unheard of', 'constructor'].map(text => es.translate(text))).toEqual([
+    'Grabar',
+    'Cerrar',
+    'Unheard of',
+    'constructor',
+  ]);
+  es.set_values({ lang: 'en' });
+  expect(es.translate('Save')).toBe('Save');
+  es.set_values({ lang: 'ca' });
+  expect(es.translate('Save')).toBe('Save');
+});
+
+test('starts in English on the phone, in the language of the browser on the web', async () => {
+  declareEnvironment('native');
+  expect(locale()).toMatchObject({ lang: 'en', date_format: '%m/%d/%Y', decimal_point: '.' });
+
+  declareEnvironment('web');
+  vi.stubGlobal('navigator', { language: 'es-AR' });
+  dispatch.mockImplementation(async (_get, path) => (path.endsWith('terms') ? { Ship: 'Barco' } : spanish));
+  const es = locale();
+  expect(es.lang).toBe('');
+  await es.start();
+  await vi.waitFor(() => expect(es.translate('Ship')).toBe('Barco'));
+  expect(es.date_format).toBe('%d/%m/%Y');
+
+  // Whoever signs in before the answer keeps their own language.
+  const late = locale();
+  const starting = late.start();
+  late.set_values({ lang: 'fr' });
+  await starting;
+  expect(late.lang).toBe('fr');
+});

@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { type ProbeResult, probeErrorMessage, probeServer } from './server-probe';
+
+const answering = (status: number) => vi.fn(async () => ({ status }) as Response);
+const silent = (_url: unknown, { signal }: RequestInit = {}) =>
+  new Promise<Response>((_done, fail) => {
+    signal!.addEventListener('abort', () => fail(signal!.reason));
+  });
+
+test.each<[string, string, any, ProbeResult, string]>([
+  ['an address of spaces', '  ', answering(200), { ok: false, reason: 'empty' }, 'Enter your server URL'],
+  ['a server that fails', 'https://a', answering(500), { ok: true, status: 500 }, ''],
+  [
+    'a server that does not answer',
+    'https://a',
+    silent,
+    { ok: false, reason: 'timeout' },
+    'The server took too long to respond. Check the URL and your connection.',
+  ],
+  [
+    'an unknown host',
+    'https://a',
+    () => Promise.reject(),
+    { ok: false, reason: 'unreachable' },
+    "Couldn't reach this server. Check the URL and your connection.",
+  ],
+])('%s', async (_case, address, fetchImpl, result, message) => {
+  expect(await probeServer(address, { fetchImpl, timeoutMs: 5 })).toEqual(result);
+  expect(probeErrorMessage(result)).toBe(message);
+});
+
+test('asks for the sign-in form, and loses one slash', async () => {
+  const fetchImpl = answering(200);
+  await probeServer(' https://a/ ', { fetchImpl });
+  expect(fetchImpl).toHaveBeenCalledWith('https://a/app/v1/auth/login_view?lang=en', expect.anything());
+});

@@ -1,0 +1,73 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { declareEnvironment, environment } from './environment';
+import {
+  applyConnectionConfig,
+  createStorage,
+  getHostModules,
+  registerHostModules,
+  registerNativeStore,
+  scopedStorageKey,
+  serverScopeFromApiPath,
+} from './storage';
+import { MemoryStore } from './testing';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  declareEnvironment(undefined);
+});
+
+test('tells the three hosts apart, unless one has declared itself', () => {
+  expect(environment()).toBe('node');
+  expect(createStorage).toThrow('Not implemented Environment:node');
+  vi.stubGlobal('navigator', { product: 'ReactNative' });
+  expect(environment()).toBe('native');
+  vi.stubGlobal('document', {});
+  expect(environment()).toBe('web');
+  declareEnvironment('native');
+  expect(environment()).toBe('native');
+});
+
+test.each([
+  ['/app/v1', ''],
+  ['', ''],
+  [undefined, ''],
+  ['https://a.example/app/v1', 'https://a.example'],
+  [' HTTPS://a.example/app/v1/ ', 'HTTPS://a.example'],
+  ['https://a.example/', 'https://a.example'],
+  ['https://a.example/app/v1/app/v1', 'https://a.example/app/v1'],
+])('%s has the scope "%s"', (api_path, scope) => {
+  expect(serverScopeFromApiPath(api_path)).toBe(scope);
+  expect(scopedStorageKey('key', scope)).toBe(scope ? `key::${scope}` : 'key');
+});
+
+test('the phone storage never rejects', async () => {
+  declareEnvironment('native');
+  const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  registerNativeStore(undefined);
+  const storage = createStorage();
+  const use = async () => [
+    await storage.setItem('a', '1'),
+    await storage.getItem('a'),
+    await storage.getItem('b'),
+    await storage.removeItem('a'),
+  ];
+  expect(await use()).toEqual([false, '', '', false]);
+  expect(log).toHaveBeenCalledTimes(4);
+  registerNativeStore(new MemoryStore());
+  expect(await use()).toEqual([true, '1', '', true]);
+  log.mockRestore();
+});
+
+test('host modules add up; settings fall back on the host', () => {
+  registerHostModules({ a: 1, b: 1 });
+  expect(registerHostModules({ b: 2 })).toEqual({ a: 1, b: 2 });
+  expect(getHostModules()).toEqual({ a: 1, b: 2 });
+
+  const connection: any = {};
+  declareEnvironment('web');
+  applyConnectionConfig(connection);
+  expect(connection).toMatchObject({ external_handler: false, api_path: '/app/v1', auth_proxy: false });
+  declareEnvironment('node');
+  applyConnectionConfig(connection);
+  expect(connection.api_path).toBe(false);
+});

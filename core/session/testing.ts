@@ -1,0 +1,46 @@
+import { Connection } from './connection/connection';
+import { declareEnvironment } from './environment';
+import { NotificationManager } from './snacks';
+import { type NativeStore, registerNativeStore } from './storage';
+
+/** The phone's store, in memory and as slow as a test wants it. */
+export class MemoryStore implements NativeStore {
+  readonly entries = new Map<string, string>();
+  /** What every read waits for. */
+  gate: Promise<unknown> = Promise.resolve();
+
+  async getItem(key: string) {
+    await this.gate;
+    return this.entries.get(key) ?? null;
+  }
+  async setItem(key: string, value: string) {
+    this.entries.set(key, value);
+  }
+  async removeItem(key: string) {
+    this.entries.delete(key);
+  }
+}
+
+/** A connection as the phone has it, to the server at `url`. */
+export function newConnection(url: string, store = new MemoryStore()) {
+  declareEnvironment('native');
+  registerNativeStore(store);
+  return new Connection(new NotificationManager(), { api_path: `${url}/app/v1` });
+}
+
+/** The same, once it has read the device. */
+export async function phoneConnection(url: string, store?: MemoryStore) {
+  const connection = newConnection(url, store);
+  await connection.start();
+  return connection;
+}
+
+/** The same, signed in, with its routes loaded. */
+export async function signedIn(url: string, email = 'ana@example.com', store?: MemoryStore) {
+  const connection = await phoneConnection(url, store);
+  if (!(await connection.login({ email, password: 'demo' }))) throw new Error(`${email} could not sign in`);
+  return connection;
+}
+
+export const snackTexts = (connection: Connection) =>
+  connection.notifications.snack_queue.map(snack => snack.message);
