@@ -79,7 +79,7 @@ const NoMenu = observer(() => {
   const translate = useTranslate();
   const retry = {
     title: translate('Try again'),
-    onPress: () => void (connection.opening_failed ? connection.retryOpening() : connection.loadRoutes()),
+    onPress: () => void connection.retryOpening(),
   };
   const sign_out = (
     <Button title={translate('Sign out')} variant="transparent" onPress={() => connection.logout()} />
