@@ -18,7 +18,7 @@ function layer(file) {
 }
 
 function refused(from, to) {
-  if (/\.test\.tsx?$/.test(from)) return false;
+  if (/(\.test|\/testing)\.tsx?$/.test(from)) return false;
   if (from.startsWith('core/') && !to.startsWith('core/')) return true;
   if (/^src\/(ui|host)\//.test(from)) return !/^src\/(ui|host|assets)\//.test(to);
   if (from.startsWith('src/') && !/^(src|core)\//.test(to)) return true;

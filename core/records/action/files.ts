@@ -7,7 +7,7 @@ import type { Record } from '../record/record';
 import type { Action } from './action';
 
 /** Shows the message while the file is on its way, whatever comes of it. */
-async function with_progress(screen: Screen, message: string, request: Promise<Json>): Promise<Json> {
+export async function with_progress(screen: Screen, message: string, request: Promise<Json>): Promise<Json> {
   const progress = screen.notifications.addSnack({ message, persistant: true });
   try {
     return await request;
@@ -21,9 +21,10 @@ async function with_progress(screen: Screen, message: string, request: Promise<J
   }
 }
 
-function hand_over(screen: Screen, file: Json, filename: string): Json {
-  if (environment() === 'web' && !screen.fileHandler) return downloadFile(file.data, filename);
-  return screen.fileHandler ? screen.fileHandler(file, filename) : false;
+/** The host's handler takes the answer as it came; what follows it would be a data URL and its name. */
+export function hand_over(screen: Screen, file: Json, filename: string): Json {
+  if (screen.fileHandler) return screen.fileHandler(file);
+  return environment() === 'web' && downloadFile(file.data, filename);
 }
 
 export async function export_data(action: Action, records: readonly Record[]): Promise<Json> {

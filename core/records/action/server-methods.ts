@@ -1,0 +1,42 @@
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import { tellNetworkFailure } from '../../session/network-failure';
+import type { Record } from '../record/record';
+import type { RecordValues } from '../types';
+import { apply_refusal, replace_record } from './change-data';
+import { validate_records } from './steps';
+
+/** Saves the records, calls a method of their model and shows what it answers. False when a step is refused. */
+export async function run_method(
+  screen: Screen,
+  method_name: string,
+  given: readonly Record[],
+): Promise<readonly Record[] | false> {
+  screen.set_processing(true);
+  try {
+    const save = screen.default_save_action;
+    const records: Json = save ? await save.executeCreateUpdate(given) : validate_records(given) && given;
+    if (!records || records.includes(false)) return false;
+
+    const body = { ids: records.map(({ id }: Record) => id), method_name, view_id: screen.id };
+    const path = `/actions/method/${encodeURIComponent(method_name)}`;
+    const answer = tellNetworkFailure(
+      screen.connection,
+      await screen.connection.dispatch('POST', path, body),
+    );
+    if (!answer) return false;
+    if (answer.error) {
+      apply_refusal(records, answer);
+      return false;
+    }
+    const replaced: Record[] = [];
+    for (const [id, values] of Object.entries(answer)) {
+      const record = records.find((candidate: Record) => String(candidate.id) === id);
+      if (record) replaced.push(replace_record(screen, record, values as RecordValues));
+    }
+    void screen.reload_field_childs();
+    return replaced;
+  } finally {
+    screen.set_processing(false);
+  }
+}

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import type { Json } from '../../expr/types';
+import { plain_screen, settled } from '../testing';
+import { run_workflow } from './runs';
+
+/** A list inside a record. `saved` is what the server holds once the record was saved. */
+function embedded_list(saved: Json[]) {
+  const saves: Json[] = [];
+  const setting = plain_screen({
+    parent: { model: 'sale', active_record: { id: 5 } },
+    set_processing() {},
+    reload_after_workflow: async () => {},
+    save_parent_before_action: async () => true,
+    default_save_action: { executeCreateUpdate: async (records: Json) => saves.push(records) },
+    field_instance: {
+      reload: async () => {
+        setting.data.clearRecords();
+        setting.data.insertRows(saved, 0);
+      },
+    },
+  });
+  setting.data.insertRows([{ id: 11 }], 0);
+  const rows = [1, 2].map(at => setting.data.addRecord({ values: { name: `new ${at}` } }));
+  return { ...setting, rows, saves };
+}
+
+test('a run on a new embedded row uses the row that its parent has created', async () => {
+  const { screen, rows, saves, asked } = embedded_list([{ id: 31 }, { id: 11 }, { id: 30 }]);
+  void run_workflow(screen, 4, rows[1], {});
+  await settled();
+  expect(asked[0]).toMatchObject({ path: '/workflow/4/run', args: { records: [31], run_as_set: false } });
+  expect(asked[0].args._parent).toEqual({ model: 'sale', id: 5 });
+  expect(saves).toEqual([]);
+});
+
+test('nothing runs when the created row can not be told from those of others', async () => {
+  const { screen, rows, asked } = embedded_list([{ id: 11 }, { id: 30 }, { id: 31 }, { id: 32 }]);
+  expect(await run_workflow(screen, 4, rows[1], {})).toBe(false);
+  expect(asked).toEqual([]);
+});

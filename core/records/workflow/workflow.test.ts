@@ -1,0 +1,159 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import type { Json } from '../../expr/types';
+import type { FormScreen } from '../../screens/form';
+import type { Screen } from '../../screens/screen/screen';
+import type { SpreadsheetScreen } from '../../screens/spreadsheet';
+import { open_view, settled, until } from '../../screens/testing';
+import type { Connection } from '../../session/connection/connection';
+import { signedIn, snackTexts } from '../../session/testing';
+import type { Record } from '../record/record';
+
+let server: DevServer;
+let connection: Connection;
+const timer = globalThis.setTimeout;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+  // Steps are asked after every five seconds: here they pass quickly.
+  const quick = (work: () => void, time?: number) => timer(work, time === 5000 ? 30 : time);
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+});
+const connections: Connection[] = [];
+async function sign_in() {
+  connections.push(await signedIn(server.url));
+  return connections.at(-1)!;
+}
+beforeEach(async () => {
+  server.world.reset();
+  connection = await sign_in();
+});
+// Or their screens would go on asking.
+afterEach(() => {
+  for (const each of connections.splice(0)) each.logout();
+});
+afterAll(async () => {
+  vi.restoreAllMocks();
+  await server.close();
+});
+
+const sales = () => server.world.db.all('sale');
+/** A draft that passes the credit check, or fails it. */
+function draft(passes = true): number {
+  const { db } = server.world;
+  const sale = sales().find(({ state }) => state === 'draft')!;
+  db.get('party', sale.party)!.credit_limit = passes ? 1_000_000 : 1;
+  return sale.id;
+}
+const open_sale = (id: number) =>
+  open_view<FormScreen>(connection, 21, { current_search: [['id', '=', id]] });
+const shown = (screen: Screen) => screen.active_record as Record;
+const state_of = (id: number) => sales().find(sale => sale.id === id)!.state;
+const asked = (end: string) => server.world.requests.filter(({ path }) => path.endsWith(end)).length;
+
+async function press(screen: Screen, name: string) {
+  const button = screen.workflow && screen.workflow.visible_buttons.find(each => each.name === name);
+  if (!button) throw new Error(`No button ${name}`);
+  return (button.custom_action as Json).execute([shown(screen)]);
+}
+/** The form that a step opens, once it can be filled in. */
+async function step_form(screen: Screen): Promise<Screen> {
+  await until(() => screen.current_modals[0]?.active_record, 'the form of the step');
+  const [form] = screen.current_modals;
+  await settled(form);
+  await until(() => shown(form).get_value('comment'), 'the defaults of the step');
+  return form;
+}
+
+test('a sale is confirmed: checked in the background, approved by a person, done', async () => {
+  const id = draft();
+  const screen = await open_sale(id);
+  const offered = () => screen.workflow && screen.workflow.visible_buttons.map(({ name }) => name);
+  expect(offered()).toEqual(['confirm', 'cancel']);
+  await press(screen, 'confirm');
+  expect(shown(screen)._readonly).toBe(true);
+  expect(snackTexts(connection).join()).toContain('Credit check is running in the background');
+
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  expect(shown(form).get_value('comment')).toMatch(/^About S-/);
+  expect(form.fields.map(({ type }) => type)).not.toContain('button');
+  shown(form).set_value('reason', 'A good customer');
+
+  // The connection is cut while the answer is sent: the form stays as it was.
+  server.world.faults.add({ path: '/workflow/human_input/*', drop: 'before', times: 1 });
+  const [approve] = form.workflow ? form.workflow.buttons : [];
+  await (approve.custom_action as Json).execute([]);
+  expect([screen.current_modals, shown(form).get_value('reason')]).toEqual([[form], 'A good customer']);
+  expect([form.processing, screen.processing]).toEqual([false, false]);
+
+  await (approve.custom_action as Json).execute([]);
+  expect([screen.current_modals.length, state_of(id), asked('/cancel')]).toEqual([0, 'confirmed', 0]);
+  expect([shown(screen).get_value('state'), shown(screen)._readonly]).toEqual(['confirmed', false]);
+  expect(offered()).toEqual(['deliver', 'cancel']);
+});
+
+test('a form that is closed without a choice cancels its step once', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  form.group.removeScreen(form.id);
+  await until(() => asked('/cancel'));
+  expect([asked('/cancel'), asked('/submit')]).toEqual([1, 0]);
+});
+
+test('a failed step tells why, and what was typed meanwhile stays', async () => {
+  const id = draft(false);
+  const screen = await open_sale(id);
+  await press(screen, 'confirm');
+  shown(screen).set_value('comment', 'Typed while it ran');
+  server.world.workflows.settle();
+  await until(() => snackTexts(connection).some(text => text.startsWith('Credit check failed: ')));
+  expect([shown(screen).get_value('comment'), shown(screen)._changed]).toEqual([
+    'Typed while it ran',
+    { comment: true },
+  ]);
+  expect(shown(screen)._readonly).toBe(false);
+});
+
+test('a colleague was faster: the record says so and nothing runs', async () => {
+  const id = draft();
+  const screen = await open_sale(id);
+  sales().find(sale => sale.id === id)!.state = 'confirmed';
+  await press(screen, 'confirm');
+  expect(shown(screen)._errors).toEqual({ state_: 'changed by someone else' });
+  expect([state_of(id), screen.processing, screen.workflow_waits]).toEqual(['confirmed', false, {}]);
+});
+
+test('a run over a list locks its rows until it ends, also after a reload', async () => {
+  const id = draft();
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', '=', id]] });
+  await list.run_actions_workflow(1, list.data.records, { as_set: true });
+  const locked = () => list.data.records.map(({ _readonly }) => _readonly);
+  expect(locked()).toEqual([true]);
+  await list.do_search(list.search_state);
+  expect(locked()).toEqual([true]);
+  server.world.workflows.settle();
+  await until(() => !Object.keys(list.workflow_waits).length);
+});
+
+test('an application that was reloaded finds the steps that still run', async () => {
+  const id = draft();
+  await press(await open_sale(id), 'confirm');
+  const again = await open_view<FormScreen>(await sign_in(), 21, {
+    current_search: [['id', '=', id]],
+  });
+  await again.load_workflow_busy([id]);
+  expect([again.workflow_waits_for(id).length, shown(again)._readonly]).toEqual([1, true]);
+});
+
+test('nobody asks after steps once the user has signed out', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  await until(() => asked('/waits/status'));
+  connection.logout();
+  await new Promise(resolve => timer(resolve, 50));
+  const before = asked('/waits/status');
+  await new Promise(resolve => timer(resolve, 120));
+  expect(asked('/waits/status')).toBe(before);
+});
