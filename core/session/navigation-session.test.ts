@@ -27,7 +27,7 @@ function list(current_page: number, more = {}): any {
   };
   return {
     id: 1,
-    model: 'sale',
+    get_search_args: () => ({ view_id: 1, model: 'sale', search_text: 'ana' }),
     current_search: [['state', '=', 'open']],
     order: [['date', 'ASC']],
     group_by: [],
@@ -54,7 +54,7 @@ test('steps through the result set, across page ends', async () => {
 
   session.locate(139);
   expect(await session.next()).toBe(140);
-  expect(dispatch.mock.lastCall![2]).toMatchObject({ offset: 40, limit: 20, model: 'sale' });
+  expect(dispatch.mock.lastCall![2]).toMatchObject({ offset: 40, limit: 20, search_text: 'ana' });
   expect(await session.prev()).toBe(139);
   expect(dispatch.mock.lastCall![2]).toMatchObject({ offset: 20 });
 

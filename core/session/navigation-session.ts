@@ -46,19 +46,8 @@ export class ViewNavigationSession {
   capture(screen: Screen) {
     const { data } = screen;
     this.origin_view_id = screen.id;
-    this.search_args = {
-      view_id: screen.id,
-      model: screen.model,
-      search: plain(screen.current_search),
-      order: plain(screen.order),
-      group_by: plain(screen.group_by),
-      action_id: screen.action_id || '',
-      action_params: plain(screen.action_params),
-    };
-    if (screen.context) this.search_args._view_context = plain(screen.context);
-    const custom_filter = screen.active_smart_filter && screen.active_smart_filter.domain;
-    if (custom_filter) this.search_args.custom_filter = custom_filter;
-
+    // All that narrows the list, free text and tabs included: the next record must be the list's own.
+    this.search_args = plain(screen.get_search_args());
     this.limit = (data.pagination_enabled && data.limit) || null;
     this.count = data.count || data.records.length;
     this.window_offset = this.limit ? (data.current_page - 1) * this.limit : 0;
