@@ -109,11 +109,17 @@ export class TimeField extends TemporalField {
 
   override get_value(record: DataRecord): Temporal | null {
     const stored = record.get_value(this.name);
-    if (!stored) return null;
+    return stored ? this.parse_value(stored) : null;
+  }
+  /** Also "7:05", which the locale's own reading refuses. */
+  parse_value(stored: Json): Temporal | null {
     if (is_temporal(stored)) return stored;
     const own = this.locale?.moment_format(this.locale.time_format);
     const formats = [...(own ? [own] : []), 'HH:mm:ss', 'HH:mm', 'H:mm:ss', 'H:mm'];
     const value = moment(stored, formats, true);
     return value.isValid() ? marked(value, 'time') : null;
+  }
+  override format_date(value: Json, type?: Kind, grain: Json = false): string {
+    return super.format_date(this.parse_value(value) ?? value, type, grain);
   }
 }

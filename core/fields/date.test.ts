@@ -1,0 +1,72 @@
+import { autorun } from 'mobx';
+import { afterAll, expect, test } from 'vitest';
+import type { Json } from '../expr/types';
+import type { DateField, DateTimeField, TimeField } from './date';
+import { sketch } from './testing';
+
+const { TZ } = process.env;
+afterAll(() => {
+  process.env.TZ = TZ;
+});
+
+test.each([
+  ['UTC', '31/03/2026 23:30'],
+  ['America/Lima', '31/03/2026 18:30'],
+  ['Pacific/Auckland', '01/04/2026 12:30'],
+])('in %s a date stays the same day and a date-time is shown in local time', (zone, moment_text) => {
+  process.env.TZ = zone;
+  const { record, field } = sketch(
+    [
+      { name: 'day', type: 'date' },
+      { name: 'at', type: 'datetime' },
+    ],
+    { day: '2026-03-31', at: '2026-03-31 23:30:00' },
+  );
+  const day = field<DateField>('day');
+  const at = field<DateTimeField>('at');
+  expect(day.get_string_value(record)).toBe('31/03/2026');
+  expect(at.get_string_value(record)).toBe(moment_text);
+  expect(day.format_value(day.get_value(record))).toBe('2026-03-31');
+  expect(at.format_value(at.get_value(record))).toBe('2026-03-31 23:30:00');
+  expect([day.mask, at.mask]).toEqual(['99/99/9999', '99/99/9999 99:99']);
+
+  // A row that stands for a day of the calendar belongs to that day everywhere.
+  record.store({ _time_grain: { at: { name: 'Day' } } });
+  expect(at.get_string_value(record)).toBe('31-03-2026');
+  expect(at.get_value(record, 'day')!.date()).toBe(31);
+});
+
+test('a time that does not read is kept, and shown as nothing', () => {
+  const { record, field } = sketch([{ name: 'it', type: 'time' }], { it: '7.05' });
+  expect(field<TimeField>('it').get_value(record)).toBeNull();
+  expect(field('it').get_string_value(record)).toBe('');
+  expect(record.get_value('it')).toBe('7.05');
+});
+
+const today = new Date().toISOString().slice(0, 10);
+
+test.each<[case_: string, limits: Json, value: string, left: string]>([
+  ['before today', { min_date: '{_today}' }, '2020-01-01', ''],
+  ['today, though earlier than now', { min_date: '{_today}' }, today, today],
+  ['the day of the other field', { max_date: '{end}' }, '2026-05-05', '2026-05-05'],
+  ['after the other field', { max_date: '{end}' }, '2026-05-06', ''],
+  ['limited by a field without a value', { max_date: '{missing}' }, '2026-05-06', '2026-05-06'],
+  [
+    'beyond the limit of a read-only field',
+    { min_date: '{_today}', readonly: true },
+    '2020-01-01',
+    '2020-01-01',
+  ],
+])('a date %s', (_case, limits, value, left) => {
+  process.env.TZ = 'UTC';
+  const { record, field } = sketch([{ name: 'it', type: 'date', ...limits }], {
+    it: value,
+    end: '2026-05-05',
+  });
+  const it = field<DateField>('it');
+  const ask = () => (limits.min_date ? it.get_min_value(record) : it.get_max_value(record));
+  autorun(() => void ask())();
+  expect(record.get_value('it'), 'drawing the field changes nothing').toBe(value);
+  ask();
+  expect(record.get_value('it')).toBe(left);
+});

@@ -1,0 +1,99 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Record } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { open_view, settled, until } from '../screens/testing';
+import type { Connection } from '../session/connection/connection';
+import { signedIn } from '../session/testing';
+import type { One2ManyField } from './one2many/one2many';
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+});
+afterAll(() => server.close());
+
+const sale_form = 21;
+const lines_of = (form: Screen) => form.get_field_by_name('lines') as One2ManyField;
+const quantities = (field: One2ManyField) => field.getRecords().map(row => row.get_value('quantity'));
+const stored = (sale: number) => server.world.db.all('sale.line').filter((line: any) => line.sale === sale);
+
+/** The list as the form's widget sets it up for the record that it shows. */
+async function shown_lines(form: Screen): Promise<One2ManyField> {
+  const field = lines_of(form);
+  field.initialize(form.active_record as Record);
+  await until(() => field.list_screen?.initialized && field.list_screen.actions.length, 'the list of lines');
+  await settled(field.list_screen!);
+  return field;
+}
+
+async function new_sale(): Promise<Screen> {
+  const form = await open_view(connection, sale_form, { current_search: [] });
+  const record = form.active_record as Record;
+  await until(() => record.get_value('date'), 'the defaults');
+  form.get_field_by_name('party')!.set_value({ id: 1, rec_name: 'Customer' }, record);
+  return form;
+}
+
+/** Fills in a line's form and confirms it, as its save button does. */
+async function add_line(field: One2ManyField, product: number, quantity: string) {
+  const member = field.openMemberForm() as Screen;
+  await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
+  const row = member.active_record as Record;
+  await until(() => row.get_value('quantity') !== undefined, 'the defaults of a line');
+  const of = (name: string) => member.get_field_by_name(name)!;
+  of('product').set_value({ id: product, rec_name: 'Product' }, row);
+  of('product').custom_on_change({ value: product, record: row });
+  await until(() => row.get_value('price') > 0, 'the price');
+  of('quantity').set_value(quantity, row);
+  expect(await member.default_save_action!.execute([row])).toBeTruthy();
+  field.return_to_list();
+}
+
+test('an order and its lines are created in one save, edited and saved again', async () => {
+  const form = await new_sale();
+  const field = await shown_lines(form);
+  for (const [product, quantity] of [
+    [1, '2'],
+    [2, '3'],
+    [3, '4'],
+  ] as const)
+    await add_line(field, product, quantity);
+  expect(quantities(field)).toEqual([2, 3, 4]);
+  expect(form.is_dirty).toBe(true);
+
+  const sales = server.world.db.all('sale').length;
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(server.world.db.all('sale')).toHaveLength(sales + 1);
+  const id = (form.active_record as Record).id;
+  expect(id).toBeGreaterThan(0);
+  expect(stored(id).map((line: any) => line.quantity)).toEqual([2, 3, 4]);
+  expect(form.is_dirty).toBe(false);
+
+  await shown_lines(form);
+  expect(quantities(field)).toEqual([2, 3, 4]);
+  const [, second] = field.getRecords();
+  field.list_screen!.get_field_by_name('quantity')!.set_value('30', second!);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored(id).map((line: any) => line.quantity)).toEqual([2, 30, 4]);
+});
+
+test('the lines of two new orders in a row stay apart', async () => {
+  const first = await new_sale();
+  const field = await shown_lines(first);
+  await add_line(field, 1, '5');
+  const one = first.active_record as Record;
+
+  first.data.clearRecords();
+  const other = first.data.addRecord();
+  first.set_active_record(other);
+  expect(other.id).toBe(one.id);
+  expect(Object.keys(other.get_changed_childs_records())).toEqual([]);
+  await shown_lines(first);
+  expect(quantities(field)).toEqual([]);
+});

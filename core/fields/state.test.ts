@@ -1,0 +1,110 @@
+import { autorun, computed } from 'mobx';
+import { expect, test, vi } from 'vitest';
+import type { Json } from '../expr/types';
+import type { Divider } from './containers';
+import { sketch } from './testing';
+
+const is = (name: string, value: Json) =>
+  JSON.stringify({ __class__: 'Equal', s1: { __class__: 'Eval', v: name, d: '' }, s2: value });
+const legacy = (state: string, value: Json) => JSON.stringify({ [state]: [['{kind}', '=', value]] });
+
+test.each<[case_: string, definition: Json, values: Json, flags: string]>([
+  ['nothing said', {}, {}, ''],
+  ['hidden', { visible: false }, {}, 'invisible'],
+  [
+    'read-only on a read-only record',
+    { readonly_if: is('kind', 'x') },
+    { record_status: { _readonly: true } },
+    'readonly',
+  ],
+  ['an expression wins over the definition', { readonly: true, readonly_if: is('kind', 'x') }, {}, ''],
+  ['required by an expression', { required_if: is('kind', 'a') }, {}, 'required'],
+  [
+    'hidden by an expression',
+    { invisible_if: is('kind', 'a'), pyson_invisible_expr: is('kind', 'x') },
+    {},
+    'invisible',
+  ],
+  ['an expression that can not be read', { required: true, required_if: '{"__class__": ' }, {}, 'required'],
+  ['older rules', { states: legacy('readonly', 'a') }, {}, 'readonly'],
+  ['in a folded section', { parent_widget: 'folded' }, {}, 'invisible'],
+  ['in a read-only section', { parent_widget: 'locked' }, {}, 'readonly'],
+  ['with rules of its own there', { parent_widget: 'locked', readonly_if: is('kind', 'x') }, {}, ''],
+  ['with older rules of its own there', { parent_widget: 'locked', states: legacy('readonly', 'x') }, {}, ''],
+  ['inside itself', { parent_widget: 'it' }, {}, ''],
+  ["not in the record's list", {}, { record_context: '{"visible_fields": ["kind"]}' }, 'invisible'],
+  [
+    'in a folded section, though listed',
+    { parent_widget: 'folded' },
+    { record_context: '{"visible_fields": ["it"]}' },
+    'invisible',
+  ],
+  ["in the record's read-only list", {}, { record_context: '{"readonly_fields": ["it"]}' }, 'readonly'],
+  ['hidden on a phone only', { mobile_settings: { visible: false } }, {}, 'invisible'],
+])('state of a field: %s', (_case, definition, values, flags) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { record, field } = sketch(
+    [
+      { name: 'kind', type: 'char' },
+      { id: 'folded', name: 'folded', type: 'divider', default_collapsed: true },
+      { id: 'locked', name: 'locked', type: 'group', readonly: true },
+      { id: 'it', name: 'it', type: 'char', ...definition },
+    ],
+    { kind: 'a', ...values },
+    { current_breakpoint: 'mobile' },
+  );
+  const state = field('it').get_state_attrs(record);
+  expect(Object.entries(state).flatMap(([flag, on]) => (on ? [flag] : []))).toEqual(flags ? [flags] : []);
+});
+
+test('a field that an expression requires is asked for when the record is checked', async () => {
+  const { record, field, snacks } = sketch([
+    { name: 'kind', type: 'char' },
+    { name: 'it', type: 'char', required_if: is('kind', 'a') },
+  ]);
+  const drawn: boolean[] = [];
+  const stop = autorun(() => drawn.push(field('it').get_state_attrs(record).required));
+  expect(record.validate()).toBe(true);
+  field('kind').set_value('a', record);
+  await Promise.resolve();
+  expect(drawn.at(-1)).toBe(true);
+  expect(record.validate()).toBe(false);
+  expect(snacks).toEqual(['Please complete the required fields. it']);
+  stop();
+});
+
+test('later layers of a style win', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const predefined_style = { color: 'red', fontWeight: 'bold' };
+  const { record, field } = sketch(
+    [
+      { name: 'plain', type: 'char', predefined_style, style: '{"color": "blue"}' },
+      { name: 'bad', type: 'char', predefined_style, style: '{color' },
+      { name: 'row', type: 'char', predefined_style },
+    ],
+    { _styles: { row: { color: 'green' } } },
+  );
+  expect(field('plain').get_style(record)).toEqual({ color: 'blue', fontWeight: 'bold' });
+  expect(field('bad').get_style(record)).toEqual(predefined_style);
+  expect(field('row').get_style(record)).toEqual({ color: 'green', fontWeight: 'bold' });
+});
+
+test('a section tells how much of it is filled in, those inside it included', () => {
+  const { record, screen, field } = sketch(
+    [
+      { id: 'outer', name: 'outer', type: 'divider', description: 'Of {a}', completion_percentage: true },
+      { id: 'inner', name: 'inner', type: 'divider', parent_widget: 'outer', collapsible: true },
+      { name: 'a', type: 'char', parent_widget: 'outer' },
+      { name: 'b', type: 'char', parent_widget: 'inner' },
+      { name: 'c', type: 'integer', parent_widget: 'inner' },
+    ],
+    { a: 'Ana' },
+  );
+  Object.assign(screen, { visible_fields: screen.fields, active_record: record });
+  const outer = field<Divider>('outer');
+  expect(computed(() => outer.completion_percentage).get()).toBe('  ( 33 % )');
+  expect(outer.get_content(record)).toBe('Of Ana');
+  outer.set_collapsed(true);
+  outer.collapse(record);
+  expect([outer.collapsed, field<Divider>('inner').collapsed]).toEqual([false, true]);
+});

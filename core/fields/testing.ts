@@ -1,0 +1,69 @@
+import type { Json } from '../expr/types';
+import { Record } from '../records/record/record';
+import type { RecordValues } from '../records/types';
+import type { Screen } from '../screens/screen/screen';
+import { Locale } from '../session/locale';
+import { createField } from './create-field';
+import type { Field } from './field/field';
+import { register_field_classes } from './register';
+
+register_field_classes();
+
+export interface Sketch {
+  screen: Screen;
+  record: Record;
+  /** What the fields have told the user. */
+  snacks: string[];
+  /** Requests as "GET /path", with their arguments. */
+  requests: [path: string, args: Json][];
+  field<T = Field>(name: string): T;
+}
+
+/** A screen with these fields and one record, without a server: `answer` plays it. */
+export function sketch(
+  definitions: Json[],
+  values: RecordValues = {},
+  members: Json = {},
+  answer: (path: string, args: Json) => Json = () => false,
+): Sketch {
+  const snacks: string[] = [];
+  const requests: [string, Json][] = [];
+  const connection = {
+    dispatch: async (method: string, path: string, args: Json) => {
+      requests.push([`${method} ${path}`, args]);
+      return answer(path, args);
+    },
+  } as Json;
+  connection.locale = new Locale(connection, {
+    lang: 'en',
+    date_format: '%d/%m/%Y',
+    time_format: '%H:%M',
+  });
+  const by_name = (name: string) => screen.fields.find((field: Field) => field.name === name);
+  const screen: Json = {
+    id: 1,
+    view: { id: 1 },
+    type: 'form',
+    model: 'thing',
+    connection,
+    notifications: {
+      addSnack: ({ message }: Json) => {
+        snacks.push(message);
+        return { remove: () => snacks.splice(snacks.indexOf(message), 1) };
+      },
+    },
+    fields: [],
+    actions: [],
+    needs_server_on_change: () => false,
+    get_widget: () => false,
+    get_field_by_name: by_name,
+    get_field_by_any_name: by_name,
+    get_from_cache: (_key: string, ask: () => Json) => ask(),
+    ...members,
+  };
+  screen.fields = definitions.map((definition, index) =>
+    createField({ id: index + 1, visible: true, ...definition }, screen),
+  );
+  const record = new Record({ id: 7, ...values }, screen);
+  return { screen, record, snacks, requests, field: name => by_name(name) };
+}

@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest';
+import type { Json } from '../expr/types';
+import { createField } from './create-field';
+import type { FloatField } from './number';
+import { normalizeSelectionOptions } from './selection';
+import { sketch } from './testing';
+
+const options = [
+  { value: 'a', label: 'First', color: 'red' },
+  { value: 'b', label: 'Second' },
+  { value: '', label: 'None' },
+];
+
+test.each<[type: string, given: Json, stored: Json, text: string, more?: Json]>([
+  ['char', 'Ana', 'Ana', 'Ana'],
+  ['char', 'Ana', 'Ana', 'Ms ***********', { prefix: 'Ms ', hide_value: true }],
+  ['integer', ' -7 ', -7, '-7'],
+  ['integer', '3.9', 3, '3'],
+  ['integer', '0x1f', 31, '31'],
+  ['integer', 'seven', null, ''],
+  ['integer', 0, 0, '0'],
+  ['integer', 12, 12, '***********', { hide_value: true }],
+  ['float', '3,5', 3.5, '3,50'],
+  ['float', '1.234,5', Number.NaN, ''],
+  ['float', 12345.678, 12345.678, '12.345,7', { decimals: '1.9' }],
+  ['float', 0.123456, 0.123456, '0,123456', { decimals: -1 }],
+  ['float', '', null, '€', { prefix: '€' }],
+  ['float', 1.5, 1.5, '***********', { hide_value: true }],
+  ['boolean', true, true, 'true'],
+  ['selection', options[0], 'a', 'First', { selection_options: options }],
+  ['selection', options[2], '', 'None', { selection_options: options }],
+  ['selection', 'x', 'x', '', { selection_options: options }],
+  ['multi_selection', options.slice(0, 2), ['a', 'b'], 'First,Second', { selection_options: options }],
+  ['multi_selection', [], '', '', { selection_options: options }],
+  ['date', '2026-03-01', '2026-03-01', '01/03/2026'],
+  ['time', '7:05', '7:05', '07:05'],
+  ['dict', { x: 1, y: 2 }, { x: 1, y: 2 }, 'x:1;y:2;'],
+])('%s: %j is stored as %j and shown as "%s"', (type, given, stored, text, more = {}) => {
+  const { record, field } = sketch([{ name: 'it', type, ...more }]);
+  field('it').set_value(given, record);
+  expect(record.get_value('it')).toEqual(stored);
+  expect(field('it').get_string_value(record)).toBe(text);
+});
+
+test.each<[type: string, value: Json, has: boolean]>([
+  ['char', '', false],
+  ['integer', 0, true],
+  ['integer', null, false],
+  ['float', Number.NaN, false],
+  ['boolean', false, false],
+  ['multi_selection', '["a"]', true],
+  ['many2one', -1, false],
+  ['multi_link', [], false],
+  ['binary', 'report.pdf', true],
+  ['binary', null, false],
+])('a required %s holding %j is filled in: %s', (type, value, has) => {
+  const { record, field } = sketch([{ name: 'it', type, filename_field: 'nowhere' }], { it: value });
+  expect(field('it').has_value(record)).toBe(has);
+});
+
+test('options come as a list, as JSON or as lines', () => {
+  expect(normalizeSelectionOptions(options)).toBe(options);
+  expect(normalizeSelectionOptions('a:First\n\nb:Second:blue:more')).toEqual([
+    { value: 'a', label: 'First' },
+    { value: 'b', label: 'Second', color: 'blue' },
+  ]);
+  for (const none of ['5', ' ', null]) expect(normalizeSelectionOptions(none)).toEqual([]);
+});
+
+test('an unknown type is refused as it was written', () => {
+  expect(() => createField({ id: 1, name: 'it', type: 'Char' })).toThrow('Unsupported Field Type: Char');
+  expect(() => createField({ id: 1, name: 'it', type: 'constructor' })).toThrow('Unsupported Field Type');
+});
+
+test('a label of its own shows the whole description, the field a part of it', () => {
+  const { screen, field } = sketch([
+    { name: 'it', type: 'char', description: 'Customer', external_label: true },
+  ]);
+  const [label] = field('it').get_complementary_fields()!;
+  expect([field('it').description, label.description, label.name, label.type]).toEqual([
+    'Customer...',
+    'Customer',
+    'it_label',
+    'divider',
+  ]);
+  screen.fields = [label, field('it')];
+  field('it').set_description('Client');
+  expect([label.description, field('it').description]).toEqual(['Client', 'Client...']);
+});
+
+test('a computed field shows its value as the type below it, masked when it is secret', () => {
+  const definition = { type: 'formula', underlying_field_type: 'float', formula_dependencies: 'a; b,,c' };
+  const { record, field } = sketch(
+    [
+      { name: 'open', ...definition, readonly: false },
+      { name: 'secret', ...definition, hide_value: true },
+    ],
+    { open: 2.5, secret: 2.5 },
+  );
+  const open = field<any>('open');
+  expect(open.formula_dependencies).toEqual(['a', 'b', 'c']);
+  expect([open.readonly, open.filter_type, open.get_formatted_value(record)]).toEqual([
+    true,
+    'float',
+    '2,50',
+  ]);
+  const secret = field<any>('secret');
+  expect([secret.get_string_value(record), secret.get_formatted_value(record)]).toEqual(
+    Array(2).fill('***********'),
+  );
+  expect((secret.field_widget as FloatField).type).toBe('float');
+});
+
+test('a look-up reads what its root field has read, else what the server sent for it', () => {
+  const { record, field } = sketch(
+    [
+      { name: 'party', type: 'many2one', read_fields: 'city' },
+      { name: 'city', type: 'lookup', lookup_expression: 'party.city' },
+      { name: 'phone', type: 'lookup', lookup_expression: 'party.phone' },
+      { name: 'since', type: 'lookup', lookup_expression: 'party.since', underlying_field_type: 'date' },
+    ],
+    { party: 1, 'party.': { id: 1, rec_name: 'Ana', city: 'Lima' }, phone: '123', since: '2026-03-01' },
+  );
+  expect(field('city').get_string_value(record)).toBe('Lima');
+  expect(field('phone').get_string_value(record)).toBe('123');
+  expect(field('since').get_string_value(record)).toBe('01/03/2026');
+});
