@@ -70,7 +70,7 @@ export const sample_views: ViewSource[] = [
         },
       ],
       ['memo', { parent_widget: 'plain' }],
-      ['whole', { parent_widget: 'plain' }],
+      ['whole', { parent_widget: 'plain', conditional_style: true, conditional_style_dependencies: 'whole' }],
       ['decimal', { parent_widget: 'plain', prefix: '≈ ' }],
       ['yes', { parent_widget: 'plain' }],
       ['secret', { parent_widget: 'plain', invisible_if: is('yes', false) }],
@@ -92,7 +92,7 @@ export const sample_views: ViewSource[] = [
       ['tags', { selection_mode: 'inline' }],
       'files',
       'reference',
-      ['references', { selection_view: 'party.list' }],
+      ['references', { selection_view: 'worklist' }],
       [
         'items',
         {

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
-import { downloadFile } from '../../expr/common/files';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import { Action } from '../../records/action/action';
+import { hand_over, with_progress } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
 import type { ActionDefinition } from '../../records/types';
 import type { ViewId } from '../types';
@@ -49,15 +49,8 @@ export async function get_report(
 ): Promise<Json> {
   const selection = screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
   const ids = (records || selection).map(({ id }) => id);
-  const message = 'Report in progress...';
-  const progress = screen.notifications.addSnack({ message, persistant: true });
-  let file: Json;
-  try {
-    const path = `/report/get/${report_id}`;
-    file = await screen.connection.dispatch('GET', path, { report_id, ids }, false, false, true);
-  } finally {
-    progress.remove();
-  }
-  if (!file?.data) return false;
-  return screen.fileHandler ? screen.fileHandler(file) : downloadFile(file.data, file.filename);
+  const path = `/report/get/${report_id}`;
+  const request = screen.connection.dispatch('GET', path, { report_id, ids }, false, false, true);
+  const file = await with_progress(screen, 'Report in progress...', request);
+  return !!file?.data && hand_over(screen, file, file.filename);
 }

@@ -3,6 +3,7 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import type { Action } from '../../records/action/action';
+import { run_method } from '../../records/action/server-methods';
 import type { Record } from '../../records/record/record';
 import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues } from '../../records/types';
@@ -251,6 +252,10 @@ export class Screen extends ScreenWithBackgroundWork {
   }
   get_report(report_id: ViewId, records: readonly Record[] | false = false): Promise<Json> {
     return loading.get_report(this, report_id, records);
+  }
+  /** Calls a method of the model on the server; answers the records that came back. */
+  run_method(method: string, records: Record | readonly Record[]): Promise<readonly Record[] | false> {
+    return run_method(this, method, Array.isArray(records) ? records : [records as Record]);
   }
   search_read(model: string, options: reads.ReadOptions = {}): Promise<RecordValues[]> {
     return reads.search_read(this, model, options);

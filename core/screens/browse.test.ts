@@ -1,0 +1,182 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import { declareEnvironment } from '../expr/environment';
+import type { Record } from '../records/record/record';
+import type { Connection } from '../session/connection/connection';
+import { signedIn } from '../session/testing';
+import type { FormScreen } from './form';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { open_view, settled, until } from './testing';
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+});
+afterAll(() => server.close());
+
+const parties = 10;
+const sale_form = 21;
+const read = (list: SpreadsheetScreen, name = 'name') => list.data.records.map(row => row.get_value(name));
+const level = (list: SpreadsheetScreen, row: Record): number => {
+  const above = row.groupby_parent && list.get_record_by_id(row.groupby_parent);
+  return above ? level(list, above) + 1 : 0;
+};
+/** The rows as a person sees them: each level further in, open groups marked. */
+const outline = (list: SpreadsheetScreen) =>
+  list.data.records.map(row => {
+    const text = row.grouped_by ? row.get_value(row.grouped_by) : row.get_value('name');
+    return `${'  '.repeat(level(list, row))}${row.groupby_expanded ? '- ' : ''}${text}`;
+  });
+
+test('a list pages, sorts and changes its page size', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, parties);
+  await until(() => list.data.count);
+  const { count, page_qty } = list.data;
+  expect(page_qty).toBe(Math.ceil(count / 20));
+
+  const first_page = read(list);
+  await list.data.nextPage();
+  const seen = [...first_page, ...read(list)];
+  expect(new Set(seen).size).toBe(40);
+
+  // A new order starts from the first page; the same column again turns it round.
+  const all = server.world.db.all('party').filter(({ company }) => !company || company === 1);
+  const sorted = all.map(({ name }) => name).sort();
+  await list.set_order('name', undefined, true, false);
+  await settled(list);
+  expect([list.data.current_page, read(list)]).toEqual([1, sorted.slice(0, 20)]);
+  await list.set_order('name', undefined, true, false);
+  await settled(list);
+  expect(read(list)).toEqual(sorted.reverse().slice(0, 20));
+
+  await list.set_limit(1000);
+  expect(read(list)).toHaveLength(count);
+});
+
+test('a list grouped two levels deep reloads with its groups open', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, parties);
+  await list.set_group_by(['kind', 'country', 'kind'], true, false);
+  await settled(list);
+  expect(list.group_by).toEqual(['kind', 'country']);
+  expect(list.fields.slice(0, 2).map(({ name }) => name)).toEqual(['kind', 'country']);
+
+  list.data.records[0]?.set_groupby_expanded();
+  await until(() => list.data.records[1]?.grouped_by === 'country');
+  await settled(list);
+  list.data.records[1]?.set_groupby_expanded();
+  await until(() => list.data.records[2]?.get_value('name'));
+  await settled(list);
+  const open = outline(list);
+  expect(open[0]).toMatch(/^- \w/);
+  expect(open[1]).toMatch(/^ {2}- \w/);
+  expect(open[2]).toMatch(/^ {4}\w/);
+
+  server.world.db.get('party', list.data.records[2]?.id)!.name = 'AAA renamed meanwhile';
+  await list.do_search(list.search_state, false, { _preserve_groups: true });
+  await settled(list);
+  await until(() => list.data.records.length >= open.length);
+  await settled(list);
+  expect(outline(list)).toEqual([...open.slice(0, 2), '    AAA renamed meanwhile', ...open.slice(3)]);
+});
+
+test('words, filters, tabs and a search from elsewhere narrow a list', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, parties);
+  list.quick_search('  bakery ');
+  await settled(list);
+  expect(read(list).every(name => /bakery/i.test(name))).toBe(true);
+  expect(list.search_text).toBe('bakery');
+
+  const [customers] = list.tab_domains;
+  list.apply_tab_domain(customers);
+  await settled(list);
+  expect(new Set(read(list, 'kind'))).toEqual(new Set(['customer']));
+  expect(read(list).length).toBeGreaterThan(0);
+
+  // Nothing that a person typed into the search gets further than the value of its clause.
+  list.quick_search('');
+  await list.do_search({ current_search: [['name', '=', "O'Brien Hardware"]] });
+  await settled(list);
+  expect(read(list)).toEqual(["O'Brien Hardware"]);
+});
+
+test('of two quick searches the second wins, whichever answers first', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, parties);
+  server.world.faults.add({ path: '/data/get', delay: 150, times: 1 });
+  list.quick_search('tools');
+  await new Promise(resolve => setTimeout(resolve, 30));
+  list.quick_search('bakery');
+  await settled(list);
+  await new Promise(resolve => setTimeout(resolve, 200));
+  const names = read(list);
+  expect(names.length).toBeGreaterThan(0);
+  expect(names.filter(name => !/bakery/i.test(name))).toEqual([]);
+});
+
+test('a failed search says so, keeps the rows and can be repeated', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, parties);
+  const before = read(list);
+  server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+  list.quick_search('bakery');
+  await until(() => connection.notifications.snack_queue.length);
+  expect([list.data.loading, read(list)]).toEqual([false, before]);
+  list.quick_search('bakery');
+  await until(() => read(list).every(name => /bakery/i.test(name)));
+});
+
+test('a view whose fields can not be read offers another try', async () => {
+  server.world.faults.add({ path: '/view/fields', status: 500, times: 1 });
+  const opened = open_view<SpreadsheetScreen>(connection, parties);
+  const group = connection.main_screen_group;
+  await until(() => group && group.getScreen(parties)?.load_failed);
+  const list = group && (group.getScreen(parties) as SpreadsheetScreen);
+  if (!list) throw new Error('There is no list');
+  expect(list.loadingFields).toBe(true);
+  await list.retry_load();
+  await opened;
+  expect([list.load_failed, list.data.records.length]).toEqual([false, 20]);
+});
+
+test.each(['native', 'web'] as const)('a form shows a record with its states and styles: %s', async host => {
+  declareEnvironment(host);
+  const sales = server.world.db.all('sale');
+  const sale = sales.find(({ state }) => state === 'done')!;
+  const draft = sales.find(({ state, priority }) => state === 'draft' && priority !== 'urgent')!;
+  const search = { current_search: [['id', '=', sale.id] as [string, string, number]] };
+  const form = await open_view<FormScreen>(connection, sale_form, search);
+  const shown = () => form.active_record as Record;
+  expect(shown().id).toBe(sale.id);
+  const state = (name: string) => form.get_field_by_name(name)!.get_state_attrs(shown());
+  expect(state('party').readonly).toBe(true);
+  expect(state('discount').invisible).toBe(true);
+
+  await form.do_search({ current_search: [['id', '=', draft.id]] });
+  expect(shown().id).toBe(draft.id);
+  expect(state('party').readonly).toBe(false);
+  expect([state('urgent_note').invisible, state('delivery').required]).toEqual([true, false]);
+  // The rules follow what a person types.
+  form.get_field_by_name('priority')!.set_value('urgent', shown());
+  expect([state('urgent_note').invisible, state('delivery').required]).toEqual([false, true]);
+  expect(form.currently_visible_fields.map(({ name }) => name)).toContain('urgent_note');
+});
+
+test.each(['native', 'web'] as const)('styles of rows, fields and conditions meet: %s', async host => {
+  declareEnvironment(host);
+  const products = await open_view<SpreadsheetScreen>(connection, 30);
+  const sold_out = products.data.records.find(row => row.get_value('stock') === 0)!;
+  expect(products.get_field_by_name('stock')!.get_style(sold_out)).toMatchObject({ fontWeight: 'bold' });
+  expect(products.get_field_by_name('name')!.get_style(sold_out)).not.toHaveProperty('fontWeight');
+
+  const specimen = server.world.db.all('specimen')[0]!;
+  const form = await open_view<FormScreen>(connection, 81, { current_search: [['id', '=', specimen.id]] });
+  const record = form.active_record as Record;
+  const whole = form.get_field_by_name('whole')!;
+  whole.set_value(-5, record);
+  await until(() => whole.get_style(record).color === '#b3261e');
+  whole.set_value(5, record);
+  await until(() => !whole.get_style(record).color);
+});

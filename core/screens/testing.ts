@@ -1,0 +1,51 @@
+import '../index';
+import type { Json } from '../expr/types';
+import type { Connection } from '../session/connection/connection';
+import { ScreenGroup } from '../session/screen-group';
+import type { Screen } from './screen/screen';
+import type { MaybeSearch, ViewDefinition, ViewId } from './types';
+
+export async function until(done: () => unknown, what = 'what the test waits for'): Promise<void> {
+  for (let tries = 0; !done(); tries++) {
+    if (tries > 1000) throw new Error(`In vain: ${what}`);
+    await new Promise(resolve => setTimeout(resolve, 5));
+  }
+}
+
+/** Nothing is being loaded, and what loads brought has been taken over. */
+export async function settled(screen: Screen): Promise<void> {
+  await until(() => screen.initialized && !screen.data.loading, `view ${screen.id} to settle`);
+}
+
+/** Opens a view as the app does: through a group, with its fields, actions and first records loaded. */
+export async function open_view<T extends Screen = Screen>(
+  connection: Connection,
+  view_id: ViewId,
+  search: MaybeSearch = [],
+  changes: Partial<ViewDefinition> = {},
+  group = (connection.main_screen_group || new ScreenGroup(connection)) as ScreenGroup,
+): Promise<T> {
+  const view = await connection.ensureRouteDefinition(view_id);
+  let ready = false;
+  const screen = group.addScreen(
+    { ...(view as ViewDefinition), ...changes },
+    undefined,
+    search,
+    {},
+    true,
+    false,
+    false,
+    true,
+    true,
+    true,
+    (): Json => {
+      ready = true;
+    },
+  );
+  if (!screen) throw new Error(`View ${view_id} did not open`);
+  await until(() => ready && screen.actions.length, `view ${view_id} to open`);
+  await settled(screen);
+  // The count comes last. A test that disturbs the next request means a later one.
+  await until(() => screen.data.count || !screen.data.show_records_count || !screen.data.records.length);
+  return screen as T;
+}
