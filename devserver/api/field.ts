@@ -43,7 +43,7 @@ function options(call: Call) {
 
 function option_values(call: Call) {
   const { field, target } = target_of(call);
-  const ids = structured<unknown[]>(call.args.ids, [call.args.ids]);
+  const ids = [structured<unknown>(call.args.ids, call.args.ids)].flat();
   return ids.map(id => companion(call.world, target, id, read_fields(field))).filter(Boolean);
 }
 
