@@ -1,0 +1,198 @@
+import { autorun } from 'mobx';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Json } from '../expr/types';
+import type { Record } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { open_view, until } from '../screens/testing';
+import type { Connection } from '../session/connection/connection';
+import { signedIn } from '../session/testing';
+import type { Many2OneField } from './many2one';
+import type { MultiLinkField } from './multi-link';
+import type { MultiReferenceField } from './multi-reference';
+import type { ReferenceField } from './reference';
+import { sketch } from './testing';
+
+const option = (id: number, rec_name = `Row ${id}`) => ({ id, rec_name });
+const later = () => new Promise(resolve => setTimeout(resolve, 5));
+
+test('a missing companion is read after the draw, once, and is no edit', async () => {
+  const { record, requests, field } = sketch(
+    [{ name: 'party', type: 'many2one' }],
+    { party: 5 },
+    {},
+    (_path, { ids }) => [option(ids)],
+  );
+  const drawn: Json[] = [];
+  const stop = autorun(() => drawn.push(field('party').get_string_value(record)));
+  field('party').get_value(record);
+  expect(requests).toEqual([]);
+  await later();
+  expect(drawn).toEqual([null, 'Row 5']);
+  expect(requests).toEqual([['GET /field/get_option_values', { ids: 5, id: 1, view_id: 1 }]]);
+  expect(record._changed).toEqual({});
+  stop();
+});
+
+test('a companion that can not be read is not asked for again with each draw', async () => {
+  const { record, requests, field } = sketch([{ name: 'party', type: 'many2one' }], { party: 5 }, {}, () => {
+    throw new Error('No network');
+  });
+  for (let draws = 0; draws < 3; draws++) {
+    field('party').get_value(record);
+    await later();
+  }
+  expect(requests).toHaveLength(1);
+  field('party').set_value(6, record);
+  field('party').get_value(record);
+  await later();
+  expect(requests).toHaveLength(2);
+});
+
+test('the answer for a target that is no longer chosen is dropped', async () => {
+  const waiting: ((rows: Json) => void)[] = [];
+  const { record, field } = sketch([{ name: 'party', type: 'many2one' }], { party: 5 }, {}, () => {
+    return new Promise(done => waiting.push(done));
+  });
+  const party = field<Many2OneField>('party');
+  const reading = party.extend_value(record);
+  party.set_value(option(6, 'Chosen'), record);
+  waiting[0]([option(5, 'Former')]);
+  await reading;
+  expect(party.get_string_value(record)).toBe('Chosen');
+});
+
+test('options are narrowed by other values, each target is offered once', async () => {
+  const rows = [
+    { id: 1, party: 3, name: 'Ana', color: 'red', style: '{"fontWeight": "bold", "color": "blue"}' },
+    { id: 2, party: 3, name: 'Ana again' },
+    { id: 3, party: 4, name: 'Bo', style: '{no' },
+  ];
+  const { record, requests, field } = sketch(
+    [
+      { name: 'party', type: 'many2one' },
+      { name: 'note', type: 'char' },
+      { name: 'kinds', type: 'multi_selection' },
+      {
+        name: 'contact',
+        type: 'many2one',
+        key_fields: 'party;party.country;note;kinds;_model',
+        rec_name_field: 'name',
+        value_field: 'party',
+      },
+    ],
+    { party: 5, 'party.': { id: 5, country: 'PE' }, kinds: ['a', ['b']] },
+    { root_screen: {} },
+    () => rows,
+  );
+  const contact = field<Many2OneField>('contact');
+  const options = await contact.getOptions(record, '');
+  expect(requests[0][1].search).toEqual([
+    ['party', '=', 5],
+    ['party.country', '=', 'PE'],
+    ['note', '=', -1],
+    ['kinds', '=', ['a', 'b']],
+    ['_model', '=', 'thing'],
+  ]);
+  expect(options.map(({ id, rec_name, style }) => [id, rec_name, style])).toEqual([
+    [3, 'Ana', { fontWeight: 'bold', color: 'red' }],
+    [4, 'Bo', {}],
+  ]);
+  contact.set_value(options[0], record);
+  expect([record.get_value('contact'), contact.get_string_value(record)]).toEqual([3, 'Ana']);
+});
+
+test('several targets are kept as ids with their names beside them', async () => {
+  const { record, requests, field } = sketch(
+    [{ name: 'tags', type: 'multi_link' }],
+    {},
+    {},
+    (_path, { ids }) => ids.map((id: number) => option(id)),
+  );
+  const tags = field<MultiLinkField>('tags');
+  tags.set_value([option(1, 'One'), option(2, 'Two')], record);
+  expect([record.get_value('tags'), tags.get_string_value(record)]).toEqual([[1, 2], 'One,Two']);
+  tags.set_value([5, 7], record);
+  await later();
+  expect([requests.length, tags.get_string_value(record)]).toEqual([1, 'Row 5,Row 7']);
+  expect(tags.get_domain(record)).toEqual({ current_search: [['id', 'in', [5, 7]]] });
+  tags.set_value(null, record);
+  expect(tags.get_domain(record)).toEqual({ current_search: [['id', 'in', []]], empty: true });
+});
+
+test('references to records of several models', () => {
+  const { record, field } = sketch([{ name: 'about', type: 'multi_reference' }], {
+    about: "['party,1', 'sale,2']",
+  });
+  const about = field<MultiReferenceField>('about');
+  expect(about.get_value(record)).toEqual([
+    { model: 'party', id: 1 },
+    { model: 'sale', id: 2 },
+  ]);
+  const pair = (model: string, id: number) => [
+    ['model', '=', model],
+    ['real_id', 'in', [id]],
+  ];
+  expect(about.get_domain(record)).toEqual({ custom_filter: [['OR', pair('party', 1), pair('sale', 2)]] });
+  about.set_value([{ model: 'party', id: 1, rec_name: 'Ana' }, 'party,1', { id: 3 }], record);
+  expect([record.get_value('about'), about.get_string_value(record)]).toEqual([['party,1'], 'Ana']);
+});
+
+test('a reference takes a model first, then a record', async () => {
+  const { record, field } = sketch([{ name: 'about', type: 'reference' }], {}, {}, path =>
+    path === '/data/available_models' ? [{ id: 'party', rec_name: 'Party' }] : [option(4, 'Ana')],
+  );
+  const about = field<ReferenceField>('about');
+  await later();
+  about.set_model({ id: 'party' }, record);
+  expect([record.get_value('about'), about.validate(record)]).toEqual(['party,null', false]);
+  const [ana] = await about.getRecords(record);
+  about.set_record(ana, record);
+  expect([record.get_value('about'), about.validate(record)]).toEqual(['party,4', true]);
+  expect(about.get_string_value(record)).toBe('Party - Ana');
+  about.set_value('party,9', record);
+  expect(record.get_value('about')).toBe('party,9');
+  about.set_model(null, record);
+  expect(record.get_value('about')).toBeNull();
+});
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+});
+afterAll(() => server.close());
+
+test('the contacts offered are those of the chosen customer', async () => {
+  const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 3]] });
+  const record = form.active_record as Record;
+  const contact = form.get_field_by_name('contact') as Many2OneField;
+  const party = form.get_field_by_name('party')!;
+  const offered = async () => (await contact.getOptions(record)).map(({ id }) => id);
+  const of = (id: number) =>
+    server.world.db.all('contact').flatMap(row => (row.party === id ? [row.id] : []));
+  expect((await offered()).sort()).toEqual(of(record.get_value('party')).sort());
+  party.set_value(option(2), record);
+  expect((await offered()).sort()).toEqual(of(2).sort());
+  party.set_value(null, record);
+  expect(await offered()).toEqual([]);
+});
+
+test('a target is edited in a dialog, and its new name shows', async () => {
+  const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
+  const record = form.active_record as Record;
+  record.store({ state: 'draft' });
+  const party = form.get_field_by_name('party') as Many2OneField;
+  await party.edit_record(record);
+  const [dialog] = form.current_modals;
+  await until(() => dialog.active_record && dialog.default_save_action, 'the dialog');
+  dialog.get_field_by_name('name')!.set_value('Renamed here', dialog.active_record as Record);
+  expect(await dialog.default_save_action!.execute([dialog.active_record as Record])).toBeTruthy();
+  await until(() => party.get_string_value(record) === 'Renamed here', 'the new name');
+  expect(form.current_modals).toEqual([]);
+  expect(record._changed).toEqual({});
+});
