@@ -43,7 +43,7 @@ test.each([
   ['a wrong password', () => undefined, 'x'],
   ['an unreachable server', () => server.world.faults.add({ path: '/auth/token', drop: true }), 'demo'],
   ['a 401', () => server.world.faults.add({ path: '/auth/token', status: 401 }), 'demo'],
-])('%s opens nothing and ends nothing', async (_case, fault, password) => {
+])('%s opens nothing and ends nothing', async (name, fault, password) => {
   const store = new MemoryStore();
   const connection = await phoneConnection(server.url, store);
   const { cache } = connection;
@@ -51,6 +51,7 @@ test.each([
   expect(await connection.login({ ...ana, password })).toBe(false);
   expect([connection.status, connection.token, store.entries.size]).toEqual([false, '', 0]);
   expect(connection.cache).toBe(cache);
+  expect(connection.sign_in_unheard).toBe(name === 'an unreachable server');
 });
 
 test.each([

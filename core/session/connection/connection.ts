@@ -40,6 +40,8 @@ export class Connection {
   @observable accessor token = '';
   /** The session is open, but its user context or its routes could not be loaded: `retryOpening()`. */
   @observable accessor opening_failed = false;
+  /** The last sign-in never reached the server: nothing is known about its password. */
+  sign_in_unheard = false;
   /** The session whose opening has not come to its end yet. */
   unopened_session: SessionRecord | undefined;
   @observableRef accessor superset: NonNullable<SessionRecord['superset']> = {};

@@ -1,11 +1,12 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
-import { isRecord } from '../answers';
+import { failedAtNetwork, isRecord } from '../answers';
 import { Cache } from '../cache';
 import { environment } from '../environment';
 import { IconManager } from '../icons';
 import { Locale } from '../locale';
 import { Menu } from '../menu';
+import { tellNetworkFailure } from '../network-failure';
 import { session_services } from '../services';
 import type { NotificationManager } from '../snacks';
 import {
@@ -174,6 +175,8 @@ export async function login(connection: Connection, values: Json): Promise<Sessi
   const answer = await connection.Post(values, address, connection.getHeaders(), false, {
     expect_refusal: true,
   });
+  connection.sign_in_unheard = failedAtNetwork(answer);
+  tellNetworkFailure(connection, answer);
   if (!answer) return answer;
   if (answer.error || !answer.token) return false;
   const record: SessionRecord = { ...answer, url: connection.base_path };

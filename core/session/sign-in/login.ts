@@ -80,10 +80,12 @@ export class Login {
     this.screen?.set_processing(true);
     try {
       if (!(await this.connection.login({ ...values }))) {
-        this.connection.notifications.addSnack({
-          message: 'Check provided user and password',
-          level: 'error',
-        });
+        if (!this.connection.sign_in_unheard) {
+          this.connection.notifications.addSnack({
+            message: 'Check provided user and password',
+            level: 'error',
+          });
+        }
         return false;
       }
       await write_login_info(this.connection, this.without_secrets(values));

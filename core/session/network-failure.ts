@@ -1,0 +1,17 @@
+import { failedAtNetwork } from './answers';
+import type { Connection } from './connection/connection';
+
+/**
+ * Tells the user that a write they asked for never reached the server. Equal messages share one snack, so
+ * every step of one operation may call this. Answers the answer, for use in a chain.
+ */
+export function tellNetworkFailure<T>(connection: Connection, answer: T): T {
+  if (failedAtNetwork(answer)) {
+    const message = "Can't reach the server. Your changes are kept: try again when you are connected.";
+    connection.notifications.addSnack({
+      message: connection.locale?.translate(message) ?? message,
+      level: 'error',
+    });
+  }
+  return answer;
+}
