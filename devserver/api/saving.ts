@@ -87,7 +87,9 @@ export function save_record({ world, session, args }: Call) {
   const action_view = [...views.values()].find(view =>
     view.actions.some(action => action.id === Number(args.action_id)),
   );
-  const model = String(args.model || action_view?.model || view_of(args.view_id)?.model || '');
+  // A row of a united list names the form of its real record, not its model.
+  const real_view = args.action_id ? undefined : view_of(args.view_id);
+  const model = String(real_view?.model || args.model || action_view?.model || '');
   const planned = draft(world, model, { ...values, id: Number(key) }, session.company);
 
   const definition = world.db.model(model)!;

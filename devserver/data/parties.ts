@@ -83,6 +83,7 @@ const party: Model = {
     notes: f.text('Notes'),
     contacts: f.children('Contacts', 'contact', 'party'),
     addresses: f.children('Addresses', 'address', 'party'),
+    card: { type: 'integer', description: 'Form', readonly: true, compute: () => 11 },
     open_sales: f.formula('Open sales', 'integer', '', (row, db) =>
       row.id > 0
         ? db.all('sale').filter(sale => sale.party === row.id && !['done', 'cancelled'].includes(sale.state))

@@ -74,7 +74,7 @@ const product: Model = {
         code: `G${String(1000 + index)}`,
         company: index < 64 ? 1 : 2,
         category,
-        price: Math.round(price * [1, 3.6, 16, 75][size]! * 100) / 100,
+        price: Math.round(price * (category < 5 ? [1, 3.6, 16, 75] : [1, 1.2, 1.5, 2])[size]! * 100) / 100,
         stock: dice.chance(0.12) ? 0 : dice.number(1, 900),
         unit: dice.pick(['piece', 'pack', 'pallet']),
         active: true,
@@ -258,12 +258,14 @@ const line: Model = {
     const products = db.all('product');
     return db.all('sale').flatMap((sale: Row) => {
       const own = products.filter(row => row.company === sale.company);
+      // The first sale passes its credit check, the second is far above any limit.
+      const affordable = own.filter(row => row.price < 20);
       return f.times(sale.id === 1 ? 3 : dice.number(1, 5), () => {
-        const chosen = dice.pick(own);
+        const chosen = dice.pick(sale.id === 1 ? affordable : own);
         return {
           sale: sale.id,
           product: chosen.id,
-          quantity: dice.number(1, 12),
+          quantity: sale.id === 2 ? 900 : dice.number(1, sale.id === 1 ? 5 : 12),
           price: chosen.price,
           discount: dice.chance(0.2) ? 5 : 0,
           note: '',

@@ -6,6 +6,8 @@ Products|Catálogo de productos, tarifas vigentes y existencias
 Documents|Contratos, certificados y demás documentación de la empresa
 Stock movements|Movimientos de existencias entre almacenes y estanterías
 Tasks|Tareas
+Worklist|Asuntos pendientes
+Directory|Directorio
 Calendar|Calendario de tareas y visitas del equipo comercial
 Today|Hoy
 Welcome|Bienvenida

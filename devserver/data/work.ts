@@ -1,5 +1,5 @@
 import { add_days } from '../db/domain.ts';
-import type { Model } from '../db/model.ts';
+import type { Model, Row } from '../db/model.ts';
 import * as f from './seeding.ts';
 
 const task: Model = {
@@ -172,4 +172,46 @@ const document: Model = {
   },
 };
 
-export const work_models: Model[] = [task, movement, document];
+/** Tasks and sales that wait for somebody, as one list: each row knows its record and the form that opens it. */
+const worklist: Model = {
+  name: 'worklist',
+  label: 'Worklist',
+  rec_name: 'name',
+  by_company: true,
+  fields: {
+    name: f.char('Name', { readonly: true }),
+    day: f.date('Day', { readonly: true, group_by: true }),
+    model: f.char('Kind', { readonly: true, group_by: true }),
+    real_id: f.integer('Record', { readonly: true }),
+    real_model: f.char('Model', { readonly: true }),
+    type: f.integer('Form', { readonly: true, searchable: false }),
+  },
+  seed: () => [],
+  union: db => {
+    const row = (
+      model: string,
+      type: number,
+      place: number,
+      record: Row,
+      name: string,
+      day: string,
+    ): Row => ({
+      id: record.id * 2 + place,
+      company: record.company,
+      name,
+      day,
+      model,
+      real_model: model,
+      real_id: record.id,
+      type,
+    });
+    const tasks = db.all('task').filter(each => each.state === 'open');
+    const sales = db.all('sale').filter(each => each.state === 'draft');
+    return [
+      ...tasks.map(each => row('task', 41, 0, each, each.title, each.due)),
+      ...sales.map(each => row('sale', 21, 1, each, `${each.number} is a draft`, each.date)),
+    ].sort((a, b) => a.day.localeCompare(b.day) || a.id - b.id);
+  },
+};
+
+export const work_models: Model[] = [task, movement, document, worklist];

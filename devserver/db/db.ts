@@ -19,9 +19,11 @@ export class Db {
     return this.models.get(String(name));
   }
   all(name: string): Row[] {
-    return [...(this.tables.get(name)?.values() ?? [])];
+    const union = this.models.get(name)?.union;
+    return union ? union(this) : [...(this.tables.get(name)?.values() ?? [])];
   }
   get(name: string, id: unknown): Row | undefined {
+    if (this.models.get(name)?.union) return this.all(name).find(row => row.id === Number(id));
     return this.tables.get(name)?.get(Number(id));
   }
 

@@ -45,6 +45,8 @@ export interface Model {
   /** Server methods that actions and buttons call by name. */
   methods?: Record<string, (rows: Row[], context: Context, values: Values) => void>;
   seed(db: Db): Values[];
+  /** Records of other models seen as one list; then nothing is stored here. */
+  union?(db: Db): Row[];
 }
 
 /** Fields that only shape a form and hold nothing. */

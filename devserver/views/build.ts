@@ -107,15 +107,16 @@ export function build(sources: ViewSource[]): Map<number, View> {
     }
     for (const filter of definition.default_filters ?? [])
       resolve(filter, ['field'], name => named(fields, name));
-    const { group } = definition;
+    const { group, group_info } = definition;
     delete definition.group;
-    if (group) Object.assign(definition, group_of(group.map(view_of), view_of(group[0]).id));
+    delete definition.group_info;
+    if (group) Object.assign(definition, group_of(group.map(view_of), view_of(group[0]).id, group_info));
   }
   return views;
 }
 
 /** A list with its form, and whatever else shows the same records: they lead to each other. */
-function group_of(members: View[], id: number) {
+function group_of(members: View[], id: number, more: Values = {}) {
   const form = members.find(view => view.definition.type === 'form')?.id;
   return {
     view_group: members.map(view => view.id),
@@ -127,6 +128,7 @@ function group_of(members: View[], id: number) {
       default_open_view: form,
       default_new_view: form,
       primary_view: id,
+      ...more,
     },
   };
 }

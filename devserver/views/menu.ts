@@ -15,7 +15,7 @@ const trading: Node[] = [
     childs: ['sale.list', 'party.list', { id: 11, name: 'Papers', childs: ['document.list'] }],
   },
   { id: 2, name: 'Warehouse', childs: ['product.list', 'movement.list'] },
-  { id: 3, name: 'Work', childs: ['task.list', 'task.calendar'] },
+  { id: 3, name: 'Work', childs: ['task.list', 'task.calendar', 'worklist', 'party.directory'] },
   { id: 4, name: 'Samples', childs: ['specimen.list', 'inspection.list'] },
   'welcome',
 ];

@@ -130,6 +130,19 @@ export const party_views: ViewSource[] = [
     ],
   },
   {
+    // Opens each record in the form that the record itself names, found by its name.
+    id: 16,
+    key: 'party.directory',
+    name: 'Directory',
+    type: 'list',
+    model: 'party',
+    group: ['party.directory', 'party.form'],
+    group_info: { default_open_view_field: 'card', default_open_view_domain: "[['name', '=', {name}]]" },
+    icon: 1,
+    readonly: true,
+    fields: ['name', 'phone', 'email', ['card', { visible: false }]],
+  },
+  {
     id: 12,
     key: 'contact.rows',
     name: 'Contact rows',

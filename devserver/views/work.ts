@@ -1,5 +1,6 @@
-import { remove, save, type ViewSource } from './build.ts';
+import { type FieldSource, remove, save, type ViewSource } from './build.ts';
 
+const hidden = (name: string): FieldSource => [name, { visible: false }];
 const tasks = ['task.list', 'task.form', 'task.calendar'];
 const movements = ['movement.list', 'movement.form'];
 const documents = ['document.list', 'document.form'];
@@ -82,6 +83,21 @@ export const work_views: ViewSource[] = [
     record_style: 'row_style',
     fields: ['title', 'start', 'end', 'assignee', 'state'],
     actions: [save, remove],
+  },
+  {
+    id: 43,
+    key: 'worklist',
+    name: 'Worklist',
+    type: 'list',
+    model: 'worklist',
+    data_origin: 'model_mixin',
+    group: ['worklist', 'task.form', 'sale.form'],
+    group_info: { default_open_view_field: 'type', default_open_view_domain: "[['id', '=', {real_id}]]" },
+    icon: 4,
+    allow_create: false,
+    allow_delete: false,
+    fields: ['name', 'day', 'model', ...['real_id', 'real_model', 'type'].map(hidden)],
+    actions: [save],
   },
   {
     id: 50,
