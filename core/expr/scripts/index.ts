@@ -1,3 +1,6 @@
+import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
+import { Realm } from './realm';
+
 /**
  * Scripts that the server attaches to views. They run in an engine with a heap of its own and see only the
  * members of the objects handed to them.
@@ -9,10 +12,77 @@ export interface Script {
   run(...values: unknown[]): Promise<unknown>;
 }
 
+let engine: Promise<QuickJSWASMModule> | undefined;
+
+/** A megabyte of code, read only where a view has scripts. */
+function load_engine(): Promise<QuickJSWASMModule> {
+  engine ??= import('./quickjs.bundle.js').then(bundle => bundle.load_quickjs());
+  engine.catch(() => {
+    engine = undefined;
+  });
+  return engine;
+}
+
+/** Ready scripts, the last used at the end. A view opened again finds them by their text. */
+const ready = new Map<string, Realm>();
+const most_ready = 24;
+/** Scripts that gave the host functions, such as the answers of a dialog, live on for these. */
+const retired: Realm[] = [];
+const most_retired = 24;
+
+function drop_broken_engine() {
+  for (const realm of [...ready.values(), ...retired]) {
+    realm.broken = true;
+    realm.dispose();
+  }
+  ready.clear();
+  retired.length = 0;
+  engine = undefined;
+}
+
+/** Takes a script out of use, but keeps it for what it may still have to answer. */
+function retire(key: string) {
+  retired.push(ready.get(key)!);
+  ready.delete(key);
+  if (retired.length > most_retired) retired.shift()?.dispose();
+}
+
+async function realm_for(key: string, text: string, parameters: string[]): Promise<Realm> {
+  const loaded = await load_engine();
+  let realm = ready.get(key);
+  if (!realm) {
+    realm = new Realm(loaded);
+    try {
+      realm.compile(parameters, text);
+    } catch (error) {
+      realm.dispose();
+      throw error;
+    }
+  }
+  ready.delete(key);
+  ready.set(key, realm);
+  if (ready.size > most_ready) retire(ready.keys().next().value!);
+  return realm;
+}
+
 /**
  * A function with this text as its body. Parameters are written as in a function's head, so one that takes
  * an object apart is `{ value, record }`. The engine loads with the first check or run.
  */
-export function compile_script(_text: string, _parameters: string[]): Script {
-  throw new Error('not built yet');
+export function compile_script(text: string, parameters: string[]): Script {
+  const key = JSON.stringify([parameters, text]);
+  return {
+    async check() {
+      await realm_for(key, text, parameters);
+    },
+    async run(...values) {
+      const realm = await realm_for(key, text, parameters);
+      try {
+        return await realm.run(values);
+      } finally {
+        if (realm.broken) drop_broken_engine();
+        else if (!realm.reusable && ready.get(key) === realm) retire(key);
+      }
+    },
+  };
 }

@@ -1,0 +1,195 @@
+import type { Json } from '../types';
+import { has_member, is_hidden, may_cross } from './visible';
+
+/** How the membrane reaches into the engine. */
+export interface Inside {
+  call(id: number, self: Json, values: Json[]): Json;
+  settle(id: number, ok: boolean, value: Json): void;
+}
+
+interface Waiting {
+  resolve(value: unknown): void;
+  reject(error: unknown): void;
+}
+
+const error_types: { [name: string]: ErrorConstructor | undefined } = {
+  RangeError,
+  ReferenceError,
+  SyntaxError,
+  TypeError,
+};
+
+function make_error(name: string, message: string): Error {
+  const error = new (Object.hasOwn(error_types, name) ? error_types[name]! : Error)(message);
+  if (error.name !== name) error.name = name;
+  return error;
+}
+
+const is_promise = (value: object): value is Promise<unknown> =>
+  typeof (value as PromiseLike<unknown>).then === 'function';
+
+/**
+ * The host's side of the membrane: it knows which objects a script may ask about and answers for them.
+ * Objects go in by reference. Objects that a script makes come out as copies, its functions as functions.
+ */
+export class Membrane {
+  private readonly objects = new Map<number, object>();
+  private readonly ids = new Map<object, number>();
+  private readonly functions = new WeakMap<object, number>();
+  private readonly settling = new Map<number, Waiting>();
+  private last_id = 0;
+  /** Promises of the host that the script still waits for. */
+  pending = 0;
+  /** Whether the host holds functions of the script, which it may call at any time. */
+  gave_functions = false;
+
+  constructor(private readonly inside: Inside) {}
+
+  encode(value: unknown): Json {
+    switch (typeof value) {
+      case 'undefined':
+      case 'symbol':
+        return ['u'];
+      case 'number':
+        return Number.isFinite(value) ? value : ['n', String(value)];
+      case 'bigint':
+        return ['b', String(value)];
+      case 'string':
+      case 'boolean':
+        return value;
+    }
+    if (value === null) return null;
+    const object = value as object;
+    const own = this.functions.get(object);
+    if (own !== undefined) return ['f', own];
+    if (object instanceof Date) return ['d', object.getTime()];
+    if (object instanceof Error) return ['e', object.name, object.message];
+    if (!may_cross(object)) return ['u'];
+    if (is_promise(object)) return this.encode_promise(object);
+    const kind = typeof object === 'function' ? 'function' : Array.isArray(object) ? 'list' : 'object';
+    return ['h', this.id_of(object), kind];
+  }
+
+  private id_of(object: object): number {
+    let id = this.ids.get(object);
+    if (id === undefined) {
+      id = ++this.last_id; // never given twice: a script may have kept an old one
+      this.ids.set(object, id);
+      this.objects.set(id, object);
+    }
+    return id;
+  }
+
+  private encode_promise(promise: Promise<unknown>): Json {
+    const id = ++this.last_id;
+    this.pending++;
+    const settle = (ok: boolean) => (value: unknown) => {
+      this.pending--;
+      this.inside.settle(id, ok, this.encode(value));
+    };
+    promise.then(settle(true), settle(false));
+    return ['p', id];
+  }
+
+  decode(value: Json): Json {
+    if (!Array.isArray(value)) return value;
+    const [kind, detail, more] = value;
+    switch (kind) {
+      case 'n':
+        return Number(detail);
+      case 'b':
+        return BigInt(detail);
+      case 'd':
+        return new Date(detail);
+      case 'e':
+        return make_error(detail, more);
+      case 'h':
+        return this.object(detail);
+      case 'l':
+        return detail.map((item: Json) => this.decode(item));
+      case 'o':
+        return Object.fromEntries(detail.map(([name, member]: Json) => [name, this.decode(member)]));
+      case 'p':
+        return new Promise((resolve, reject) => this.settling.set(detail, { resolve, reject }));
+      case 'f':
+        return this.make_function(detail);
+    }
+  }
+
+  private make_function(id: number): Json {
+    this.gave_functions = true;
+    const { inside } = this;
+    const membrane = this;
+    function from_script(this: unknown, ...values: unknown[]) {
+      const encoded = values.map(value => membrane.encode(value));
+      return membrane.decode(inside.call(id, membrane.encode(this), encoded));
+    }
+    this.functions.set(from_script, id);
+    return from_script;
+  }
+
+  private object(id: number): Json {
+    const object = this.objects.get(id);
+    if (!object) throw new TypeError('The script has kept an object from an earlier run');
+    return object;
+  }
+
+  /** Answers a question from inside. */
+  answer([question, ...details]: Json[]): Json {
+    switch (question) {
+      case 'get': {
+        const [object, name] = [this.object(details[0]), details[1]];
+        return has_member(object, name) ? [this.encode(object[name])] : null;
+      }
+      case 'set': {
+        const [object, name] = [this.object(details[0]), details[1]];
+        if (is_hidden(object, name)) return false;
+        return Reflect.set(object, name, this.decode(details[2]));
+      }
+      case 'delete': {
+        const [object, name] = [this.object(details[0]), details[1]];
+        return !is_hidden(object, name) && Reflect.deleteProperty(object, name);
+      }
+      case 'keys': {
+        const object = this.object(details[0]);
+        return Object.keys(object).filter(name => !is_hidden(object, name));
+      }
+      case 'items': {
+        const object = this.object(details[0]);
+        const iterable = typeof object[Symbol.iterator] === 'function';
+        return iterable ? ['l', Array.from(object, item => this.encode_entry(item))] : null;
+      }
+      case 'call': {
+        const [id, self, values] = details;
+        const called = this.object(id);
+        const given = values.map((value: Json) => this.decode(value));
+        return this.encode(Reflect.apply(called, this.decode(self), given));
+      }
+      case 'settle': {
+        const [id, ok, value] = details;
+        const waiting = this.settling.get(id);
+        this.settling.delete(id);
+        if (ok) waiting?.resolve(this.decode(value));
+        else waiting?.reject(this.decode(value));
+        return null;
+      }
+    }
+    throw new TypeError('Unknown question');
+  }
+
+  /** The entries of a map are lists made for this walk alone. */
+  private encode_entry(item: unknown): Json {
+    return Array.isArray(item) ? ['l', item.map(part => this.encode(part))] : this.encode(item);
+  }
+
+  /** The script has ended before its time: nobody waits for it any longer. */
+  abandon(error: Error) {
+    for (const waiting of this.settling.values()) waiting.reject(error);
+    this.settling.clear();
+  }
+
+  forget() {
+    this.objects.clear();
+    this.ids.clear();
+  }
+}

@@ -1,0 +1,3 @@
+import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
+
+export function load_quickjs(): Promise<QuickJSWASMModule>;

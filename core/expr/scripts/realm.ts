@@ -1,0 +1,162 @@
+import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core';
+import type { Json } from '../types';
+import { guest_source } from './guest';
+import { Membrane } from './membrane';
+
+/** `time` is how long a script may keep the app from answering, in milliseconds. */
+export const limits = { time: 3000 };
+const memory_limit = 32 * 1024 * 1024;
+/** Little, because each step inside takes far more of the host's own stack. */
+const stack_limit = 128 * 1024;
+
+/** One script in a heap of its own. */
+export class Realm {
+  private readonly vm: QuickJSContext;
+  private readonly enter: QuickJSHandle;
+  private readonly membrane: Membrane;
+  private depth = 0;
+  /** None until the script's own text is at work. */
+  private deadline = Number.POSITIVE_INFINITY;
+  private runs = 0;
+  private script = 0;
+  private ended: Error | undefined;
+  /** The engine itself broke down; no other script of it can go on. */
+  broken = false;
+
+  constructor(engine: QuickJSWASMModule) {
+    const runtime = engine.newRuntime({ memoryLimitBytes: memory_limit, maxStackSizeBytes: stack_limit });
+    runtime.setInterruptHandler(() => Date.now() > this.deadline);
+    this.vm = runtime.newContext();
+    this.membrane = new Membrane({
+      call: (id, self, values) => this.ask('call', id, self, values),
+      settle: (id, ok, value) => this.settle(id, ok, value),
+    });
+    const host = this.vm.newFunction('host', message =>
+      this.vm.newString(this.answer(this.vm.getString(message))),
+    );
+    const made = this.vm.unwrapResult(this.vm.evalCode(guest_source));
+    this.enter = this.vm.unwrapResult(this.vm.callFunction(made, this.vm.undefined, host));
+    made.dispose();
+    host.dispose();
+  }
+
+  /** Free for another run of its script. */
+  get reusable() {
+    return !this.ended && !this.membrane.gave_functions;
+  }
+
+  compile(parameters: string[], text: string) {
+    this.script = this.ask('compile', parameters, text);
+  }
+
+  async run(values: unknown[]): Promise<unknown> {
+    this.runs++;
+    try {
+      const encoded = values.map(value => this.membrane.encode(value));
+      return await this.membrane.decode(this.ask('call', this.script, ['u'], encoded));
+    } finally {
+      this.runs--;
+      this.tidy();
+    }
+  }
+
+  /** Between runs nothing of the host is held here. */
+  private tidy() {
+    if (this.runs || this.membrane.pending || !this.reusable) return;
+    this.ask('forget', this.script);
+    this.membrane.forget();
+  }
+
+  private answer(message: string): string {
+    try {
+      return JSON.stringify([true, this.membrane.answer(JSON.parse(message))]);
+    } catch (error) {
+      return JSON.stringify([false, this.membrane.encode(error)]);
+    }
+  }
+
+  private settle(id: number, ok: boolean, value: Json) {
+    if (this.ended) return;
+    try {
+      this.ask('settle', id, ok, value);
+      this.tidy();
+    } catch {
+      // The script ran out of time; who waits for it has been told.
+    }
+  }
+
+  /** Steps inside. What waits for its turn there runs before the outermost step ends. */
+  private ask(...message: Json[]): Json {
+    if (this.ended) throw this.ended;
+    if (!this.depth) this.deadline = Date.now() + limits.time;
+    this.depth++;
+    let answer: [boolean, Json];
+    try {
+      answer = this.step(JSON.stringify(message));
+      if (this.depth === 1) this.run_jobs();
+    } finally {
+      this.depth--;
+      if (this.ended && !this.depth) this.dispose(this.ended);
+    }
+    if (!answer[0]) throw this.membrane.decode(answer[1]);
+    return answer[1];
+  }
+
+  private step(message: string): [boolean, Json] {
+    const { vm } = this;
+    const given = vm.newString(message);
+    try {
+      const result = vm.callFunction(this.enter, vm.undefined, given);
+      if (result.error) {
+        const { message: reason } = vm.dump(result.error);
+        result.error.dispose();
+        throw this.end(reason);
+      }
+      const text = vm.getString(result.value);
+      result.value.dispose();
+      return JSON.parse(text);
+    } catch (error) {
+      if (!this.ended) this.break_down();
+      throw this.ended ?? error;
+    } finally {
+      if (!this.broken) given.dispose();
+    }
+  }
+
+  private run_jobs() {
+    const { runtime } = this.vm;
+    while (runtime.hasPendingJob()) {
+      const result = runtime.executePendingJobs(100);
+      const failed = !!result.error;
+      result.dispose();
+      if (failed || Date.now() > this.deadline) throw this.end('interrupted');
+    }
+  }
+
+  private end(reason: string): Error {
+    const message = reason === 'interrupted' ? 'The script took too long' : `The script broke off: ${reason}`;
+    this.ended ??= new Error(message);
+    return this.ended;
+  }
+
+  /** An exception of the host inside the engine, such as an exhausted stack, leaves it in disorder. */
+  private break_down() {
+    this.broken = true;
+    this.end('too deep');
+  }
+
+  dispose(reason = new Error('The script has ended')) {
+    this.ended ??= reason;
+    this.membrane.abandon(this.ended);
+    this.membrane.forget();
+    if (this.broken || !this.vm.alive) return;
+    const { runtime } = this.vm;
+    try {
+      this.enter.dispose();
+      this.vm.dispose();
+      runtime.dispose();
+    } catch {
+      this.broken = true;
+    }
+  }
+}

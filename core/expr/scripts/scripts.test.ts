@@ -1,0 +1,208 @@
+import { observable } from 'mobx';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { moment } from '../temporal';
+import type { Json } from '../types';
+import { compile_script } from './index';
+import { limits } from './realm';
+
+class Row {
+  static readonly kind = 'row';
+  @observable accessor changed = false;
+  stored: Json = { name: 'Ana', amount: 2, lines: [{ qty: 1 }, { qty: 5 }], day: moment('2026-03-05') };
+  get label() {
+    return `row ${this.stored.name}`;
+  }
+  get_value(name: string) {
+    return this.stored[name];
+  }
+  set_value(name: string, value: Json) {
+    this.stored[name] = value;
+    this.changed = true;
+  }
+  async save() {
+    await null;
+    if (this.stored.amount < 0) throw new RangeError('Below zero');
+    return [this];
+  }
+  each_line(work: (line: Json, index: number) => Json) {
+    return this.stored.lines.map(work);
+  }
+}
+
+class Session {
+  static readonly script_members = ['dispatch', 'language'];
+  token = 'secret-token';
+  language = 'es';
+  storage = { getItem: () => 'secret-token' };
+  secrets() {
+    return this.token;
+  }
+  dispatch(type: string, path: string, args: Json) {
+    return Promise.resolve({ type, path, args, plain: Object.getPrototypeOf(args) === Object.prototype });
+  }
+}
+
+const run = (text: string, record: Json = new Row(), more: Json = {}) =>
+  compile_script(text, ['{ value, record }', 'session']).run({ value: 5, record, ...more }, new Session());
+
+test.each<[string, string, Json]>([
+  ['values', 'return [value, typeof record, record.label]', [5, 'object', 'row Ana']],
+  ['a value with a default', "return record.get_value('missing') ?? 'none'", 'none'],
+  ['conditions of a validation', "return record.get_value('amount') > 1 && !record.changed", true],
+  ['list methods', "return record.get_value('lines').map(l => l.qty).reduce((a, b) => a + b, 0)", 6],
+  [
+    'for loops over lists',
+    "let sum = 0; for (const l of record.get_value('lines')) sum += l.qty; return sum",
+    6,
+  ],
+  [
+    'spread and JSON',
+    "return JSON.stringify({ ...record.get_value('lines')[0], a: [undefined] })",
+    '{"qty":1,"a":[null]}',
+  ],
+  ['is it a list', "return Array.isArray(record.get_value('lines')) && !Array.isArray(record)", true],
+  [
+    'names of members',
+    "return Object.keys(record.stored).join() + ('name' in record.stored)",
+    'name,amount,lines,daytrue',
+  ],
+  ['dates of the app', "return record.get_value('day').clone().add(1, 'days').format('DD/MM')", '06/03'],
+  ['identity', "return record.get_value('lines')[0] === record.stored.lines[0]", true],
+  ['functions given to the app', 'return record.each_line((line, i) => line.qty * i)', [0, 5]],
+  ['promises', "return record.save().then(rows => rows[0].get_value('name'))", 'Ana'],
+  ['async functions', "return (async () => { await record.save(); return 'saved' })()", 'saved'],
+  [
+    'caught errors',
+    'record.stored.amount = -1; return record.save().catch(e => [e instanceof RangeError, e.message])',
+    [true, 'Below zero'],
+  ],
+  [
+    'standard objects',
+    "return [Math.max(1, 2), new Date(0).toISOString(), parseInt('7'), /a/.test('a')]",
+    [2, '1970-01-01T00:00:00.000Z', 7, true],
+  ],
+  ['nothing', '', undefined],
+  ['not a number', 'return value / "x"', Number.NaN],
+])('a script has %s', async (_case, text, result) => {
+  expect(await run(text)).toEqual(result);
+});
+
+test('what a script writes is there', async () => {
+  const record = new Row();
+  const text = `
+    record.set_value('name', 'Eva');
+    record.set_value('note', { by: [record, null], at: new Date(0) });
+    record.get_value('lines').push({ qty: 9 });
+    record.get_value('lines')[0].qty += value;
+    delete record.stored.amount;`;
+  await run(text, record);
+  expect(record.changed).toBe(true);
+  expect(record.stored).toMatchObject({ name: 'Eva', lines: [{ qty: 6 }, { qty: 5 }, { qty: 9 }] });
+  expect(record.stored.note).toEqual({ by: [record, null], at: new Date(0) });
+  expect(record.stored.note.by[0]).toBe(record);
+  expect('amount' in record.stored).toBe(false);
+});
+
+test('a request takes plain values', async () => {
+  const answer = await run(
+    "return session.dispatch('POST', '/a', { ids: [1], record: record.stored.lines })",
+  );
+  expect(answer).toMatchObject({ path: '/a', args: { ids: [1] }, plain: true });
+});
+
+test('functions answer after the script has ended', async () => {
+  const record = new Row() as Json;
+  await run("record.on_ok = () => record.set_value('name', 'later ' + value)", record);
+  await run('record.on_ok = record.on_ok', new Row()); // the same engine goes on
+  record.on_ok();
+  expect(record.stored.name).toBe('later 5');
+});
+
+test('errors keep their kind', async () => {
+  await expect(run('return missing.member')).rejects.toThrow(ReferenceError);
+  await expect(run("throw new TypeError('no')")).rejects.toThrow(new TypeError('no'));
+  await expect(run("throw 'text'")).rejects.toBe('text');
+  const unreadable = compile_script('return (', []);
+  await expect(unreadable.check()).rejects.toThrow(SyntaxError);
+});
+
+describe('what stays out of reach', () => {
+  test.each([
+    'typeof fetch + typeof process + typeof window + typeof document + typeof require + typeof setTimeout',
+    'session.token',
+    'session.storage',
+    'session.secrets',
+    "Object.getOwnPropertyDescriptor(session, 'token')",
+    "Reflect.get(session, 'token')",
+    "record.get_value('constructor')",
+    "record.get_value('__proto__')",
+    "record.get_value('__lookupGetter__')",
+    'record.get_value.prototype',
+    'more',
+    'record.window',
+    'record.classes',
+  ])('%s', async text => {
+    const record = new Row() as Json;
+    record.window = globalThis;
+    record.classes = Row.prototype;
+    const answer = await run(`const more = record.stored.__proto__.polluted; return ${text}`, record);
+    expect(answer === undefined || answer === 'undefined'.repeat(6)).toBe(true);
+  });
+
+  test('constructors and prototypes are those of the engine', async () => {
+    const text = `
+      const paths = [record, record.get_value, record.get_value('lines'), record.save(), session, [].map, async () => {}];
+      for (const start of paths) {
+        start.constructor.constructor('globalThis.escaped = true')();
+        Object.getPrototypeOf(start).polluted = true;
+        start.__proto__.polluted = true;
+      }
+      try { record.get_value('nothing') } catch (e) { e.constructor.constructor('return this')().escaped = true }
+      record.set_value('x', JSON.parse('{"__proto__": {"polluted": true}}'));
+      return escaped;`;
+    const record = new Row();
+    expect(await run(text, record)).toBe(true);
+    expect('escaped' in globalThis).toBe(false);
+    expect(({} as Json).polluted).toBeUndefined();
+    expect((() => {}) as Json).not.toHaveProperty('polluted');
+    expect(([] as Json).polluted).toBeUndefined();
+    expect((Row.prototype as Json).polluted).toBeUndefined();
+  });
+
+  test('hidden members cannot be written', async () => {
+    await expect(run("(() => { 'use strict'; session.token = 'mine' })()")).rejects.toThrow(TypeError);
+  });
+});
+
+describe('what never ends, ends', () => {
+  const { time } = limits;
+  beforeAll(() => {
+    limits.time = 300;
+  });
+  afterAll(() => {
+    limits.time = time;
+  });
+
+  test.each([
+    ['a loop', 'while (true) {}'],
+    ['a loop that catches', 'while (true) try { while (true) {} } catch {}'],
+    ['a loop of promises', 'return (async () => { while (true) await null })()'],
+    ['a search that tries everything', "/(a*)*b/.test('a'.repeat(5000))"],
+    ['a loop inside a function of the app', 'record.each_line(() => { while (true) {} })'],
+  ])('%s', async (_case, text) => {
+    await expect(run(text)).rejects.toThrow('The script took too long');
+    expect(await run('return 1')).toBe(1);
+  });
+
+  test.each([
+    ['calls without end', '(function again() { again() })()'],
+    ['calls through lists', '(function again() { [1].map(again) })()'],
+    ['calls through the app', '(function again() { record.each_line(again) })()'],
+    ['nesting without end', 'let a = {}; for (let i = 0; i < 1e5; i++) a = { a }; return JSON.stringify(a)'],
+    ['texts without end', "let text = 'x'; while (true) text += text"],
+    ['lists without end', 'const list = []; while (true) list.push(new Array(1000).fill(1))'],
+  ])('%s', async (_case, text) => {
+    await expect(run(text)).rejects.toThrow();
+    expect(await run('return 1')).toBe(1);
+  });
+});
