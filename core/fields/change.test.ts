@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest';
+import type { Json } from '../expr/types';
+import type { Button } from './button';
+import { sketch } from './testing';
+
+const later = () => new Promise(resolve => setTimeout(resolve, 5));
+
+test('after an edit the script runs, then the server is asked, then the embedding field is told', async () => {
+  const steps: string[] = [];
+  const { record, screen, field, snacks } = sketch([{ name: 'it', type: 'char' }]);
+  Object.assign(screen, {
+    needs_server_on_change: () => true,
+    field_instance: { _notify_parent_on_change: () => steps.push('parent') },
+  });
+  record.server_on_change = async names => void steps.push(`server ${names}`);
+  field('it').on_change = async ({ value }) => {
+    await later();
+    steps.push(`script ${value}`);
+    throw new Error('no such thing');
+  };
+  field('it').custom_on_change({ value: 'x', record });
+  await vi.waitFor(() => expect(steps).toEqual(['script x', 'server it', 'parent']));
+  expect(snacks).toEqual([
+    'A problem ocurred with the custom on_change method of the field: it  =>  Error: no such thing',
+  ]);
+});
+
+test('a button runs its action, a method, a workflow or a callback', async () => {
+  const ran: Json[] = [];
+  const run = (name: string) => async (what: Json, records?: Json) => void ran.push([name, what, records]);
+  const { record, field } = sketch(
+    [
+      { name: 'act', type: 'button', action: 4 },
+      { name: 'text id', type: 'button', action: '4' },
+      { name: 'method', type: 'button', action_type: 'method', method: 'add' },
+      { name: 'workflow', type: 'button', action_type: 'workflow', workflow: 2 },
+      { name: 'callback', type: 'button', action: 4, custom_action: run('callback') },
+    ],
+    {},
+    {
+      actions: [{ id: 4, execute: run('action') }],
+      run_method: run('method'),
+      run_actions_workflow: run('workflow'),
+    },
+  );
+  for (const name of ['act', 'method', 'workflow', 'callback']) await field<Button>(name).execute(record);
+  expect(ran).toEqual([
+    ['action', [record], false],
+    ['method', 'add', [record]],
+    ['workflow', 2, [record]],
+    ['callback', [record], field('callback')],
+  ]);
+  await expect(field<Button>('text id').execute(record)).rejects.toThrow('has no action');
+});

@@ -1,0 +1,172 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Json } from '../expr/types';
+import type { Record } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { open_view, until } from '../screens/testing';
+import type { Connection } from '../session/connection/connection';
+import { ScreenGroup } from '../session/screen-group';
+import { signedIn, snackTexts } from '../session/testing';
+import type { AttachmentsField } from './attachments-field';
+import type { BinaryField } from './binary';
+import { sketch } from './testing';
+
+const data_url = (text: string, type = 'text/plain') =>
+  `data:${type};base64,${Buffer.from(text).toString('base64')}`;
+/** A file as the phone's pickers give it. */
+const picked = (name: string, text = 'hello', type = 'text/plain') => ({
+  name,
+  type,
+  size: text.length,
+  data: { readed: true, data: data_url(text, type) },
+});
+
+/** Hosts have one; Node.js has none. */
+class Reader {
+  result = '';
+  onload = () => {};
+  async readAsDataURL(file: Blob) {
+    this.result = data_url(await file.text(), file.type.split(';')[0]);
+    this.onload();
+  }
+}
+vi.stubGlobal('FileReader', Reader);
+
+let server: DevServer;
+let connection: Connection;
+let form: Screen;
+let record: Record;
+let downloads: [url: string, name: string][];
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+  form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  record = form.active_record as Record;
+  downloads = [];
+  form.set_file_handler((_id: Json, url: string, name: string) => downloads.push([url, name]));
+});
+afterAll(() => server.close());
+
+test.each(['file', 'picture'])('a %s is picked, saved, and read back', async name => {
+  const field = form.get_field_by_name(name) as BinaryField;
+  field.set_value(picked('notes.txt'), record);
+  expect(await form.save_active_record()).toBeTruthy();
+
+  form = await open_view(
+    connection,
+    81,
+    { current_search: [['id', '=', 1]] },
+    {},
+    new ScreenGroup(connection),
+  );
+  record = form.active_record as Record;
+  form.set_file_handler((_id: Json, url: string, file_name: string) => downloads.push([url, file_name]));
+  const stored = form.get_field_by_name(name) as BinaryField;
+  expect([stored.has_value(record), stored.get_string_value(record)]).toEqual([true, 'notes.txt']);
+  await stored.download_content(record);
+  expect(downloads).toEqual([[data_url('hello'), 'notes.txt']]);
+
+  stored.set_value(false, record);
+  expect(stored.has_value(record)).toBe(false);
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(server.world.db.get('specimen', 1)![name]).toBeNull();
+});
+
+test('a download that fails hands over nothing and says so', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const field = form.get_field_by_name('file') as BinaryField;
+  field.set_value(picked('notes.txt'), record);
+  await form.save_active_record();
+  record = form.active_record as Record;
+  server.world.faults.add({ path: '/field/binary_value', drop: true, times: 1 } as Json);
+  await field.download_content(record);
+  expect(downloads).toEqual([]);
+  const texts = connection.notifications.snack_queue
+    .filter(snack => !snack.leaving)
+    .map(snack => snack.message);
+  expect(texts).toContain('No se pudo descargar el archivo.');
+  expect(texts).not.toContain('Descarga en curso...');
+  expect(texts).not.toContain('Descarga Completa');
+});
+
+test('files that the server would refuse stay out', () => {
+  const user_context = { allowed_file_types: ['image/png'], max_file_size: 5, max_file_size_mb: 2 };
+  const { screen, record: row, field, snacks } = sketch([{ name: 'it', type: 'binary' }], { it: 'old.png' });
+  Object.assign(screen.connection, { user_context });
+  expect(field('it').set_value(picked('a.txt'), row)).toBe(false);
+  expect(field('it').set_value(picked('a.png', 'too long', 'image/png'), row)).toBe(false);
+  expect(snacks).toEqual(['File type not allowed', 'Max file size is 2 MB']);
+  expect(field<BinaryField>('it').get_value(row).available_value).toBe('old.png');
+});
+
+test('a list of files takes what its rules allow; a failed upload leaves the others', async () => {
+  const answers: Json[] = [{ attachments: [{ id: 8, rec_name: 'a.pdf' }] }, { error: 'retry' }];
+  const upload_rules = { accept: ['.PDF'], max_file_size: '0.00001', max_files: 3 };
+  const {
+    record: row,
+    field,
+    snacks,
+    requests,
+  } = sketch(
+    [{ name: 'it', type: 'attachments', upload_rules }],
+    { it: [1], 'it.': [{ id: 1, rec_name: 'old.pdf' }] },
+    {},
+    () => answers.shift(),
+  );
+  const files = field<AttachmentsField>('it');
+  const given = ['a.pdf', 'b.PDF', 'c.png', 'd'].map(name => picked(name, 'x'));
+  await files.upload_files(row, [
+    picked('large.pdf', 'x'.repeat(99)),
+    picked('empty.pdf', ''),
+    ...given,
+    picked('e.pdf'),
+  ]);
+  expect(snacks).toEqual([
+    '"large.pdf" is larger than 0.00001 MB.',
+    '"empty.pdf" is empty.',
+    '"c.png": only pdf files are accepted.',
+    '"d": only pdf files are accepted.',
+    'This field accepts at most 3 files.',
+  ]);
+  expect(files.get_string_value(row)).toBe('old.pdf, a.pdf');
+  expect(files.get_uploads(row).map(({ name, status }) => [name, status])).toEqual([['b.PDF', 'error']]);
+
+  files.remove_file(row, 1);
+  files.remove_file(row, 8);
+  expect(requests.slice(2).map(([path]) => path)).toEqual(['DELETE /attachment/field_upload/8']);
+  expect(row.get_value('it')).toEqual([]);
+});
+
+test('comments and files about a field are sent for saved records, and counted', async () => {
+  const field = form.get_field_by_name('name')!;
+  const group = form.group as Json;
+  group.note_capture_handler = { open: vi.fn() };
+  expect(field.get_context_menu_options(record).map(({ label }) => label)).toEqual([
+    'Attachments',
+    'New Attachment',
+    'Comments',
+    'New comment',
+  ]);
+  field.open_new_note(record);
+  expect(group.note_capture_handler.open).toHaveBeenCalledWith(field, record);
+
+  expect(await field.add_note(record, { body: 'Looks odd' })).toEqual({ ok: true, error: null });
+  const files = [picked('a.png', 'png', 'image/png'), picked('b.pdf', 'pdf', 'application/pdf')].map(
+    file => ({
+      ...file,
+      data: file.data.data,
+    }),
+  );
+  expect(await field.add_attachments(record, files)).toHaveLength(1);
+  expect(snackTexts(connection)).toContain('Only image files are allowed. Invalid files: b.pdf');
+  await record.get_resources_count();
+  await until(() => field.get_attachments_count(record) === 1, 'the count');
+  expect(field.get_notes_count(record)).toBe(1);
+
+  record.id = -1;
+  expect(await field.add_attachments(record, files)).toEqual([]);
+  expect(snackTexts(connection)).toContain('Save the record before adding attachments');
+});
