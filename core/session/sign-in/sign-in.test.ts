@@ -1,0 +1,188 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import '../../index';
+import { Connection } from '../connection/connection';
+import { declareEnvironment } from '../environment';
+import { NotificationManager } from '../snacks';
+import { registerNativeStore } from '../storage';
+import { EmailValidation } from './email-validation';
+import { Login } from './login';
+import { PreLogin } from './pre-login';
+import { ResetPassword } from './reset-password';
+
+declareEnvironment('native');
+let server: DevServer;
+const stored = new Map<string, string>();
+beforeAll(async () => {
+  server = await startServer({ port: 0 });
+});
+afterAll(() => server.close());
+beforeEach(() => {
+  server.world.reset();
+  stored.clear();
+  registerNativeStore({
+    getItem: async key => stored.get(key) ?? null,
+    setItem: async (key, value) => void stored.set(key, value),
+    removeItem: async key => void stored.delete(key),
+  });
+});
+
+async function connect(auth_proxy?: string) {
+  const info = { api_path: `${server.url}/app/v1`, auth_proxy };
+  const connection = new Connection(new NotificationManager(), info);
+  await connection.start();
+  return connection;
+}
+const snacks = (connection: Connection) => connection.notifications.current_snack_messages;
+const login_info = () => JSON.parse(stored.get(`brimora_login_info::${server.url}`) ?? 'null');
+
+async function open_login() {
+  const connection = await connect();
+  const login = new Login(connection);
+  await login.getLoginView();
+  const screen = login.screen!;
+  const record = screen.active_record || undefined;
+  const press = (name: string) => screen.actions.find(action => action.name === name)!.execute();
+  return { connection, login, screen, record: record!, press };
+}
+
+test('a wrong password keeps the form; the right one signs in and is not remembered', async () => {
+  const { connection, login, screen, record, press } = await open_login();
+  expect(screen.fields.map(field => field.name)).toContain('email');
+  record.set_value('email', 'ana@example.com');
+  record.set_value('password', 'wrong');
+  await press('login');
+  await vi.waitFor(() => expect(snacks(connection)).toContain('Check provided user and password'));
+  expect([connection.status, login.screen, record.get_value('email')]).toEqual([
+    false,
+    screen,
+    'ana@example.com',
+  ]);
+  expect(login_info()).toBeNull();
+
+  record.set_value('password', 'demo');
+  await press('login');
+  await vi.waitFor(() => expect(login_info()).toEqual({ email: 'ana@example.com' }));
+  expect([connection.status, connection.routes.length > 0]).toEqual([true, true]);
+
+  stored.delete(`brimora_session::${server.url}`);
+  const next = await open_login();
+  expect([next.record.get_value('email'), next.record.get_value('password') || '']).toEqual([
+    'ana@example.com',
+    '',
+  ]);
+});
+
+test('every hidden value of a form stays off the device', async () => {
+  const field = (name: string, more = {}) => ({ id: name, name, type: 'char', description: name, ...more });
+  server.world.faults.add({
+    path: '/auth/login_view',
+    body: {
+      view: { id: 'own', type: 'form' },
+      fields: [
+        field('email'),
+        field('password'),
+        field('pin', { hide_value: true }),
+        field('database', { visible: true }),
+      ],
+      actions: [{ id: 1, name: 'login', type: 'custom_method' }],
+    },
+  });
+  const { login, record } = await open_login();
+  record.set_values({ email: 'ana@example.com', password: 'demo', pin: '1234', database: 'main' });
+  expect(await login.getToken([record])).toBe(true);
+  expect(login_info()).toEqual({ email: 'ana@example.com', database: 'main' });
+});
+
+test('a server without a form of its own gets the built-in one', async () => {
+  server.world.faults.add({ path: '/auth/login_view', status: 404 });
+  const { screen } = await open_login();
+  const named = screen.fields.map(({ name, type, sequence }) => [name, type, sequence]);
+  expect(named).toEqual([
+    ['email', 'char', 2],
+    ['password', 'char', 3],
+    ['login', 'button', 4],
+  ]);
+});
+
+test('a form that could not be fetched can be asked for again', async () => {
+  server.world.faults.add({ path: '/auth/login_view', drop: true, times: 1 });
+  const login = new Login(await connect());
+  login.loadLoginView();
+  await vi.waitFor(() => expect(login.load_failed).toBe(true));
+  login.loadLoginView();
+  await vi.waitFor(() => expect(login.screen).toBeDefined());
+  expect(login.load_failed).toBe(false);
+});
+
+test('a request for access that failed stays open with its values', async () => {
+  const { connection, login, screen } = await open_login();
+  await login.requestSignup();
+  const modal = screen.modal_childs.active_screen || undefined;
+  const record = modal!.active_record || undefined;
+  record!.set_values({ email: 'new@example.com', name: 'New' });
+
+  server.world.faults.add({ path: '/auth/new_signup_request', drop: true, times: 1 });
+  await login.submitRequestSignup([record!], modal!);
+  expect([screen.modal_childs.screens.size, modal!.processing, snacks(connection).length]).toEqual([
+    1,
+    false,
+    1,
+  ]);
+  expect(record!.get_value('email')).toBe('new@example.com');
+  await login.submitRequestSignup([record!], modal!);
+  expect(screen.modal_childs.screens.size).toBe(0);
+  expect(snacks(connection)).toContain('Thank you ! Please check your email for further instructions.');
+});
+
+test('a new password must be typed twice, and is set through the link', async () => {
+  const connection = await connect();
+  const navigate = vi.fn();
+  const reset = new ResetPassword(connection, navigate);
+  await reset.getView();
+  reset.setUrl('demo-link');
+  const record = reset.screen!.active_record || undefined;
+  record!.set_values({ new_password: 'secret', repeat_password: 'secreT' });
+  await reset.setPassword([record!]);
+  expect(snacks(connection)).toEqual(['Passwords do not match']);
+  record!.set_value('repeat_password', 'secret');
+  await reset.setPassword([record!]);
+  const [dialog] = connection.notifications.dialog_queue;
+  await dialog!.callbackWrapper(dialog!.actions[0]!.callback);
+  expect(navigate).toHaveBeenCalledWith('/login');
+  expect(server.world.requests.filter(({ path }) => path === '/auth/set_password_url')).toHaveLength(1);
+});
+
+test.each([
+  ['a good link', 'demo-link', {}, true],
+  ['an expired one', 'old', {}, false],
+  ['a server that fails', 'demo-link', { status: 500 }, false],
+  ['an answer that carries an error', 'demo-link', { body: { error: 'Gone' } }, false],
+])('a mail address is confirmed by %s: %s', async (_case, url, fault, confirmed) => {
+  if (Object.keys(fault).length) server.world.faults.add({ path: '/auth/validate_email', ...fault });
+  const validation = new EmailValidation(await connect(), url);
+  await validation.validateEmail();
+  expect(validation.status).toBe(confirmed);
+});
+
+test('an e-mail leads to its server; an unknown one and a dead proxy say so', async () => {
+  const connection = await connect(server.url);
+  const pre_login = new PreLogin(connection);
+  expect(await pre_login.submit()).toBeUndefined();
+  pre_login.setEmail('nobody@example.com');
+  expect(await pre_login.submit()).toBe(false);
+  expect(snacks(connection)).toEqual(['Debe ingresar un correo electrónico', 'Usuario no registrado']);
+
+  const ask = vi.spyOn(connection, 'getAvailableHosts').mockRejectedValueOnce(new Error('network'));
+  pre_login.setEmail('ana@example.com');
+  expect(await pre_login.submit()).toBe(false);
+  expect(snacks(connection)).toHaveLength(3);
+  expect(await pre_login.submit()).toMatchObject({ address: server.url });
+  expect(connection.api_path).toBe(`${server.url}/app/v1`);
+
+  const hosts = ['a', 'b'].map(name => ({ name, address: `https://${name}.example.com` }));
+  ask.mockResolvedValueOnce(hosts);
+  expect(await pre_login.submit()).toBe(false);
+  expect([pre_login.select_host, pre_login.hosts]).toEqual([true, hosts]);
+  expect(login_info()).toEqual({ email: 'ana@example.com' });
+});

@@ -1,0 +1,108 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import '../index';
+import { Connection } from './connection/connection';
+import { declareEnvironment } from './environment';
+import { NotificationManager } from './snacks';
+import { registerNativeStore } from './storage';
+
+declareEnvironment('native');
+let server: DevServer;
+beforeAll(async () => {
+  server = await startServer({ port: 0 });
+  registerNativeStore({ getItem: async () => null, setItem: async () => {}, removeItem: async () => {} });
+});
+afterAll(() => server.close());
+beforeEach(() => server.world.reset());
+
+async function sign_in() {
+  const connection = new Connection(new NotificationManager(), { api_path: `${server.url}/app/v1` });
+  await connection.start();
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  const context = connection.user_context || undefined;
+  await vi.waitFor(() => expect(context!.initialized).toBe(true));
+  const main_screen = { do_search: vi.fn(async () => {}) };
+  const group = { active_screen: main_screen, clear: vi.fn() };
+  connection.main_screen_group = group as any;
+  const form = () => (context!.screen && context!.screen.active_record) || undefined;
+  return { connection, context: context!, form: () => form()!, main_screen, group };
+}
+const posts = () => server.world.requests.filter(({ path }) => path === '/user/context/update').length;
+const settled = (connection: Connection) => vi.waitFor(() => expect(connection.loading).toBe(false));
+
+test('another company is posted once, and menu, form and members follow', async () => {
+  const { connection, context, form, main_screen } = await sign_in();
+  const first_form = context.screen;
+  form().set_value('portal_company', 2);
+  expect(connection.loading).toBe(true);
+  await settled(connection);
+  expect([context.portal_company, form().get_value('portal_company'), posts()]).toEqual([2, 2, 1]);
+  expect(context.screen).not.toBe(first_form);
+  expect(main_screen.do_search).toHaveBeenCalled();
+  expect(context.get_all_values()).toMatchObject({ portal_company: 2, lang: 'en' });
+});
+
+test('an id as text or inside an object is no change', async () => {
+  const { connection, form, main_screen } = await sign_in();
+  form().set_value('portal_company', '1');
+  form().set_value('role', { id: 1, rec_name: 'Sales' });
+  form().set_value('name', 'Ana W.');
+  expect([connection.loading, posts(), main_screen.do_search.mock.calls.length]).toEqual([false, 0, 3]);
+});
+
+test.each([
+  ['refused', { error: 'Not today' }],
+  ['lost at the network', { drop: true }],
+])('a change that was %s returns the form to the values in force', async (_case, fault) => {
+  const { connection, context, form } = await sign_in();
+  server.world.faults.add({ path: '/user/context/update', ...fault });
+  form().set_value('portal_company', 2);
+  await settled(connection);
+  expect([context.portal_company, form().get_value('portal_company'), posts()]).toEqual([1, 1, 1]);
+  expect(connection.notifications.snack_queue).toHaveLength(1);
+});
+
+test('another language forgets screens and cached answers, and brings its words', async () => {
+  const { connection, context, form, group } = await sign_in();
+  connection.cache.set('kept', true);
+  form().set_value('lang', 'es');
+  expect(group.clear).toHaveBeenCalled();
+  expect(connection.cache.get('kept')).toBeUndefined();
+  await settled(connection);
+  expect([context.lang, connection.locale.lang]).toEqual(['es', 'es']);
+  expect(connection.locale.date_format).toBe('%d/%m/%Y');
+});
+
+test('the last of two quick changes stands', async () => {
+  const { connection, context, form } = await sign_in();
+  server.world.faults.add({ path: '/user/context/update', delay: 50, times: 1 });
+  form().set_value('portal_company', 2);
+  form().set_value('lang', 'es');
+  await settled(connection);
+  expect([context.portal_company, context.lang]).toEqual([2, 'es']);
+  expect([form().get_value('portal_company'), form().get_value('lang')]).toEqual([2, 'es']);
+});
+
+test('a workspace is switched once, and a failed switch is taken back', async () => {
+  const { connection, context, form } = await sign_in();
+  await context.switchWorkspace(7);
+  await context.switchWorkspace('7');
+  await context.switchWorkspace();
+  expect([context.workspace, form().get_value('active_workspace'), posts()]).toEqual([7, 7, 1]);
+  server.world.faults.add({ path: '/user/context/update', status: 500 });
+  await context.switchWorkspace(8);
+  expect([context.workspace, form().get_value('active_workspace'), connection.loading]).toEqual([
+    7,
+    7,
+    false,
+  ]);
+});
+
+test('signing out during a change leaves nothing behind', async () => {
+  const { connection, context, form } = await sign_in();
+  server.world.faults.add({ path: '/user/context/update', delay: 50 });
+  form().set_value('portal_company', 2);
+  connection.logout();
+  await settled(connection);
+  expect([context.portal_company, connection.routes, connection.user_context]).toEqual([1, [], false]);
+});
