@@ -1,0 +1,249 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { SpreadsheetScreen } from '../../screens/spreadsheet';
+import { open_view, settled, until } from '../../screens/testing';
+import type { Connection } from '../../session/connection/connection';
+import { signedIn } from '../../session/testing';
+import type { Record } from '../record/record';
+import type { ActionDefinition } from '../types';
+import { Action } from './action';
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+});
+afterAll(() => server.close());
+
+const sale_list = 20;
+const sale_form = 21;
+const sales = () => server.world.db.all('sale');
+const stored = (id: number): Json => sales().find((sale: Json) => sale.id === id);
+const messages = () =>
+  connection.notifications.snack_queue.filter(({ leaving }) => !leaving).map(({ message }) => message);
+const active = (screen: Screen) => screen.active_record as Record;
+const named = (screen: Screen, name: string) => screen.actions.find(each => each.name === name) as Action;
+
+async function new_sale(): Promise<Screen> {
+  const form = await open_view(connection, sale_form, { current_search: [] });
+  await until(() => active(form).get_value('date'), 'the defaults');
+  form.get_field_by_name('party')!.set_value({ id: 1, rec_name: 'Customer' }, active(form));
+  return form;
+}
+async function open_sale(id: number): Promise<Screen> {
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', id]] });
+  expect(active(form).id).toBe(id);
+  return form;
+}
+const a_draft = () => sales().find((sale: Json) => sale.state === 'draft') as Json;
+
+describe('saving', () => {
+  test('two quick presses create one record', async () => {
+    const form = await new_sale();
+    const before = sales().length;
+    const save = form.default_save_action!;
+    const record = active(form);
+    const [first, second] = await Promise.all([save.execute([record]), save.execute([record])]);
+    expect(first[0]).toBe(second[0]);
+    // So does a press that still holds the record from before the save.
+    await save.execute([record]);
+    expect(sales()).toHaveLength(before + 1);
+    expect(active(form).id).toBe(first[0].id);
+  });
+
+  test('what is typed while a save is under way stays, as a change', async () => {
+    const form = await new_sale();
+    server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+    const comment = form.get_field_by_name('comment')!;
+    comment.set_value('sent', active(form));
+    const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
+    await new Promise(resolve => setTimeout(resolve, 30));
+    comment.set_value('typed later', active(form));
+    await saving;
+    expect(active(form).id).toBeGreaterThan(0);
+    expect([active(form).get_value('comment'), Object.keys(active(form)._changed)]).toEqual([
+      'typed later',
+      ['comment'],
+    ]);
+    expect(stored(active(form).id).comment).toBe('sent');
+  });
+
+  test('a cut connection loses nothing and reports no success', async () => {
+    const form = await new_sale();
+    form.get_field_by_name('comment')!.set_value('typed', active(form));
+    server.world.faults.add({ path: '/data/save', drop: true, times: 1 });
+    const before = sales().length;
+    expect(await form.default_save_action!.execute([active(form)])).toBe(false);
+    expect(messages()).toHaveLength(1);
+    expect(messages()[0]).toMatch(/Can't reach the server/);
+    expect([form.processing, active(form).get_value('comment'), sales().length]).toEqual([
+      false,
+      'typed',
+      before,
+    ]);
+
+    expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
+    expect([sales().length, stored(active(form).id).comment]).toEqual([before + 1, 'typed']);
+    expect(messages()).toContain('Saved');
+  });
+
+  test('of two new records, one refused: the other is not created again', async () => {
+    const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+    const before = sales().length;
+    const good = list.data.addRecord({ values: { party: 1, date: '2026-03-10' } });
+    const bad = list.data.addRecord({ values: { party: 2, date: '2026-03-10' } });
+    for (const record of [good, bad]) record.set_changed(['date', 'party'], true);
+    const save = list.default_save_action!;
+    server.world.faults.add({ path: '/data/save', delay: 30, times: 1 });
+    server.world.faults.add({
+      path: '/data/save',
+      status: 400,
+      body: { error: 'No customer', invalid_fields: { [bad.id]: { party: 'needs one' } } },
+      times: 1,
+    });
+    expect(await save.executeCreateUpdate([good, bad])).toBe(false);
+    expect(bad._errors).toEqual({ party: 'needs one' });
+    expect(sales()).toHaveLength(before + 1);
+
+    bad.set_value('party', 1);
+    expect(await save.executeCreateUpdate([good, bad])).toHaveLength(2);
+    expect(sales()).toHaveLength(before + 2);
+  });
+});
+
+test('a deletion counts only when the server did it', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
+  const remove = list.delete_action as Action;
+  for (const fault of [{ drop: true }, { error: 'Locked' }, { status: 500 }]) {
+    server.world.faults.add({ path: '/data/delete', times: 1, ...fault });
+    expect(await remove.executeDeleteRecord([draft])).toBe(false);
+    expect(list.data.records).toContain(draft);
+  }
+  expect(await remove.executeDeleteRecord([draft])).toBeTruthy();
+  expect(list.data.records).not.toContain(draft);
+  expect(stored(draft.id)).toBeUndefined();
+});
+
+test('an action on several records asks first, then keeps its records and arguments', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const chosen = list.data.records.slice(0, 2);
+  const ids = chosen.map(({ id }) => id);
+  const mark = named(list, 'mark_urgent');
+  expect(await mark.execute(chosen)).toBe(false);
+  const [dialog] = connection.notifications.dialog_queue;
+  expect(dialog.message).toContain('urgent');
+
+  server.world.faults.add({ path: '/actions/classmethod', drop: true, times: 1 });
+  const press = () => dialog.actions.find(({ name }) => name === 'OK')!.callback!();
+  press();
+  await until(() => messages().length, 'the network failure');
+  expect(messages()).not.toContain('Marked as urgent');
+  press();
+  await until(() => messages().includes('Marked as urgent'), 'the success message');
+  expect(ids.map(id => stored(id).priority)).toEqual(['urgent', 'urgent']);
+  expect(ids.map(id => list.get_record_by_id(id)!.get_value('priority'))).toEqual(['urgent', 'urgent']);
+});
+
+test('a button of a form runs a method on the saved record', async () => {
+  const form = await open_sale(a_draft().id);
+  form.get_field_by_name('comment')!.set_value('before the method', active(form));
+  expect(await form.run_method('mark_urgent', active(form))).toHaveLength(1);
+  expect(stored(active(form).id)).toMatchObject({ priority: 'urgent', comment: 'before the method' });
+  expect([active(form).get_value('priority'), form.processing]).toEqual(['urgent', false]);
+});
+
+test('a report reaches the host as a file, a failed one does not', async () => {
+  const form = await open_sale(a_draft().id);
+  const files: Json[] = [];
+  form.set_file_handler((file: Json) => files.push(file));
+  const print = named(form, 'print');
+  server.world.faults.add({ path: '/actions/report', drop: true, times: 1 });
+  expect(await print.execute([active(form)])).toBeFalsy();
+  expect([files.length, messages().includes('Reporte en progreso...')]).toEqual([0, false]);
+  await print.execute([active(form)]);
+  expect(files).toHaveLength(1);
+  expect(files[0].mimetype).toBeTruthy();
+});
+
+describe('the steps around a run', () => {
+  let form: Screen;
+  const made = (definition: Partial<ActionDefinition>) =>
+    new Action({ id: 900, name: 'tried', type: 'custom_frontend_method', ...definition }, form);
+  beforeEach(async () => {
+    form = await open_sale(a_draft().id);
+  });
+
+  test.each([
+    ['truthy', 'return records.length === 1', true],
+    ['falsy', 'return records[0].get_value("state") !== "draft"', false],
+    ['that raises', 'throw new Error("no")', false],
+    // The rest of the action works all the same.
+    ['that can not be read', 'return (', true],
+  ])('a validation script %s', async (_case, validation_function, runs) => {
+    const action = made({ validation_function, custom_frontend_function: 'return "ran"' });
+    expect(await action.execute()).toBe(runs ? 'ran' : false);
+  });
+
+  test('a client override takes over only for valid records', async () => {
+    const calls: Json[] = [];
+    form.set_actions_map({ tried: (records: Json) => calls.push(records) });
+    const action = made({ requires_confirmation: true });
+    await action.execute();
+    expect(calls).toEqual([[active(form)]]);
+    form.get_field_by_name('party')!.set_value(null, active(form));
+    expect(await action.execute()).toBe(false);
+    expect([calls.length, connection.notifications.dialog_queue.length]).toEqual([1, 0]);
+  });
+
+  test('a follow-up gets the result', async () => {
+    const action = made({
+      custom_frontend_function: 'return [records[0]]',
+      return_action: {
+        id: 901,
+        name: 'next',
+        type: 'custom_frontend_method',
+        custom_frontend_function: 'records[0].set_value("comment", "followed up")',
+      },
+    });
+    await action.execute();
+    await until(() => active(form).get_value('comment') === 'followed up');
+  });
+
+  test('an unreadable style of a dialog is told and leaves the action working', async () => {
+    const action = made({ modal_style: '{width', custom_frontend_function: 'return "ran"' });
+    expect([await action.execute(), messages().length]).toEqual(['ran', 1]);
+  });
+});
+
+test('a link opens the target with the key fields of the record', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const record = list.data.records[0];
+  const link = new Action(
+    {
+      id: 902,
+      name: 'open',
+      type: 'link',
+      target_view: sale_form,
+      key_fields: 'id;party.rec_name',
+      modal: true,
+      inline_loading: true,
+      target_title: 'Sale {number}',
+    },
+    list,
+  );
+  const opened = (await link.execute([record])) as Screen;
+  await until(() => opened.initialized);
+  await settled(opened);
+  expect(opened.action_params).toEqual([
+    ['id', '=', record.id],
+    ['party.rec_name', '=', record.get_value('party.').rec_name],
+  ]);
+  expect(opened.title).toBe(`Sale ${record.get_value('number')}`);
+});
