@@ -52,3 +52,36 @@ test('a button runs its action, a method, a workflow or a callback', async () =>
   ]);
   await expect(field<Button>('text id').execute(record)).rejects.toThrow('has no action');
 });
+
+test('a change script works through the record that it gets', async () => {
+  const on_change = `
+    const quantity = record.get_value('quantity');
+    record.set_value('total', value * quantity);
+    record.screen.get_field_by_name('note').set_value('at ' + value, record);`;
+  const { record, field } = sketch(
+    [
+      { name: 'price', type: 'float', on_change },
+      { name: 'quantity', type: 'integer' },
+      { name: 'total', type: 'float' },
+      { name: 'note', type: 'char' },
+    ],
+    { quantity: 3 },
+  );
+  field('price').custom_on_change({ value: 2.5, record });
+  // The engine is loaded with the first script.
+  const shown = () => [record.get_value('total'), record.get_value('note')];
+  await vi.waitFor(() => expect(shown()).toEqual([7.5, 'at 2.5']), { timeout: 10_000 });
+  expect(record._changed).toEqual({ total: true, note: true });
+});
+
+test('a change script that can not be read is reported once and switched off', async () => {
+  const { record, field, snacks } = sketch([
+    { name: 'it', type: 'char', description: 'Price', on_change: 'if (' },
+  ]);
+  await vi.waitFor(() =>
+    expect(snacks).toEqual(['A problem ocurred with on_change method for field: Price']),
+  );
+  field('it').custom_on_change({ value: 'x', record });
+  await later();
+  expect(snacks).toHaveLength(1);
+});
