@@ -7,7 +7,9 @@ import { build } from 'esbuild';
 const root = path.resolve(import.meta.dirname, '..');
 const packages = ['quickjs-emscripten-core', '@jitl/quickjs-asmjs-mjs-release-sync'];
 const made_of = packages.map(name => {
-  const { version, license } = JSON.parse(readFileSync(path.join(root, 'node_modules', name, 'package.json')));
+  const { version, license } = JSON.parse(
+    readFileSync(path.join(root, 'node_modules', name, 'package.json')),
+  );
   return `${name}@${version} (${license})`;
 });
 
