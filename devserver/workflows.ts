@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { users } from './data/users.ts';
 import type { Row } from './db/model.ts';
 import type { Values } from './http.ts';
 import { views } from './views/index.ts';
@@ -121,7 +122,9 @@ export class Workflows {
     if (open) return open.token;
     const token = randomUUID();
     this.steps.set(token, { token, sale });
-    this.world.notify(sale.salesperson === 2 ? 2 : 1, {
+    // Salespeople who are demo users have the same id there.
+    const reader = users.find(user => user.id === sale.salesperson) ?? users[0]!;
+    this.world.notify(reader.id, {
       title: `${sale.number} waits for your approval`,
       metadata: { route: 'Sale', record_id: sale.id },
     });

@@ -259,9 +259,10 @@ const line: Model = {
     return db.all('sale').flatMap((sale: Row) => {
       const own = products.filter(row => row.company === sale.company);
       // The first sale passes its credit check, the second is far above any limit.
-      const affordable = own.filter(row => row.price < 20);
+      const cheap = own.filter(row => row.price < 20);
+      const dear = own.filter(row => row.price >= 20);
       return f.times(sale.id === 1 ? 3 : dice.number(1, 5), () => {
-        const chosen = dice.pick(sale.id === 1 ? affordable : own);
+        const chosen = dice.pick(sale.id === 1 ? cheap : sale.id === 2 ? dear : own);
         return {
           sale: sale.id,
           product: chosen.id,
