@@ -81,20 +81,37 @@ export async function connect(page: Page, url: string) {
   await page.getByRole('button', { name: 'Use a different server' }).waitFor();
 }
 
-/** From the first screen to the drawer's first screen, as one of the demo users. */
-export async function sign_in(page: Page, url: string, email = 'ana@example.com', password = 'demo') {
-  await connect(page, url);
-  await page.getByLabel('Email').fill(email);
-  await page.getByLabel(/Password|Contraseña/).fill(password);
-  await page.getByRole('button', { name: /^(Login|Sign in|Iniciar sesión|Entrar)$/ }).click();
-  await page.getByRole('button', { name: 'Notifications' }).waitFor();
+/** Fills the sign-in form in and sends it. */
+export async function enter(page: Page, email = 'ana@example.com', password = 'demo') {
+  await page.getByLabel(/^(E-mail|Correo)/).fill(email);
+  await page.getByLabel(/^(Password|Contraseña)/).fill(password);
+  await page.getByRole('button', { name: /^(Sign in|Iniciar sesión)$/ }).click();
 }
 
-/** Opens the drawer and goes to a route, through its category when it lies in one. */
-export async function open_route(page: Page, name: string, category?: string) {
-  const entry = page.getByRole('menuitem', { name, exact: true });
-  if (!(await entry.isVisible())) await page.getByRole('button', { name: 'Open menu' }).click();
-  if (category && !(await entry.isVisible()))
-    await page.getByRole('button', { name: category, exact: true }).click();
-  await entry.click();
+/** The bell shows as soon as the drawer and its first screen are there. */
+export const the_bell = (page: Page) => page.getByRole('button', { name: /^Notifica(tions|ciones)/ }).first();
+
+/** From the first screen to the drawer's first screen, as one of the demo users. */
+export async function sign_in(page: Page, url: string, email?: string) {
+  await connect(page, url);
+  await enter(page, email);
+  await the_bell(page).waitFor();
+}
+
+export async function open_menu(page: Page) {
+  await page
+    .getByRole('button', { name: /^(Open menu|Abrir menú)$/ })
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Cerrar sesión' }).waitFor();
+}
+
+/** Goes to a route through the menu, and through its categories, outermost first. */
+export async function open_route(page: Page, name: string, ...categories: string[]) {
+  await open_menu(page);
+  for (const category of categories) {
+    const row = page.getByRole('button', { name: category, exact: true });
+    if ((await row.getAttribute('aria-expanded')) !== 'true') await row.click();
+  }
+  await page.getByRole('menuitem', { name, exact: true }).click();
 }

@@ -1,8 +1,9 @@
 import { observable, runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { Animated, Pressable, StyleSheet, Text, useAnimatedValue, View } from 'react-native';
+import { Animated, Pressable, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Icon, type IconProps } from './icon';
 import { elevation, radii, spacing, typography, useTokens } from './tokens';
 
 export type ToastType = 'success' | 'info' | 'error';
@@ -18,8 +19,10 @@ interface Toast extends ToastOptions {
   id: number;
 }
 
-const durations: Record<ToastType, number> = { success: 3000, info: 4500, error: 7000 };
+const durations: Record<ToastType, number> = { success: 3000, info: 4500, error: 6000 };
 const most_shown = 3;
+/** A screen's header and its buttons stay in reach. */
+const below_header = 68;
 
 const toasts = observable.array<Toast>([], { deep: false });
 /** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
@@ -39,23 +42,45 @@ function dismiss(toast: Toast) {
   runInAction(() => toasts.remove(toast));
 }
 
+/** What was said of one page says nothing on the next. */
+export function clear_toasts() {
+  runInAction(() => toasts.clear());
+}
+
+/** Callers put a sign before the text; drawn from the icon font it looks the same on every device. */
+const signs: Record<string, IconProps['name']> = {
+  '✅': 'check-circle',
+  ℹ️: 'info',
+  '⚠️': 'warning',
+  '❌': 'error',
+};
+
+function split_sign(text: string): { icon?: IconProps['name']; words: string } {
+  const at = text.indexOf(' ');
+  const icon = signs[text.slice(0, at)];
+  return icon ? { icon, words: text.slice(at + 1) } : { words: text };
+}
+
 const ToastCard = ({ toast }: { toast: Toast }) => {
   const { colors } = useTokens();
-  const appear = useAnimatedValue(0);
+  const appear = useState(() => new Animated.Value(0))[0];
   useEffect(() => {
     Animated.timing(appear, { toValue: 1, duration: 180, useNativeDriver: false }).start();
   }, [appear]);
   const { bg, fg, border } = colors.state[toast.type];
+  const { icon, words } = split_sign(toast.text);
   const translateY = appear.interpolate({ inputRange: [0, 1], outputRange: [-12, 0] });
   return (
     <Animated.View style={[styles.place, { opacity: appear, transform: [{ translateY }] }]}>
       <Pressable
         role={toast.type === 'error' ? 'alert' : ('status' as 'alert')}
         aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
+        aria-label={toast.text}
         onPress={() => dismiss(toast)}
         style={[styles.card, { backgroundColor: bg, borderColor: border }]}
       >
-        <Text style={[typography.body, { color: fg }]}>{toast.text}</Text>
+        {icon ? <Icon name={icon} size={22} color={fg} /> : null}
+        <Text style={[typography.body, styles.words, { color: fg }]}>{words}</Text>
       </Pressable>
     </Animated.View>
   );
@@ -71,7 +96,7 @@ export const ToastLayer = observer(() => {
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
   return (
-    <View style={[styles.layer, { top: insets.top + spacing.sm }]}>
+    <View style={[styles.layer, { top: insets.top + below_header }]}>
       {toasts.map(toast => (
         <ToastCard key={toast.id} toast={toast} />
       ))}
@@ -91,7 +116,11 @@ const styles = StyleSheet.create({
     pointerEvents: 'box-none',
   },
   place: { width: '100%', maxWidth: 480, marginBottom: spacing.sm },
+  words: { flex: 1 },
   card: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
     borderWidth: 1,
     borderRadius: radii.lg,
     paddingVertical: spacing.md,

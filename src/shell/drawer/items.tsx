@@ -137,5 +137,5 @@ const styles = StyleSheet.create({
     paddingVertical: spacing.sm,
     borderRadius: radii.md,
   },
-  tick: { width: 3, height: 20, borderRadius: 2, marginLeft: spacing.xs, marginRight: spacing.sm },
+  tick: { width: 3, height: 20, borderRadius: 2, marginLeft: 3, marginRight: 7 },
 });

@@ -40,7 +40,7 @@ function useScreenOptions(): (props: { navigation: any }) => DrawerNavigationOpt
     headerStyle: { backgroundColor: palette.white },
     headerShadowVisible: true,
     headerTitleAlign: 'left',
-    headerTitleStyle: { color: colors.primary, fontWeight: '600', fontSize: 18 },
+    headerTitleStyle: { color: colors.primary, fontWeight: '600', fontSize: 18, fontFamily: 'System' },
     headerTintColor: colors.primary,
     headerLeft: permanent
       ? () => null

@@ -6,7 +6,7 @@ import { useContext, useEffect, useMemo, useState } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { NotificationContext, SessionContext, ThemeContext } from '../../../core';
-import { Button, EmptyState, ErrorState, LoadingIndicator, palette } from '../../ui';
+import { Button, clear_toasts, EmptyState, ErrorState, LoadingIndicator, palette } from '../../ui';
 import { download } from '../files';
 import { ConfirmationDialogNative } from '../notices/dialog';
 import { SnackBarNative } from '../notices/snack';
@@ -46,6 +46,7 @@ function useHostCallbacks() {
       reaction(
         () => connection.status,
         status => {
+          clear_toasts();
           if (status === true && theme.default) void theme.getTheme();
         },
         { fireImmediately: true },

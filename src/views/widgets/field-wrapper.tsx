@@ -1,12 +1,18 @@
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
-import { StyleSheet, Text, View } from 'react-native';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { FieldState } from '../../../core/fields/types';
 import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui';
 
 export interface FieldWrapperProps {
   /** Any object with these members will do, so that the shell's own inputs look like the server's. */
-  field: { name: string; description: string; type: string; focused?: boolean };
+  field: {
+    name: string;
+    description: string;
+    type: string;
+    focused?: boolean;
+    set_focus?(focused: boolean): void;
+  };
   record: { _errors?: { [name: string]: unknown } };
   state_attrs?: Partial<FieldState>;
   value?: unknown;
@@ -37,7 +43,14 @@ export const FieldWrapper = observer(
           { height: tall.has(field.type) ? 200 : 60, borderColor: border, backgroundColor: background },
         ]}
       >
-        <View style={styles.row}>
+        {/* A tap on the label means the field; screen readers find the input itself. */}
+        <Pressable
+          aria-hidden
+          tabIndex={-1}
+          disabled={!!readonly}
+          style={styles.row}
+          onPress={() => field.set_focus?.(true)}
+        >
           {noLabel ? null : (
             <Text numberOfLines={1} style={[typography.labelSmall, styles.label, { color: label }]}>
               {field.description}
@@ -51,7 +64,7 @@ export const FieldWrapper = observer(
           {has_error ? (
             <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
           ) : null}
-        </View>
+        </Pressable>
         <View style={styles.body}>{children}</View>
       </View>
     );

@@ -1,0 +1,76 @@
+import { users } from '../devserver/data/users.ts';
+import { connect, enter, expect, journey, open_menu, open_route, sign_in, the_bell } from './harness.ts';
+
+const [ana] = users as [(typeof users)[number]];
+
+journey('from the sign-in form to the menu, and out again', async ({ page, server }) => {
+  await connect(page, server.url);
+  await enter(page, ana.email, 'wrong');
+  await page.getByText('Check provided user and password').waitFor();
+  expect(await page.getByLabel('E-mail', { exact: true }).inputValue()).toBe(ana.email);
+
+  await enter(page, ana.email);
+  await the_bell(page).waitFor();
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByRole('heading', { name: 'Sales', exact: true }).waitFor();
+
+  // The company is changed on another device; this one follows when it starts again, still signed in.
+  server.world.setting(ana).company = 2;
+  await page.reload();
+  await the_bell(page).waitFor();
+  await open_menu(page);
+  await page.getByRole('button', { name: 'Food business' }).waitFor();
+  expect(await page.getByRole('button', { name: 'Warehouse' }).count()).toBe(0);
+
+  await page.getByRole('button', { name: 'Cerrar sesión' }).click();
+  const email = page.getByLabel('E-mail', { exact: true });
+  await email.waitFor();
+  expect(await email.inputValue()).toBe(ana.email);
+  expect(await page.getByLabel('Password').inputValue()).toBe('');
+  await page.reload();
+  await email.waitFor();
+});
+
+journey(
+  'a new notification raises the count on the bell, and reading it lowers it',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    const bell = the_bell(page);
+    await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications (1)');
+    server.world.notify(ana.id, { title: 'Stock is low', body: 'Tea\\nCoffee' });
+    await expect.poll(() => bell.getAttribute('aria-label'), { timeout: 10_000 }).toBe('Notifications (2)');
+
+    await bell.click();
+    await page.getByRole('button', { name: 'Stock is low' }).click();
+    await page.getByRole('button', { name: 'Notifications (1)' }).first().waitFor();
+    await page.getByRole('button', { name: 'Read', exact: true }).click();
+    await page.getByRole('button', { name: 'Stock is low' }).waitFor();
+    expect(server.world.notifications.find(({ title }) => title === 'Stock is low')?.is_read).toBe(true);
+  },
+);
+
+journey('a Spanish user has the app in Spanish', async ({ page, server }) => {
+  await sign_in(page, server.url, 'luis@example.com');
+  await open_route(page, 'Hoy');
+  await page.getByRole('heading', { name: 'Hoy' }).waitFor();
+  await the_bell(page).click();
+  await page.getByText('Notificaciones').first().waitFor();
+});
+
+journey(
+  'a user without a menu, or whose menu fails, has a way on and a way out',
+  async ({ page, server }) => {
+    await connect(page, server.url);
+    await enter(page, 'nora@example.com');
+    await page.getByText('Nothing here for you yet').waitFor();
+    await page.getByRole('button', { name: 'Sign out' }).click();
+    await page.getByLabel('E-mail').waitFor();
+
+    server.world.faults.add({ path: '/user/menu', status: 500 });
+    await enter(page, ana.email);
+    await page.getByText("The menu couldn't be loaded").waitFor();
+    server.world.faults.clear();
+    await page.getByRole('button', { name: 'Try again' }).click();
+    await the_bell(page).waitFor();
+  },
+);

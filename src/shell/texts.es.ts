@@ -1,0 +1,27 @@
+/** The Spanish of the phone app's own texts. The server's terms and the core's catalogue come first. */
+export const spanish: Record<string, string> = {
+  'Agent sessions': 'Sesiones de agentes',
+  Chat: 'Chat',
+  'Check your connection and try again.': 'Compruebe su conexión e inténtelo de nuevo.',
+  'Loading...': 'Cargando...',
+  'Mark all read': 'Marcar todo como leído',
+  Menu: 'Menú',
+  'No read notifications': 'No hay notificaciones leídas',
+  'No unread notifications': 'No hay notificaciones sin leer',
+  'Not supported view': 'Vista no disponible',
+  'Nothing here for you yet': 'Todavía no hay nada para usted',
+  Notifications: 'Notificaciones',
+  'Open menu': 'Abrir menú',
+  Read: 'Leídas',
+  'Sign out': 'Cerrar sesión',
+  Status: 'Estado',
+  "The menu couldn't be loaded": 'No se pudo cargar el menú',
+  'The server has no such view.': 'El servidor no tiene esta vista.',
+  "The sign-in form couldn't be loaded": 'No se pudo cargar el formulario de acceso',
+  'This View is not available in offline mode': 'Esta vista no está disponible sin conexión',
+  "This view couldn't be loaded": 'No se pudo cargar esta vista',
+  'Try again': 'Intentar de nuevo',
+  'Use a different server': 'Usar otro servidor',
+  'Your user has no menu on this server. Ask your administrator for access.':
+    'Su usuario no tiene menú en este servidor. Pida acceso a su administrador.',
+};
