@@ -52,9 +52,8 @@ export class StateAttrs extends watched_members {
     const { states } = field;
     this.states = states && typeof states === 'object' ? JSON.stringify(states) : states || false;
     const { invisible, readonly, required } = field.default_state_attrs;
-    const owner = (field as Json).parent;
     this.invisible = invisible;
-    this.readonly = record._readonly || Boolean(owner ? owner.readonly : readonly);
+    this.readonly = record._readonly || readonly;
     this.required = required;
   }
 
