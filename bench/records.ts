@@ -3,11 +3,11 @@
  * rows as plain objects, which is the least that any client pays.
  */
 import { autorun } from 'mobx';
-import '../core';
+import { Connection, ScreenGroup } from '../core';
 import type { Json } from '../core/expr/types';
-import { createField } from '../core/fields/create-field';
 import type { Field } from '../core/fields/field/field';
-import { RecordGroup } from '../core/records/record-group';
+import type { SpreadsheetScreen } from '../core/screens/spreadsheet';
+import { NotificationManager } from '../core/session/snacks';
 
 const row_count = 10_000;
 const types = ['char', 'integer', 'float', 'date', 'boolean', 'selection'];
@@ -33,25 +33,20 @@ const answer_text = JSON.stringify(
   })),
 );
 
-function make_list(): RecordGroup {
-  const connection: Json = {
-    status: true,
-    notifications: { addSnack() {} },
-    dispatch: async () => JSON.parse(answer_text),
-  };
-  const screen: Json = {
-    id: 1,
-    type: 'list',
-    model: 'sale',
-    connection,
-    active_record: false,
-    get_search_args: () => ({ search: [], order: [] }),
-    set_active_record(record: Json) {
-      screen.active_record = record;
-    },
-  };
-  screen.fields = definitions.map(definition => createField(definition, screen));
-  return new RecordGroup(connection, {}, screen);
+const connection = new Connection(new NotificationManager());
+connection.status = true;
+connection.dispatch = async (_type, path) => {
+  if (path === '/view/fields') return definitions;
+  return path === '/data/get' ? JSON.parse(answer_text) : [];
+};
+
+/** A list as the app opens it, with its rows. */
+async function open_list(): Promise<SpreadsheetScreen> {
+  const group = new ScreenGroup(connection);
+  return new Promise(resolve => {
+    const view = { id: 1, type: 'list', model: 'sale', title: 'Sales' };
+    group.addScreen(view, false, {}, {}, true, false, false, true, true, true, resolve);
+  });
 }
 
 /** The middle one of some runs, in milliseconds. */
@@ -65,39 +60,33 @@ async function timed(work: () => unknown, runs = 15): Promise<number> {
   return times.sort((one, other) => one - other)[runs >> 1];
 }
 
+const kept: unknown[] = [];
 async function megabytes_of(make: () => unknown): Promise<number> {
+  // What the last measurement left behind goes first.
+  await new Promise(resolve => setTimeout(resolve, 50));
   globalThis.gc?.();
   const before = process.memoryUsage().heapUsed;
-  const kept = await make();
+  kept.push(await make());
   globalThis.gc?.();
-  const used = (process.memoryUsage().heapUsed - before) / 2 ** 20;
-  return kept ? used : 0;
+  return (process.memoryUsage().heapUsed - before) / 2 ** 20;
 }
 
 const print = (what: string, took: number, unit = 'ms') =>
   console.log(`${what.padEnd(52)} ${took.toFixed(took < 1 ? 3 : 1).padStart(9)} ${unit}`);
 
 const parsing = await timed(() => JSON.parse(answer_text));
-const loading = await timed(async () => {
-  await make_list().loadData();
-});
+const list = await open_list();
+const loading = await timed(() => list.do_search());
 print('plain objects: JSON.parse', parsing);
 print('list: parse and load', loading);
 print('list / plain objects (aim: below 5)', loading / parsing, '×');
 if (globalThis.gc) {
   print('plain objects: memory', await megabytes_of(() => JSON.parse(answer_text)), 'MB');
-  const load = async () => {
-    const list = make_list();
-    await list.loadData();
-    return list;
-  };
-  print('list: memory', await megabytes_of(load), 'MB');
+  print('list: memory', await megabytes_of(open_list), 'MB');
 }
 
-const list = make_list();
-await list.loadData();
-const { fields } = list.screen;
-const drawn = list.records.slice(0, 30);
+const { fields, data } = list;
+const drawn = data.records.slice(0, 30);
 const draw = (field: Field, row: number) => {
   field.get_state_attrs(drawn[row]);
   return field.get_string_value(drawn[row]);
@@ -115,13 +104,10 @@ const stops = drawn.flatMap((_, row) =>
 print('draw 30 rows, each cell on its own', performance.now() - drawing);
 
 let at = 0;
-print('select a row', await timed(() => list.screen.set_active_record(list.records[(at += 97) % row_count])));
+print('select a row', await timed(() => list.set_selected_record([data.records[(at += 97) % row_count]])));
 print(
-  'sort by a column',
-  await timed(() => {
-    const name = `field_${at++ % 2 ? 1 : 2}`;
-    list.records = [...list.records].sort((one, other) => one.get_value(name) - other.get_value(name));
-  }),
+  'sort by a column: the server answers all rows anew',
+  await timed(() => list.set_order('field_1', undefined, false).then(() => list.do_search())),
 );
 cells = 0;
 const runs = 15;

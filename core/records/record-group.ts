@@ -106,7 +106,12 @@ export class RecordGroup {
     return row;
   }
   /** Makes a record without putting it in the list; false for a row of chart markers. */
-  _create_record({ values = {}, index, group_parent = false }: NewRecordOptions = {}): Record | false {
+  _create_record({
+    values = {},
+    index,
+    group_parent = false,
+    is_answer,
+  }: NewRecordOptions = {}): Record | false {
     if (values._data_markers) {
       this.set_markers(values);
       return false;
@@ -115,7 +120,7 @@ export class RecordGroup {
     const extended = this.screen.extend_record_values
       ? { ...values, ...this.screen.extend_record_values(values, position) }
       : values;
-    const record = new Record(extended, this.screen as Json, this, group_parent, position);
+    const record = new Record(extended, this.screen as Json, this, group_parent, position, false, is_answer);
     if (is_empty(extended)) {
       // The record shows at once. Without an answer it keeps its blank values, and the server fills them.
       record.setDefaultValues().catch(() => {});
@@ -145,7 +150,7 @@ export class RecordGroup {
   records_of(rows: readonly RecordValues[], first = 0, group_parent: RecordId | false = false): Record[] {
     const made: Record[] = [];
     rows.forEach((values, at) => {
-      const record = this._create_record({ values, index: first + at, group_parent });
+      const record = this._create_record({ values, index: first + at, group_parent, is_answer: true });
       if (record) made.push(record);
     });
     return made;

@@ -50,6 +50,8 @@ export interface NewRecordOptions {
   values?: RecordValues;
   index?: number;
   group_parent?: RecordId | false;
+  /** The values are a row of an answer, which nobody changes. */
+  is_answer?: boolean;
 }
 
 export interface GroupingOptions {

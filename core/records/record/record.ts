@@ -1,25 +1,14 @@
-import { action, transaction } from 'mobx';
+import { action } from 'mobx';
 import type { Domain, Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
-import type { Screen } from '../../screens/screen/screen';
 import type { Action } from '../action/action';
 import type { BinaryValue } from '../holders/binary-value';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import type { StateAttrs } from '../holders/state-attrs';
-import type { RecordGroup } from '../record-group';
-import type {
-  ChangeCallback,
-  ChangeMap,
-  ErrorMap,
-  GroupingOptions,
-  RecordContext,
-  RecordId,
-  RecordValues,
-} from '../types';
-import { watched } from '../watched';
+import type { ChangeCallback, ErrorMap, GroupingOptions, RecordContext, RecordValues } from '../types';
+import { RecordData } from './data';
 import * as defaults from './defaults';
-import { EditLog } from './edits';
 import { field_index } from './field-index';
 import * as group_row from './group-row';
 import * as on_change from './on-change';
@@ -27,99 +16,13 @@ import * as presentation from './presentation';
 import * as save from './save';
 import * as values from './values';
 
-const watched_members = watched({
-  /** Names changed since the last load or save. Replaced as a whole. */
-  _changed: {} as ChangeMap,
-  _errors: {} as ErrorMap,
-  _warnings: {} as { [key: string]: Json },
-  _context: {} as RecordContext,
-  _readonly: false,
-  resources_count: {} as { [kind: string]: Json },
-  chat_unread: false,
-  groupby_expanded: false,
-  /** Values computed from this field wait until its editing ends. */
-  field_in_edition: false as string | false,
-  on_change_callback: false as ChangeCallback,
-});
-
-interface RecordWork {
-  readonly edits: EditLog;
-  on_change?: on_change.PendingRequest;
-  saving?: Promise<Json>;
-  /** Identity of the load of the rows below a group row. */
-  childs_load?: object;
-}
-
 /**
  * One row of a model as a screen shows it. It holds values and marks changes; how a value is read, shown and
  * checked is the business of the screen's fields.
  */
-export class Record extends watched_members {
-  id: RecordId;
-  readonly _is_filter: boolean;
-  /** Position in the group when it was last loaded. */
-  _original_idx: number | null;
-  /** Set on rows that stand for a group of records: the domain of those records. */
-  groupby_childs_domain?: Domain;
-  grouped_by?: string;
-  groupby_parent?: RecordId | false;
-
-  /** Work in progress, shared by the modules beside this class. Most rows never have any. */
-  private running?: RecordWork;
-  private stored: RecordValues;
-  private styles?: presentation.RowStyles;
-  private states?: { [field_name: string]: StateAttrs };
-  private computed_styles?: { [field_name: string]: NewCalculatedValue };
-
-  constructor(
-    given: RecordValues,
-    readonly screen: Screen,
-    public group: RecordGroup | false = false,
-    group_parent: RecordId | false = false,
-    position: number | null = null,
-    is_filter = false,
-  ) {
-    super();
-    this.id = given.id || (group ? group.get_next_new_id() : -1);
-    this.stored = { ...given, id: this.id };
-    this._original_idx = position;
-    this._is_filter = is_filter;
-    if (given.on_change_callback) this.on_change_callback = given.on_change_callback;
-    if (given._childs_domain) {
-      this.groupby_childs_domain = given._childs_domain;
-      this.grouped_by = given._grouped_by;
-    }
-    this.groupby_parent = group_parent || given._groupby_parent;
-    if (given._groupby_expanded) this.groupby_expanded = true;
-    if (given.record_status || given.record_context) save.set_record_status(this);
-  }
-
-  get work(): RecordWork {
-    this.running ??= { edits: new EditLog() };
-    return this.running;
-  }
-
+export class Record extends RecordData {
   // Values
 
-  /** All values. Whoever draws one cell reads `get_value`, which watches that value alone. */
-  get _values(): Readonly<RecordValues> {
-    this.observed('values');
-    return this.stored;
-  }
-  get_value(name: string): Json {
-    this.observed(name);
-    return this.stored[name];
-  }
-  /** Writes values without marking a change or calling anyone: companions, answers of the server. */
-  store(given: RecordValues) {
-    transaction(() => {
-      for (const [name, value] of Object.entries(given)) {
-        this.stored[name] = value;
-        this.changed(name);
-      }
-      this.changed('values');
-    });
-  }
   get_field(name: string): Field | undefined {
     return field_index(this.screen).by_name.get(name);
   }

@@ -59,8 +59,11 @@ export function set_agent_turn(screen: Screen, record_id: RecordId, manager: Jso
 export function apply_lock(screen: Screen, record_id: RecordId) {
   const record = record_id > 0 ? screen.get_record_by_id(record_id) : undefined;
   if (!record) return;
+  // A run over a set has a record of another model, whose id may be that of any row here.
+  const locks = ({ lock, record: of }: WorkflowWait) =>
+    lock !== false && (of?.model ?? screen.model) === screen.model;
   const waits = screen.workflow_waits[record_id] ?? [];
-  const locked = waits.some(({ lock }) => lock !== false) || Boolean(screen.agent_turns[record_id]?.length);
+  const locked = waits.some(locks) || Boolean(screen.agent_turns[record_id]?.length);
   if (!locked) {
     record.set_record_status();
   } else if (!record._readonly) {

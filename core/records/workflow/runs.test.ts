@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Json } from '../../expr/types';
 import { plain_screen, settled } from '../testing';
+import { add_waits, set_agent_turn, set_record_waits } from './locks';
 import { run_workflow } from './runs';
 
 /** A list inside a record. `saved` is what the server holds once the record was saved. */
@@ -37,4 +38,25 @@ test('nothing runs when the created row can not be told from those of others', a
   const { screen, rows, asked } = embedded_list([{ id: 11 }, { id: 30 }, { id: 31 }, { id: 32 }]);
   expect(await run_workflow(screen, 4, rows[1], {})).toBe(false);
   expect(asked).toEqual([]);
+});
+
+test.each<[string, Json, boolean]>([
+  ['a step', { record: { model: 'sale', id: 3 } }, true],
+  ['a step that leaves it open', { record: { model: 'sale', id: 3 }, lock: false }, false],
+  ['a run over a set that happens to have its id', { record: { model: 'run', id: 3 } }, false],
+])('what locks a record: %s', (_case, wait, locked) => {
+  const { screen, data } = plain_screen({ workflow_waits: {}, agent_turns: {} });
+  const record = data.addRecord({ values: { id: 3 } });
+  screen.get_record_by_id = id => data.get_record_by_id(id);
+  add_waits(screen, [{ id: 1, ...wait }]);
+  expect(record._readonly).toBe(locked);
+
+  // An agent's turn ends, the step goes on.
+  const agent = {};
+  set_agent_turn(screen, 3, agent, true);
+  expect(record._readonly).toBe(true);
+  set_agent_turn(screen, 3, agent, false);
+  expect(record._readonly).toBe(locked);
+  set_record_waits(screen, 3, []);
+  expect(record._readonly).toBe(false);
 });

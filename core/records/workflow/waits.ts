@@ -97,6 +97,7 @@ export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<vo
   screen.remove_workflow_wait(wait.id);
   // The outcome is told even when the reload fails.
   await screen.reload_workflow_result().catch(() => {});
+  if (wait.record) screen._apply_workflow_lock(wait.record.id);
   screen.note_workflow_settled(wait);
   if (wait.next_action?.type === 'open_form_modal') {
     await screen.open_human_input(wait.next_action);
