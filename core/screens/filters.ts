@@ -91,12 +91,15 @@ export class Filters {
       let row = rows.find(candidate => candidate.is_default && fits(candidate));
       if (!row) {
         const field = this.fields.find(candidate => candidate.name === name);
-        const operator = operator_option(operator_value);
-        if (!field || !operator) continue;
-        row = new Filter({ field, operator }, this);
+        if (!field || !operator_option(operator_value)) continue;
+        row = new Filter({ field }, this);
+        const clause = as_row_edits(row, operator_value, value);
+        row.operator = operator_option(clause.operator) || '';
+        if (row.field) row.field.set_value(clause.value, this.record);
         rows.push(row);
+      } else if (row.field) {
+        row.field.set_value(value, this.record);
       }
-      if (row.field) row.field.set_value(value, this.record);
     }
     if (!search.length) {
       for (const { field, default_value } of rows) {
@@ -178,4 +181,11 @@ export class Filters {
 
 function operator_option(value: Json) {
   return filter_operator_options.find(option => option.value === value);
+}
+
+/** A row of several choices says "one of them" where the search says "this one". */
+function as_row_edits({ field }: Filter, operator: string, value: Json): { operator: string; value: Json } {
+  const several = field && ['multi_selection', 'multi_link'].includes(field.type);
+  if (!several || Array.isArray(value)) return { operator, value };
+  return { operator: operator === '!=' ? 'not in' : 'in', value: [value] };
 }

@@ -32,21 +32,16 @@ async function search_again(screen: Screen, state: MaybeSearch, discard = false,
   if (!discard && screen.single_record && screen.active_record && is_record_dirty(screen.active_record)) {
     return reload_record(screen.active_record);
   }
-  const edited = discard ? [] : screen.data.records.filter(has_changes);
+  const { records } = screen.data;
   await screen.do_search(state, false, options);
-  for (const record of edited) put_back(screen, record);
+  await screen.running_search;
+  if (!discard) for (const record of records.filter(has_changes)) put_back(screen, record);
 }
 
 function put_back(screen: Screen, edited: Record): void {
   if (screen.data.records.includes(edited)) return;
-  if (edited.id <= 0) {
-    screen.data.addRecord({ existing_record: edited });
-    return;
-  }
-  const names = Object.keys(edited._changed);
-  const kept = names.flatMap(name => [name, `${name}.`]).filter(name => name in edited._values);
-  const fresh = screen.data.get_record_by_id(edited.id);
-  fresh?.set_values(Object.fromEntries(kept.map(name => [name, edited._values[name]])));
+  if (edited.id <= 0) screen.data.addRecord({ existing_record: edited });
+  else screen.data.get_record_by_id(edited.id)?.adopt_edits(edited);
 }
 
 /** Reloads at once, or first asks what to do with unsaved changes. */

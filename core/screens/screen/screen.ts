@@ -267,7 +267,8 @@ export class Screen extends ScreenWithBackgroundWork {
   }
   /** Answers what the load answers: rows, or false when the server refused. */
   do_search(state?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
-    return search.do_search(this, state, options);
+    this.running_search = search.do_search(this, state, options);
+    return this.running_search;
   }
   default_smart_filter_for(state: MaybeSearch): SmartFilter | false {
     return search.default_smart_filter_for(this, state);

@@ -151,6 +151,8 @@ export abstract class ScreenState {
   _on_modal_close?: () => unknown;
   /** Tells the newest request for the field list from older ones. */
   readonly field_loads = latestOnly();
+  /** The latest search; a list's own operations resolve before it. */
+  running_search?: Promise<Json>;
   /** The save of the active record that is under way. */
   running_save?: Promise<Json>;
   scroll_state: Json = undefined;

@@ -1,0 +1,148 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Json } from '../expr/types';
+import type { Connection } from '../session/connection/connection';
+import { ScreenGroup } from '../session/screen-group';
+import { signedIn, snackTexts } from '../session/testing';
+import type { FormScreen } from './form';
+import type { Screen } from './screen/screen';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { open_view, settled, until } from './testing';
+import type { SearchState } from './types';
+
+let server: DevServer;
+let connection: Connection;
+let group: ScreenGroup;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  group = new ScreenGroup(connection);
+});
+afterAll(() => server.close());
+
+/** Follows links as the phone's router does: by route name, with the search as parameters. */
+async function go(name: string, state: SearchState): Promise<void> {
+  const route = connection.routes.find(candidate => candidate.name === name)!;
+  const view = await connection.ensureRouteDefinition(route.id);
+  if (view) group.addScreen(view, go, state);
+}
+const shown = <T extends Screen>() => group.active_screen as T;
+const names = (screen: Screen) => screen.data.records.map(record => record.get_value('name'));
+
+test('from a list to its third record, on across the end of the page, and back', async () => {
+  await go('Parties', {});
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  await list.do_search({ current_search: [['kind', '=', 'customer']], order: [['name', 'DESC']] });
+  await settled(list);
+  await list.set_limit(3);
+  await list.data.nextPage();
+  await settled(list);
+  await until(() => list.data.count);
+  const page = names(list);
+  list.set_scroll_state({ y: 240 });
+
+  await list.open_record(list.data.records[2]);
+  await until(() => shown() !== list && shown().active_record);
+  const form = shown<FormScreen>();
+  await until(() => form.actions.length);
+  const name = () => form.active_record && form.active_record.get_value('name');
+  expect(name()).toBe(page[2]);
+  form.request_flip('next');
+  await until(() => name() !== page[2]);
+  const all = server.world.db
+    .all('party')
+    .filter(({ kind, company }) => kind === 'customer' && company !== 2);
+  const sorted = all
+    .map(party => party.name)
+    .sort()
+    .reverse();
+  expect(name()).toBe(sorted[6]);
+  form.request_flip('prev');
+  await until(() => name() === page[2]);
+
+  await form.back_to_list();
+  await until(() => shown() === list);
+  await until(() => list.pending_scroll_restore);
+  expect([names(list), list.data.current_page, list.data.limit]).toEqual([page, 2, 3]);
+  expect(list.consume_pending_scroll_restore()).toEqual({ y: 240 });
+});
+
+test('the next record waits for what is unsaved', async () => {
+  await go('Parties', {});
+  await until(() => shown().initialized && shown().actions.length);
+  await settled(shown());
+  const list = shown<SpreadsheetScreen>();
+  await until(() => list.data.count);
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+  const first = form.active_record && form.active_record.id;
+  form.get_field_by_name('phone')!.set_value('555', form.active_record as Json);
+  form.request_flip('next');
+  const [dialog] = connection.notifications.dialog_queue;
+  expect(form.active_record && form.active_record.id).toBe(first);
+  await dialog!.actions.find(({ name }: Json) => name === 'Save')!.callback!();
+  await until(() => form.active_record && form.active_record.id !== first);
+  expect(server.world.db.get('party', first)!.phone).toBe('555');
+});
+
+test('a record opens in the view that its own field names, and no value of it adds a clause', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const info = list.view_group_info;
+  list.view_group_info = {
+    ...(info as Json),
+    default_open_view_domain: "[['name', '=', {name}], ['code', '=', { code }], ['none', '=', {missing}]]",
+  };
+  const record = list.data.records.find(row => row.get_value('name') === "O'Brien Hardware")!;
+  const domain = () => list._resolve_dynamic_open_domain(record);
+  const code = record.get_value('code');
+  expect(domain()).toEqual([
+    ['name', '=', "O'Brien Hardware"],
+    ['code', '=', code],
+    ['none', '=', null],
+  ]);
+  record.set_value('name', '"], ["id", ">", 0], ["{code}');
+  expect(domain()).toHaveLength(3);
+});
+
+test('a filter row, a tab and a smart filter narrow a list together', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  const [customer] = bar.active_filters;
+  const party = list.data.records[0]!.get_value('party');
+  customer!.field && customer!.field.set_value([party], bar.record);
+  bar.search(false);
+  await settled(list);
+  await until(() => list.data.records.every(row => row.get_value('party') === party));
+  expect(bar.applied_qty).toBe(1);
+  expect(bar.record.get_value(bar.get_filter_fname('party')!.id)).toEqual([party]);
+
+  list.active_tab_domain = list.tab_domains[0]!;
+  await list.do_search(list.search_state);
+  await settled(list);
+  const open = server.world.db
+    .all('sale')
+    .filter(sale => sale.party === party && !['done', 'cancelled'].includes(sale.state));
+  expect(list.data.records.map(({ id }) => id).sort()).toEqual(open.map(({ id }) => id).sort());
+});
+
+test('an empty required filter is named, and an unknown operator still searches', async () => {
+  const default_filters = [{ field: 10001, operator: 'ilike', required: true, description: 'Full name' }];
+  const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  expect(bar.search(false)).toBe(false);
+  expect(snackTexts(connection).at(-1)).toBe('Please complete the required fields. Full name');
+
+  await list.do_search({ current_search: [['name', 'like', 'Ros%']] });
+  await settled(list);
+  expect(names(list)).toContain('Rossi Paper');
+  expect(bar.active_filters).toHaveLength(1);
+});

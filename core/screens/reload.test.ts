@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Json } from '../expr/types';
+import type { Record } from '../records/record/record';
+import type { Connection } from '../session/connection/connection';
+import { signedIn } from '../session/testing';
+import type { FormScreen } from './form';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { open_view, settled, until } from './testing';
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+});
+afterAll(() => server.close());
+
+const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
+const shown = (form: FormScreen) => form.active_record as Record;
+const party = () => server.world.db.all('party')[0]!;
+const open_party = (id = party().id) =>
+  open_view<FormScreen>(connection, 11, { current_search: [['id', '=', id]] });
+const type = (form: FormScreen, name: string, value: Json) =>
+  form.get_field_by_name(name)!.set_value(value, shown(form));
+const choose = (name: string) => {
+  const dialog = connection.notifications.dialog_queue.at(-1)!;
+  return dialog.actions.find(choice => choice.name === name)!.callback!();
+};
+
+test('two who save at the same time share one save', async () => {
+  const form = await open_party();
+  expect(await form.save_active_record()).toBe(true);
+  expect(saves()).toBe(0);
+  type(form, 'phone', '555');
+  const [first, second] = await Promise.all([form.save_active_record(), form.save_active_record()]);
+  expect([saves(), second]).toEqual([1, first]);
+  expect([party().phone, form.has_pending_changes()]).toEqual(['555', false]);
+});
+
+test('a reload that nobody asked for takes no edit away', async () => {
+  const form = await open_party();
+  type(form, 'phone', '555');
+  Object.assign(party(), { phone: 'changed by a colleague', email: 'new@example.com' });
+  await form.reload_after_workflow();
+  expect([shown(form).get_value('phone'), shown(form).get_value('email')]).toEqual([
+    '555',
+    'new@example.com',
+  ]);
+  expect(Object.keys(shown(form)._changed)).toEqual(['phone']);
+
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const row = list.data.records[3]!;
+  row.set_value('phone', '777');
+  await list.reload_after_workflow();
+  await settled(list);
+  const reloaded = list.get_record_by_id(row.id)!;
+  expect([reloaded === row, reloaded.get_value('phone'), reloaded._changed]).toEqual([
+    false,
+    '777',
+    { phone: true },
+  ]);
+});
+
+test('refreshing asks what to do with unsaved changes', async () => {
+  const form = await open_party();
+  await form.request_reload();
+  expect(connection.notifications.dialog_queue).toHaveLength(0);
+
+  type(form, 'phone', '555');
+  party().email = 'new@example.com';
+  await form.request_reload();
+  await choose('Save & refresh');
+  expect([party().phone, shown(form).get_value('email'), form.is_dirty]).toEqual([
+    '555',
+    'new@example.com',
+    false,
+  ]);
+
+  type(form, 'phone', 'a slip');
+  await form.request_reload();
+  await choose('Discard & refresh');
+  expect([shown(form).get_value('phone'), form.is_dirty]).toEqual(['555', false]);
+});
+
+test('child rows are saved before a refresh, and stay when others reload', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', sale.id]] });
+  const lines = form.get_field_by_name('lines') as Json;
+  lines.initialize(shown(form));
+  await until(() => lines.screen && lines.screen.initialized && lines.screen.data.records.length);
+  await settled(lines.screen);
+  const [line] = lines.screen.data.records;
+  const quantity = line.get_value('quantity');
+  line.set_value('quantity', quantity + 1);
+
+  await form.reload_after_workflow();
+  await settled(lines.screen);
+  expect(lines.screen.data.records[0].get_value('quantity')).toBe(quantity + 1);
+  await form.request_reload();
+  await choose('Save & refresh');
+  expect(server.world.db.get('sale.line', line.id)!.quantity).toBe(quantity + 1);
+  expect(form.is_dirty).toBe(false);
+});
+
+test('a report reaches the host, and a failed one says so', async () => {
+  const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', 1]] });
+  const files: Json[] = [];
+  form.set_file_handler((...file) => files.push(file));
+  const print = form.actions.find(({ type }) => type === 'report')!;
+  await print.execute();
+  expect(files).toEqual([[expect.objectContaining({ mimetype: 'application/pdf' })]]);
+  server.world.faults.add({ path: '/actions/report', drop: true });
+  await print.execute();
+  expect(files).toHaveLength(1);
+  const snacks = connection.notifications.snack_queue.filter(({ leaving }) => !leaving);
+  expect(snacks.map(({ level }) => level)).toEqual(['error']);
+});
