@@ -4,13 +4,14 @@ import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { EmptyState } from '../../ui';
 import { FormView } from '../../views/form/form-view';
+import type { OpenCamera } from '../../views/widgets/types';
 
 export interface ViewProps {
   screen: Screen;
   /** Handed to the drawn view after everything else, so these win. */
   view_props?: Record<string, unknown>;
   hide_action_bar?: boolean;
-  openCamera?(target: unknown): void;
+  openCamera?: OpenCamera;
   enable_auto_scroll?: boolean;
   custom_header?: ReactElement;
   height?: number;

@@ -3,11 +3,12 @@ import { type ReactElement, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { LoadingIndicator, spacing, typography, useTokens, VirtualList } from '../../ui';
+import type { OpenCamera } from '../widgets/types';
 import { FormCell } from './form-cell';
 
 export interface FormViewProps {
   screen: Screen;
-  openCamera?(target: unknown): void;
+  openCamera?: OpenCamera;
   enable_auto_scroll?: boolean;
   /** Above the fields of a screen that is not modal. */
   custom_header?: ReactElement;

@@ -1,11 +1,14 @@
-/** The widgets of the phone app: which one draws which field. A new type needs a line here and a file of its own. */
+/**
+ * The widgets of the phone app: which one draws which field. A new type needs a line here and a file of its own.
+ * Widgets that draw fields again (a group, an embedded list) import `./field`, never this table.
+ */
 import { BaseField } from './base-field';
 import { BooleanField } from './boolean-field';
 import { EmptyWidget } from './field';
-import { fieldTypeWidgets, namedWidgets, widget_key } from './tables';
+import { fieldTypeWidgets, type NamedWidget, namedWidgets, widget_key } from './tables';
 import type { Widget } from './types';
 
-export { Field } from './field';
+export { EmptyWidget, Field } from './field';
 export { FieldWrapper } from './field-wrapper';
 
 const text: Widget = ({ handleFieldBlur, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />;
@@ -19,7 +22,11 @@ const by_type: Record<string, Widget> = {
   boolean: ({ style: _, ...props }) => <BooleanField {...props} />,
 };
 
+/** Keyed "field-type widget-name": chosen by a field whose definition names a widget. */
+const by_name: Record<string, NamedWidget> = {};
+
 for (const [type, widget] of Object.entries(by_type)) fieldTypeWidgets.set(type, widget);
+for (const [key, widget] of Object.entries(by_name)) namedWidgets.set(key, widget);
 
 /** What the core's fields ask for when they are built with a named widget. */
 export const widgets = {

@@ -4,6 +4,16 @@ import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 
+/** A binary field that asks the view's host for a photo. */
+export interface CameraTarget {
+  field: Field;
+  record: DataRecord;
+  callback?(): void;
+}
+
+/** Opens the host's camera for a field; false closes it. */
+export type OpenCamera = (target: CameraTarget | false) => void;
+
 /** What the form hands through to every widget. */
 export interface FormProps {
   focusedField?: string;
@@ -11,7 +21,7 @@ export interface FormProps {
   focusNextField?(name: string): void;
   variant?: string;
   noWrap?: boolean;
-  openCamera?(target: unknown): void;
+  openCamera?: OpenCamera;
   show_tooltip?: boolean;
   show_resources?: boolean;
   remove_extra_height?: boolean;
