@@ -21,10 +21,10 @@ export function make_sub_screen(
   return sub_screen;
 }
 
-/** The container's fields. The browser's list has markers among its fields. */
+/** The container's fields. A form leaves those of groups and notebooks out of its own visible fields. */
 export function members_of(container: Field): Field[] {
-  const fields: readonly Json[] = container.screen?.visible_fields ?? [];
-  return fields.filter(field => field instanceof Field && field.parent_widget_id === container.id);
+  const fields = container.screen?.fields ?? [];
+  return fields.filter(field => field.visible && field.parent_widget_id === container.id);
 }
 
 /** The fields that can hold a value, those of inner sections among them. */

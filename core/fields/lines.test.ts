@@ -42,7 +42,7 @@ async function new_sale(): Promise<Screen> {
 
 /** Fills in a line's form and confirms it, as its save button does. */
 async function add_line(field: One2ManyField, product: number, quantity: string) {
-  const member = field.openMemberForm() as Screen;
+  const member = field.openFormView() as Screen;
   await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
   const row = member.active_record as Record;
   await until(() => row.get_value('quantity') !== undefined, 'the defaults of a line');
@@ -52,7 +52,7 @@ async function add_line(field: One2ManyField, product: number, quantity: string)
   await until(() => row.get_value('price') > 0, 'the price');
   of('quantity').set_value(quantity, row);
   expect(await member.default_save_action!.execute([row])).toBeTruthy();
-  field.return_to_list();
+  expect(field.list_screen!.current_modals).toEqual([]);
 }
 
 test('an order and its lines are created in one save, edited and saved again', async () => {
@@ -94,6 +94,39 @@ test('the lines of two new orders in a row stay apart', async () => {
   first.set_active_record(other);
   expect(other.id).toBe(one.id);
   expect(Object.keys(other.get_changed_childs_records())).toEqual([]);
-  await shown_lines(first);
+  // The form draws its fields for the other record, which has the same id.
+  field.get_state_attrs(other);
+  await until(() => field.is_bound_to(other), 'the list of the other order');
   expect(quantities(field)).toEqual([]);
+});
+
+test('a line is edited in the place of the list, and stepping goes from one to the next', async () => {
+  const sale = server.world.db
+    .all('sale')
+    .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
+  const field = await shown_lines(form);
+  const [first, second] = field.getRecords();
+  const member = field.openMemberForm(first) as Screen;
+  await until(() => member.active_record && member.default_save_action, 'the form of the line');
+  expect([field.active_screen, (member.active_record as Record).id]).toEqual([member, first!.id]);
+  field.flush_open_form();
+  expect([form.is_dirty, first!._changed]).toEqual([false, {}]);
+
+  // Saving the order takes along what is still open in the form.
+  member.get_field_by_name('quantity')!.set_value('77', member.active_record as Record);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(server.world.db.get('sale.line', first!.id)!.quantity).toBe(77);
+  expect(stored(sale.id)).toHaveLength(field.getRecords().length);
+
+  // The list has been read again since; the form goes on with the same line.
+  await field.reload(form.active_record as Record);
+  member.get_field_by_name('quantity')!.set_value('78', member.active_record as Record);
+  await form.save_active_record({ with_childs: true });
+  expect(server.world.db.get('sale.line', first!.id)!.quantity).toBe(78);
+
+  field.flip_to(member, field.get_flip_session(), 'next');
+  expect((member.active_record as Record).id).toBe(second!.id);
+  field.return_to_list();
+  expect(field.active_screen).toBe(field.list_screen);
 });

@@ -6,6 +6,7 @@ import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
 import { isRecord, sameId } from '../../session/answers';
+import { keep_edited_row } from './members';
 import type { One2ManyField } from './one2many';
 
 interface SetUpOptions {
@@ -193,7 +194,7 @@ export async function reload(field: One2ManyField, record: DataRecord): Promise<
   }
   const domain = field.get_domain(record);
   if (screen.start_empty && !(domain.current_search as Domain | undefined)?.length) return;
-  await screen.do_search(domain);
+  await keep_edited_row(field, () => screen.do_search(domain));
 }
 
 export function add_row(field: One2ManyField, given: RecordValues, index?: number): DataRecord {

@@ -84,8 +84,14 @@ export function open_form_view(
     if (style) form.add_style({ modal: style });
   });
 
+  const close = () => {
+    remove_screen(form);
+    field.list_active_record = false;
+  };
   const confirm_with = (name: string) => {
-    const confirm = () => field.confirmForm(form.data.records, form.id, on_confirm);
+    // A dialog that stays open would look as if nothing had been taken over.
+    const confirm = () =>
+      field.confirmForm(form.data.records, form.id, on_confirm ?? (inline ? undefined : close));
     form.set_actions_map({ ...actions_map, [name]: confirm });
   };
   const name = field.confirm_form_action?.name;
@@ -127,13 +133,34 @@ export function confirm_form(
   return true;
 }
 
+/** The row that the open form edits, also after the list has been read again. */
+function edited_row(field: One2ManyField): DataRecord | false {
+  const row = field.list_active_record;
+  const rows = field.getRecords();
+  if (!row || rows.includes(row)) return row;
+  return (row.id > 0 && rows.find(({ id }) => id === row.id)) || row;
+}
+
+/** Keeps an open form with its row while the list is read again. A new row comes back with an id. */
+export async function keep_edited_row(field: One2ManyField, read: () => Promise<unknown>): Promise<void> {
+  const row = field.list_active_record;
+  const before = field.getRecords();
+  await read();
+  if (!row || row !== field.list_active_record) return;
+  const rows = field.getRecords();
+  const again = edited_row(field) || row;
+  if (rows.includes(again)) field.list_active_record = again;
+  else if (rows.length === before.length) field.list_active_record = rows[before.indexOf(row)] ?? false;
+  else field.return_to_list();
+}
+
 /** Writes a form's values into its row. A new row joins the list once; later calls update it. */
 export function stash(field: One2ManyField, form_record: DataRecord): DataRecord {
   field.flushed.set(form_record, form_record.work.edits.position);
   const all = form_record.get_all_values();
   const values = field.cleanValues(all);
   return runInAction(() => {
-    let row = field.list_active_record;
+    let row = edited_row(field);
     if (row) {
       row.set_values(values);
     } else {

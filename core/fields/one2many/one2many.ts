@@ -114,6 +114,9 @@ export class One2ManyField extends Many2OneField {
     if (!record || !own) return false;
     return own === record || (own.id > 0 && own.id === record.id);
   }
+  private shows(record: DataRecord): boolean {
+    return this.initialized && this.parent?.active_record === record;
+  }
   override get_state_attrs(record: DataRecord, depth = 0): FieldState {
     const flags = super.get_state_attrs(record, depth);
     if (this.is_bound_to(record)) {
@@ -121,6 +124,9 @@ export class One2ManyField extends Many2OneField {
         // Asked for while a component draws; the list follows afterwards.
         if (screen.readonly !== flags.readonly) queueMicrotask(() => screen.set_readonly(flags.readonly));
       }
+    } else if (this.current_record && this.current_record.id === record.id && this.shows(record)) {
+      // Two new records in a row have the same id, by which a form tells them apart.
+      queueMicrotask(() => this.initialize(record));
     }
     return flags;
   }
