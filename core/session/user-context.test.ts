@@ -1,24 +1,18 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
 import '../index';
-import { Connection } from './connection/connection';
-import { declareEnvironment } from './environment';
-import { NotificationManager } from './snacks';
-import { registerNativeStore } from './storage';
+import type { Connection } from './connection/connection';
+import { signedIn } from './testing';
 
-declareEnvironment('native');
 let server: DevServer;
 beforeAll(async () => {
   server = await startServer({ port: 0 });
-  registerNativeStore({ getItem: async () => null, setItem: async () => {}, removeItem: async () => {} });
 });
 afterAll(() => server.close());
 beforeEach(() => server.world.reset());
 
 async function sign_in() {
-  const connection = new Connection(new NotificationManager(), { api_path: `${server.url}/app/v1` });
-  await connection.start();
-  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  const connection = await signedIn(server.url);
   const context = connection.user_context || undefined;
   await vi.waitFor(() => expect(context!.initialized).toBe(true));
   const main_screen = { do_search: vi.fn(async () => {}) };

@@ -1,40 +1,25 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../../devserver/server';
 import '../../index';
-import { Connection } from '../connection/connection';
-import { declareEnvironment } from '../environment';
-import { NotificationManager } from '../snacks';
-import { registerNativeStore } from '../storage';
+import { MemoryStore, phoneConnection, snackTexts } from '../testing';
 import { EmailValidation } from './email-validation';
 import { Login } from './login';
 import { PreLogin } from './pre-login';
 import { ResetPassword } from './reset-password';
 
-declareEnvironment('native');
 let server: DevServer;
-const stored = new Map<string, string>();
+let store: MemoryStore;
 beforeAll(async () => {
   server = await startServer({ port: 0 });
 });
 afterAll(() => server.close());
 beforeEach(() => {
   server.world.reset();
-  stored.clear();
-  registerNativeStore({
-    getItem: async key => stored.get(key) ?? null,
-    setItem: async (key, value) => void stored.set(key, value),
-    removeItem: async key => void stored.delete(key),
-  });
+  store = new MemoryStore();
 });
 
-async function connect(auth_proxy?: string) {
-  const info = { api_path: `${server.url}/app/v1`, auth_proxy };
-  const connection = new Connection(new NotificationManager(), info);
-  await connection.start();
-  return connection;
-}
-const snacks = (connection: Connection) => connection.notifications.current_snack_messages;
-const login_info = () => JSON.parse(stored.get(`brimora_login_info::${server.url}`) ?? 'null');
+const connect = () => phoneConnection(server.url, store);
+const login_info = () => JSON.parse(store.entries.get(`brimora_login_info::${server.url}`) ?? 'null');
 
 async function open_login() {
   const connection = await connect();
@@ -52,7 +37,7 @@ test('a wrong password keeps the form; the right one signs in and is not remembe
   record.set_value('email', 'ana@example.com');
   record.set_value('password', 'wrong');
   await press('login');
-  await vi.waitFor(() => expect(snacks(connection)).toContain('Check provided user and password'));
+  await vi.waitFor(() => expect(snackTexts(connection)).toContain('Check provided user and password'));
   expect([connection.status, login.screen, record.get_value('email')]).toEqual([
     false,
     screen,
@@ -65,7 +50,7 @@ test('a wrong password keeps the form; the right one signs in and is not remembe
   await vi.waitFor(() => expect(login_info()).toEqual({ email: 'ana@example.com' }));
   expect([connection.status, connection.routes.length > 0]).toEqual([true, true]);
 
-  stored.delete(`brimora_session::${server.url}`);
+  store.entries.delete(`brimora_session::${server.url}`);
   const next = await open_login();
   expect([next.record.get_value('email'), next.record.get_value('password') || '']).toEqual([
     'ana@example.com',
@@ -124,7 +109,7 @@ test('a request for access that failed stays open with its values', async () => 
 
   server.world.faults.add({ path: '/auth/new_signup_request', drop: true, times: 1 });
   await login.submitRequestSignup([record!], modal!);
-  expect([screen.modal_childs.screens.size, modal!.processing, snacks(connection).length]).toEqual([
+  expect([screen.modal_childs.screens.size, modal!.processing, snackTexts(connection).length]).toEqual([
     1,
     false,
     1,
@@ -132,7 +117,7 @@ test('a request for access that failed stays open with its values', async () => 
   expect(record!.get_value('email')).toBe('new@example.com');
   await login.submitRequestSignup([record!], modal!);
   expect(screen.modal_childs.screens.size).toBe(0);
-  expect(snacks(connection)).toContain('Thank you ! Please check your email for further instructions.');
+  expect(snackTexts(connection)).toContain('Thank you ! Please check your email for further instructions.');
 });
 
 test('a new password must be typed twice, and is set through the link', async () => {
@@ -144,7 +129,7 @@ test('a new password must be typed twice, and is set through the link', async ()
   const record = reset.screen!.active_record || undefined;
   record!.set_values({ new_password: 'secret', repeat_password: 'secreT' });
   await reset.setPassword([record!]);
-  expect(snacks(connection)).toEqual(['Passwords do not match']);
+  expect(snackTexts(connection)).toEqual(['Passwords do not match']);
   record!.set_value('repeat_password', 'secret');
   await reset.setPassword([record!]);
   const [dialog] = connection.notifications.dialog_queue;
@@ -166,17 +151,18 @@ test.each([
 });
 
 test('an e-mail leads to its server; an unknown one and a dead proxy say so', async () => {
-  const connection = await connect(server.url);
+  const connection = await connect();
+  connection.auth_proxy = server.url;
   const pre_login = new PreLogin(connection);
   expect(await pre_login.submit()).toBeUndefined();
   pre_login.setEmail('nobody@example.com');
   expect(await pre_login.submit()).toBe(false);
-  expect(snacks(connection)).toEqual(['Debe ingresar un correo electrónico', 'Usuario no registrado']);
+  expect(snackTexts(connection)).toEqual(['Debe ingresar un correo electrónico', 'Usuario no registrado']);
 
   const ask = vi.spyOn(connection, 'getAvailableHosts').mockRejectedValueOnce(new Error('network'));
   pre_login.setEmail('ana@example.com');
   expect(await pre_login.submit()).toBe(false);
-  expect(snacks(connection)).toHaveLength(3);
+  expect(snackTexts(connection)).toHaveLength(3);
   expect(await pre_login.submit()).toMatchObject({ address: server.url });
   expect(connection.api_path).toBe(`${server.url}/app/v1`);
 
