@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Json } from '../expr/types';
+import type { Connection } from '../session/connection/connection';
+import { signedIn } from '../session/testing';
+import { ScreenLayout } from './layout';
+import type { Screen } from './screen/screen';
+import { open_view } from './testing';
+import type { LayoutItem } from './types';
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+});
+afterAll(() => server.close());
+
+const item = (i: string, x: number, y: number, w: number): LayoutItem => ({ i, x, y, w, h: 1 });
+const host = (names: string[], more: Json = {}): Json => {
+  const fields = names.map(original_name => ({ original_name, focusable: true, set_focus() {} }));
+  return { visible_fields: fields, currently_visible_fields: fields, current_breakpoint: 'default', ...more };
+};
+const stored = { layouts: { default: [item('a', 6, 0, 6), item('b', 0, 0, 6), item('c', 0, 1, 12)] } };
+const cols = { default: 12, mobile: 2 };
+
+test('a breakpoint without a list of its own follows the default one, in one column', () => {
+  const layout = new ScreenLayout(host(['a', 'b', 'c']), { ...stored, cols });
+  expect(layout.complete_layout_breakpoints().inherited_breakpoints).toEqual(['mobile']);
+  expect(layout.layouts['mobile']).toEqual([item('b', 0, 0, 2), item('a', 0, 1, 2), item('c', 0, 2, 2)]);
+  expect(Object.keys(stored.layouts)).toEqual(['default']);
+});
+
+test('the grid gets what is visible, and focus follows its order', () => {
+  const screen = host(['a', 'b'], { current_breakpoint: 'mobile_landscape' });
+  screen.currently_visible_fields[0].collapsed = true;
+  const layout = new ScreenLayout(screen, { ...stored, cols });
+  expect(layout.current_layout.layouts['default']!.map(({ i }) => i)).toEqual(['a', 'b']);
+  expect(new ScreenLayout(host(['a', 'b', 'c']), { ...stored, cols }).ordered_element_names).toEqual([
+    'b',
+    'a',
+    'c',
+  ]);
+});
+
+test('elements come and go in every list', () => {
+  const layout = new ScreenLayout(host(['a']), {
+    layouts: { default: [item('a', 0, 0, 6)], mobile: [] },
+    cols,
+  });
+  layout.add_element('a');
+  expect(layout.layouts['mobile']).toEqual([
+    { i: 'a', x: 0, y: 9999, w: 12, h: 1, moved: false, static: false },
+  ]);
+  layout.replace_element('a', 'b');
+  expect(
+    Object.values(layout.layouts)
+      .flat()
+      .map(({ i }) => i),
+  ).toEqual(['b', 'b']);
+  layout.replace_element('b');
+  expect(Object.values(layout.layouts).flat()).toEqual([]);
+});
+
+test('a group lays out its own members on the columns of the form', async () => {
+  const form = await open_view<Screen>(connection, 21, { current_search: [['id', '=', 1]] });
+  const part = (form.get_field_by_name('delivery_details') as Json).sub_screen;
+  const names = (layout: ScreenLayout) => layout.current_layout.layouts['default']!.map(({ i }) => i);
+  expect(names(part.view_layout)).toEqual(['delivery', 'place']);
+  expect(names(form.view_layout!)).toContain('delivery_details');
+  expect(names(form.view_layout!)).not.toContain('delivery');
+  form.set_current_breakpoint('mobile');
+  expect([part.view_layout.current_cols, part.current_breakpoint]).toEqual([2, 'mobile']);
+
+  // Without a stored layout the members stand below each other.
+  part.set_view_layout(undefined);
+  expect(names(part.view_layout)).toEqual(['place', 'delivery']);
+});
+
+test('a notebook shows the fields of its open page', async () => {
+  const form = await open_view<Screen>(connection, 81, { current_search: [['id', '=', 1]] });
+  const pages = form.get_field_by_name('pages') as Json;
+  const shown = () => pages.sub_screen.get_visible_fields().map(({ name }: Json) => name);
+  expect(shown()).toEqual(['note_one']);
+  pages.set_active_page('second');
+  expect(shown()).toEqual(['note_two']);
+});
