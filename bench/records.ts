@@ -76,7 +76,12 @@ const print = (what: string, took: number, unit = 'ms') =>
 
 const parsing = await timed(() => JSON.parse(answer_text));
 const list = await open_list();
-const loading = await timed(() => list.do_search());
+/** A list's search resolves when it has begun. */
+const search = async () => {
+  await list.do_search();
+  await list.running_search;
+};
+const loading = await timed(search);
 print('plain objects: JSON.parse', parsing);
 print('list: parse and load', loading);
 print('list / plain objects (aim: below 5)', loading / parsing, '×');
@@ -107,7 +112,7 @@ let at = 0;
 print('select a row', await timed(() => list.set_selected_record([data.records[(at += 97) % row_count]])));
 print(
   'sort by a column: the server answers all rows anew',
-  await timed(() => list.set_order('field_1', undefined, false).then(() => list.do_search())),
+  await timed(() => list.set_order('field_1', undefined, false).then(search)),
 );
 cells = 0;
 const runs = 15;
