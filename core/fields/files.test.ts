@@ -20,6 +20,7 @@ const picked = (name: string, text = 'hello', type = 'text/plain') => ({
   size: text.length,
   data: { readed: true, data: data_url(text, type) },
 });
+const base64 = { ...picked('notes.txt'), readed: true, data: Buffer.from('hello').toString('base64') };
 
 /** Hosts have one; Node.js has none. */
 class Reader {
@@ -50,9 +51,13 @@ beforeEach(async () => {
 });
 afterAll(() => server.close());
 
-test.each(['file', 'picture'])('a %s is picked, saved, and read back', async name => {
+test.each([
+  ['file', picked('notes.txt')],
+  ['picture', picked('notes.txt')],
+  ['file', base64],
+])('a %s is picked, saved, and read back', async (name, content) => {
   const field = form.get_field_by_name(name) as BinaryField;
-  field.set_value(picked('notes.txt'), record);
+  field.set_value(content, record);
   expect(await form.save_active_record()).toBeTruthy();
 
   form = await open_view(

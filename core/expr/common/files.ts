@@ -22,6 +22,7 @@ function read_data_url(file: Blob): Promise<string> {
 /** A file's content: base64 from the phone's own pickers, else a data URL, or an object URL in a browser. */
 export async function readFile(file: Json, mode: 'url' | 'data_url' = 'url'): Promise<string> {
   if (environment() !== 'web') {
+    if (file?.readed) return file.data;
     return file?.data?.readed ? file.data.data : read_data_url(file);
   }
   return mode === 'url' ? URL.createObjectURL(file) : read_data_url(file?.data || file);
