@@ -26,6 +26,26 @@ export type { DispatchOptions } from './requests';
  * The factory calls `start()` once after construction.
  */
 export class Connection {
+  /** The only members that scripts of views see: what signs requests stays out of their reach. */
+  static readonly script_members = [
+    'status',
+    'user_context',
+    'locale',
+    'menu',
+    'notifications',
+    'main_screen_group',
+    'offline_mode',
+    'loading',
+    'routes',
+    'visible_routes',
+    'getRouteById',
+    'getRouteDefinitionById',
+    'getRouteDefinitionByKey',
+    'getFullDefinitionById',
+    'ensureRouteDefinition',
+    'dispatch',
+  ];
+
   // Configuration.
   external_handler: ConnectionInfo | false = false;
   config: ConnectionInfo | undefined;
