@@ -1,0 +1,44 @@
+import { autorun } from 'mobx';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import { open_view } from '../screens/testing';
+import type { Connection } from '../session/connection/connection';
+import { signedIn } from '../session/testing';
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+  connection = await signedIn(server.url);
+});
+afterEach(() => void vi.restoreAllMocks());
+afterAll(() => server.close());
+
+test.each([
+  ['a form with every kind of field', 81],
+  ['a list of them', 80],
+  ['a form with sections, lines and buttons', 21],
+])('drawing %s sends nothing and changes nothing', async (_case, view) => {
+  const screen = await open_view(connection, view, { current_search: [['id', 'in', [1, 2]]] });
+  const { records } = screen.data;
+  const dispatch = vi.spyOn(connection, 'dispatch');
+  const problems = vi.spyOn(console, 'warn');
+  const texts: string[] = [];
+  const stop = autorun(() => {
+    for (const record of records) {
+      for (const field of screen.fields) {
+        const { invisible, readonly } = field.get_state_attrs(record);
+        const { color = '' } = field.get_style(record);
+        field.get_value(record);
+        field.has_value(record);
+        texts.push(`${field.name}: ${field.get_string_value(record)} ${invisible} ${readonly} ${color}`);
+      }
+    }
+    expect(dispatch).not.toHaveBeenCalled();
+  });
+  stop();
+  expect(texts).toHaveLength(records.length * screen.fields.length);
+  expect(texts.filter(text => /\[object|NaN/.test(text))).toEqual([]);
+  expect(records.map(record => record._changed)).toEqual(records.map(() => ({})));
+  expect(problems).not.toHaveBeenCalled();
+});
