@@ -19,22 +19,23 @@ test.each([
   ['refused', false],
   ['empty answer', null],
   ['no list', { error: 'x' }],
-])('a list that can not be read says so: %s', async (_case, answer) => {
-  const { screen, data, asked, snacks } = plain_screen();
+])('a list that can not be read says so and keeps its rows: %s', async (_case, answer) => {
+  const { data, asked, snacks } = plain_screen();
   void data.loadData();
   await asked[0].answer([{ id: 1, name: 'Ana' }]);
   void data.loadData();
   await asked[1].answer(answer);
-  expect([data.records.length, data.loading, snacks.length, screen.active_record]).toEqual([
-    0,
-    false,
+  expect([data.records.length, data.loading, snacks.length, data.load_failure]).toEqual([
     1,
     false,
+    1,
+    'refused',
   ]);
 
   // What was typed is worth more than a list that tells the truth about the failure.
   void data.loadData();
   await asked[2].answer([{ id: 1, name: 'Ana' }]);
+  expect(data.load_failure).toBe(false);
   data.records[0].set_value('name', 'Bea');
   void data.loadData();
   await asked[3].answer(answer);
@@ -51,6 +52,22 @@ test('a lost connection leaves the rows and ends the loading', async () => {
   await asked[2].lose();
   await next;
   expect([ids(data.records), data.loading, data.current_page, snacks.length]).toEqual([[1], false, 1, 1]);
+});
+
+test.each([
+  ['refused', (request: Json) => request.answer(false)],
+  ['lost', (request: Json) => request.lose()],
+])("lines of one record are never shown as another's: %s", async (_case, fail) => {
+  const { screen, data, asked } = plain_screen({ field_instance: {}, current_search: [['sale', '=', 1]] });
+  void data.loadData();
+  await asked[0].answer([{ id: 1 }]);
+  data.loadData().catch(() => {});
+  await fail(asked[1]);
+  expect(data.records.length).toBe(1);
+  screen.current_search = [['sale', '=', 2]];
+  data.loadData().catch(() => {});
+  await fail(asked[2]);
+  expect(data.records.length).toBe(0);
 });
 
 test.each<[string, Json, Json[], number]>([

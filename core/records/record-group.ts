@@ -27,6 +27,8 @@ export class RecordGroup {
   /** Matching records on the server. */
   @observable accessor count = 0;
   @observable accessor loading = false;
+  /** Why the latest load brought nothing: the server refused, or was out of reach. */
+  @observable accessor load_failure: false | 'refused' | 'network' = false;
   /** While set, nothing loads. */
   @observable accessor loadingInitialData = false;
   @observable accessor current_page = 1;

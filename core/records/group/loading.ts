@@ -11,6 +11,8 @@ export class Loads {
   private full?: AbortController;
   private readonly full_loads = latestOnly();
   readonly counts = latestOnly();
+  /** The search that the rows answer. */
+  answered = '';
 
   /** A full load replaces all rows, so it ends the one before it. */
   begin(partial: boolean) {
@@ -34,22 +36,24 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
   const { abort, is_wanted } = loads.begin(partial);
   if (!partial) group.unrestored = [];
   group.setLoading(true);
+  let search = '';
   try {
     const args = group.get_args(options, reset);
+    search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = asks
       ? await connection.dispatch('GET', '/data/get', args, false, false, false, abort)
       : await [];
     if (!is_wanted()) return undefined;
     runInAction(() => {
-      if (asks) apply_answer(group, answer, partial);
+      if (asks) apply_answer(group, answer, partial, search);
       else seed_blank_record(group);
       finish(group, partial);
     });
     return answer;
   } catch (error) {
     if (!is_wanted()) return undefined;
-    if (!partial) tell_failure(group);
+    if (!partial) fail(group, 'network', search);
     throw error;
   } finally {
     if (loads.end()) group.setLoading(false);
@@ -62,9 +66,13 @@ function is_asked({ screen, single_record }: RecordGroup, { search, action_param
   return !single_record || Boolean(screen.singleton || search?.length || action_params?.length);
 }
 
-function apply_answer(group: RecordGroup, answer: Json, partial: boolean) {
+function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search: string) {
   const { screen, single_record } = group;
   const is_list = Array.isArray(answer);
+  if (is_list && !partial) {
+    group.load_failure = false;
+    group.loads.answered = search;
+  }
   if (single_record && is_list && !answer.length) {
     // A row that can't be read again is no reason to drop what was typed into it.
     if (!partial || !has_edits(group)) seed_blank_record(group);
@@ -75,12 +83,25 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean) {
     group.setChanged(false);
     if (seedsActiveRecord(screen) && group.records.length) screen.set_active_record(group.records[0]);
   } else {
-    if (!has_edits(group)) {
-      group.records = [];
-      screen.set_active_record(false);
-    }
-    tell_failure(group);
+    fail(group, 'refused', search);
   }
+}
+
+/**
+ * The rows that are there stay, as they are better than none and are said to be old. They go where they would be
+ * taken for something else: the record of another form, or the lines of another record.
+ */
+function fail(group: RecordGroup, reason: 'refused' | 'network', search: string) {
+  const { screen, single_record, loads } = group;
+  const are_others =
+    (single_record && reason === 'refused') || (!!screen.field_instance && loads.answered !== search);
+  runInAction(() => {
+    group.load_failure = reason;
+    if (!are_others || has_edits(group)) return;
+    group.records = [];
+    screen.set_active_record(false);
+  });
+  tell_failure(group);
 }
 
 function has_edits({ records }: RecordGroup): boolean {
@@ -110,6 +131,7 @@ function finish(group: RecordGroup, partial: boolean) {
     record._original_idx = position;
   });
   screen.apply_workflow_locks?.();
+  if (!partial) screen.find_background_steps?.();
 }
 
 export async function load_count(group: RecordGroup): Promise<void> {
