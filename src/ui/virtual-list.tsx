@@ -26,6 +26,7 @@ export interface VirtualListProps<Row>
     | 'onEndReached'
     | 'onScroll'
     | 'onStartReached'
+    | 'scrollEnabled'
     | 'stickyHeaderIndices'
     | 'testID'
   > {

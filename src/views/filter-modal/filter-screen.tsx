@@ -1,0 +1,74 @@
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { useTranslate } from '../../shell/translate';
+import { Button, Sheet, spacing, typography, useTokens } from '../../ui';
+import { Filter } from './filter';
+import { GroupByWidget, SortWidget } from './pickers';
+
+export interface FilterScreenProps {
+  open: boolean;
+  /** Closes the sheet. */
+  toogleFilters(): void;
+  screen: SpreadsheetScreen;
+}
+
+const Content = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [focusedField, setFocus] = useState<string>();
+  const { filters } = screen;
+  if (!filters) return null;
+  return (
+    <View style={styles.content}>
+      {screen.smart_sort_options?.length ? <SortWidget screen={screen} /> : null}
+      {screen.group_by_fields?.length ? <GroupByWidget screen={screen} /> : null}
+      {filters.active_filters.map((filter, index) => (
+        <View key={filter.id} style={[styles.filter, { borderColor: colors.border.subtle }]}>
+          <Filter
+            index={index}
+            filter={filter}
+            record={filters.record}
+            removeFilter={row => filters.removeFilter(row)}
+            focusedField={focusedField}
+            setFocus={setFocus}
+            focusNextField={() => undefined}
+          />
+        </View>
+      ))}
+      <Pressable role="button" style={styles.add} onPress={() => filters.addFilter()}>
+        <Text style={[typography.titleSmall, { color: colors.primary }]}>
+          + {screen.locale ? translate('Add filter') : 'Añadir Filtro'}
+        </Text>
+      </Pressable>
+    </View>
+  );
+});
+
+/** The sheet in which a list or a calendar is filtered, sorted and grouped. */
+export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScreenProps) => {
+  const translate = useTranslate();
+  const title = screen.locale ? translate('Search') : 'Buscar';
+  const search = () => {
+    toogleFilters();
+    if (screen.filters) screen.filters.search(false);
+  };
+  return (
+    <Sheet
+      open={open}
+      title={title}
+      onClose={toogleFilters}
+      footer={<Button title={title} style={styles.search} onPress={search} />}
+    >
+      <Content screen={screen} />
+    </Sheet>
+  );
+});
+
+const styles = StyleSheet.create({
+  content: { padding: spacing.lg, gap: spacing.md },
+  filter: { paddingTop: spacing.md, borderTopWidth: 1 },
+  add: { minHeight: 44, justifyContent: 'center', alignItems: 'flex-end' },
+  search: { minWidth: '40%' },
+});

@@ -1,0 +1,90 @@
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { Field as FieldModel } from '../../../core/fields/field/field';
+import type { SelectionOption } from '../../../core/fields/types';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Filter as FilterModel } from '../../../core/screens/filter';
+import { useTranslate } from '../../shell/translate';
+import { IconButton, spacing } from '../../ui';
+import { Field } from '../widgets/field';
+import { Select } from '../widgets/select';
+import { PickerBox } from './picker-box';
+
+export interface FilterProps {
+  index: number;
+  filter: FilterModel;
+  /** Holds the values of all rows. */
+  record: DataRecord;
+  removeFilter(filter: FilterModel): void;
+  focusedField?: string;
+  setFocus(name: string): void;
+  focusNextField(name: string): void;
+}
+
+/** Edits one row of the filter bar: which field, how it is compared, and with what. */
+export const Filter = observer(({ filter, removeFilter, record, ...focus }: FilterProps) => {
+  const translate = useTranslate();
+  const { field, operator, filter_group } = filter;
+  // A new row asks for its field by itself; of several only the last, or their lists would lie on each other.
+  const [asks, set_asks] = useState(!field && filter_group.active_filters.at(-1) === filter);
+  const fixed = !!field && !!field.get_state_attrs(record)?.required;
+
+  const choose = (chosen: FieldModel) => {
+    filter.setField(chosen);
+    if (filter.field) focus.setFocus(filter.field.name);
+  };
+  return (
+    <View style={styles.row}>
+      {filter.hide_modifiers ? null : (
+        <View style={styles.pickers}>
+          {filter.required ? null : (
+            <IconButton
+              name="remove-circle"
+              size={20}
+              color="warning"
+              label={`${translate('Remove filter')} ${filter.label}`}
+              onPress={() => removeFilter(filter)}
+            />
+          )}
+          <PickerBox style={styles.field}>
+            <Select
+              options={filter.field_options}
+              value={field ? field.description : ''}
+              rec_name="description"
+              dialog_title="Seleccione Campo"
+              placeholder="Seleccione Campo"
+              isDisabled={fixed}
+              state_attrs={{}}
+              default_open={asks}
+              reset_modal={() => set_asks(false)}
+              onChange={choose}
+            />
+          </PickerBox>
+          {field ? (
+            <PickerBox style={styles.operator}>
+              <Select
+                options={filter.operator_options}
+                value={operator ? translate(operator.label) : ''}
+                rec_name="label"
+                dialog_title="Seleccione Operador"
+                placeholder="Seleccione operador"
+                isDisabled={fixed}
+                state_attrs={{}}
+                onChange={(chosen: SelectionOption) => filter.setOperator(chosen)}
+              />
+            </PickerBox>
+          ) : null}
+        </View>
+      )}
+      {field ? <Field key={field.name} field={field} record={record} {...focus} /> : null}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  row: { gap: spacing.sm },
+  pickers: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+  field: { flex: 2 },
+  operator: { flex: 1 },
+});

@@ -1,0 +1,56 @@
+import { observer } from 'mobx-react-lite';
+import type { Field } from '../../../core/fields/field/field';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import type { SmartSortOption } from '../../../core/screens/types';
+import { useTranslate } from '../../shell/translate';
+import { Select } from '../widgets/select';
+import { PickerBox } from './picker-box';
+
+/** Chooses the order of the next search. */
+export const SortWidget = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+  const { smart_sort_options: options, ordered_column } = screen;
+  const fitting = options.filter(({ field }) => field.rec_name === ordered_column.name);
+  const chosen = fitting.find(({ value }) => value === ordered_column.order) ?? fitting[0];
+  return (
+    <PickerBox label={chosen && 'Ordenar Por'}>
+      <Select
+        options={options}
+        value={chosen?.name ?? ''}
+        rec_name="name"
+        dialog_title="Ordenar Por"
+        placeholder="Ordenar Por"
+        state_attrs={{}}
+        onChange={({ field, value }: SmartSortOption) =>
+          void screen.set_order(field.rec_name, value, false, false)
+        }
+      />
+    </PickerBox>
+  );
+});
+
+/** Groups the list at once, by the fields in the order in which they were ticked. */
+export const GroupByWidget = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+  const translate = useTranslate();
+  const title = translate('Group By');
+  const names = screen.group_by.map(name => screen.get_field_by_name(name)?.description || name);
+  return (
+    <PickerBox label={names.length ? title : undefined}>
+      <Select
+        multi
+        options={screen.group_by_fields}
+        value={names.join(', ')}
+        rec_name="description"
+        dialog_title={title}
+        placeholder={title}
+        state_attrs={{}}
+        onChange={(fields: Field[]) =>
+          void screen.set_group_by(
+            fields.map(({ name }) => name),
+            true,
+            false,
+          )
+        }
+      />
+    </PickerBox>
+  );
+});

@@ -1,0 +1,64 @@
+import { observer } from 'mobx-react-lite';
+import { Pressable, ScrollView, StyleSheet, Text } from 'react-native';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { radii, spacing, typography, useTokens } from '../../ui';
+
+/** The view's tabs: one at a time narrows the list, and a second tap on it clears it. */
+export const TabDomains = observer(({ screen }: { screen: Screen }) => {
+  const { colors } = useTokens();
+  const { tab_domains, active_tab_domain } = screen;
+  if (!tab_domains.length) return null;
+  return (
+    <ScrollView
+      horizontal
+      role="tablist"
+      showsHorizontalScrollIndicator={false}
+      style={styles.bar}
+      contentContainerStyle={styles.tabs}
+    >
+      {tab_domains.map((tab, place) => {
+        const active = tab === active_tab_domain;
+        const own_style = typeof tab.style === 'object' ? tab.style : undefined;
+        return (
+          <Pressable
+            key={tab.id ?? place}
+            role="tab"
+            aria-selected={active}
+            onPress={() => screen.apply_tab_domain(tab)}
+            style={({ pressed }) => [
+              styles.tab,
+              {
+                borderColor: active ? colors.primary : colors.border.subtle,
+                backgroundColor: active || pressed ? colors.lightSelected : colors.surface.muted,
+              },
+              own_style,
+            ]}
+          >
+            <Text
+              style={[
+                typography.bodySmall,
+                active
+                  ? { color: colors.primary, fontWeight: '600' }
+                  : { color: own_style?.color ?? colors.text.secondary, fontWeight: '400' },
+              ]}
+            >
+              {tab.name}
+            </Text>
+          </Pressable>
+        );
+      })}
+    </ScrollView>
+  );
+});
+
+const styles = StyleSheet.create({
+  bar: { flexGrow: 0 },
+  tabs: { gap: spacing.sm, paddingHorizontal: spacing.sm },
+  tab: {
+    minHeight: 32,
+    justifyContent: 'center',
+    paddingHorizontal: spacing.md,
+    borderWidth: 1,
+    borderRadius: radii.pill,
+  },
+});

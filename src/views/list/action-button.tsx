@@ -1,0 +1,47 @@
+import { observer } from 'mobx-react-lite';
+import { Pressable, StyleSheet, Text } from 'react-native';
+import type { Action } from '../../../core/records/action/action';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+
+/** Whether a bar offers the action now. */
+export function is_action_visible(action: Action, screen: Screen): boolean {
+  if (action.visible_on_select) return !!screen.selected_records?.length;
+  return action.show_button || !action.invisible;
+}
+
+export interface ActionButtonProps {
+  action: Action;
+  color?: string;
+  onPress(): void;
+}
+
+/** One action in a bar. */
+export const ActionButton = observer(({ action, color, onPress }: ActionButtonProps) => {
+  const { colors } = useTokens();
+  const tint = color || colors.primary;
+  return (
+    <Pressable
+      role="button"
+      aria-label={action.rec_name}
+      onPress={onPress}
+      style={({ pressed }) => [styles.pill, pressed && { backgroundColor: colors.lightSelected }]}
+    >
+      {action.button_icon ? <Icon name={action.button_icon} size={20} color={tint} /> : null}
+      <Text numberOfLines={1} style={[typography.label, { color: tint }]}>
+        {action.rec_name}
+      </Text>
+    </Pressable>
+  );
+});
+
+const styles = StyleSheet.create({
+  pill: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.xs,
+    minHeight: 40,
+    paddingHorizontal: spacing.md,
+    borderRadius: radii.pill,
+  },
+});

@@ -1,0 +1,35 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, View } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { spacing } from '../../ui';
+import { card_grid, shared_card_rows } from './card-layout';
+import { FieldValue } from './field-value';
+
+export interface CardFieldsProps {
+  screen: SpreadsheetScreen;
+  record: DataRecord;
+  visible_fields: readonly Field[];
+}
+
+/** The fields of a card, as the view's layout places them. */
+export const CardFields = observer(({ screen, record, visible_fields }: CardFieldsProps) => {
+  const grid = card_grid(screen.view_layout);
+  const rows = shared_card_rows(grid, visible_fields);
+  const share = (width: number) => `${(width * 100) / grid.columns}%` as const;
+  return rows.map(cells => (
+    <View key={String(cells[0]!.field.id)} style={styles.row}>
+      {cells.map(({ field, gap, width }) => (
+        <View key={String(field.id)} style={[styles.cell, { marginLeft: share(gap), width: share(width) }]}>
+          <FieldValue field={field} record={record} />
+        </View>
+      ))}
+    </View>
+  ));
+});
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'flex-start' },
+  cell: { paddingRight: spacing.sm },
+});

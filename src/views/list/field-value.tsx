@@ -1,0 +1,54 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, Text, View } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { typography, useTokens } from '../../ui';
+import { FormField } from '../form/form-field';
+
+/** Drawn by their form widget: their value is no line of text. */
+const widget_heights = new Map([
+  ['html', 100],
+  ['binary', 50],
+  ['divider', 50],
+  ['group', 50],
+  ['button', 50],
+  ['attachment', 50],
+]);
+
+export const is_text = (field: Field) => !widget_heights.has(field.type);
+
+export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
+
+export interface FieldValueProps {
+  record: DataRecord;
+  field: Field;
+}
+
+/** One field on a card. */
+export const FieldValue = observer(({ record, field }: FieldValueProps) => {
+  const { colors } = useTokens();
+  if (!is_text(field))
+    return (
+      <View style={{ height: widget_heights.get(field.type), overflow: 'hidden' }}>
+        <FormField field={field} record={record} />
+      </View>
+    );
+  const label = label_of(field);
+  // One text, so that a long value is cut and its label never is.
+  return (
+    <Text
+      numberOfLines={1}
+      style={[styles.value, { color: colors.text.primary }, field.get_style(record) as object]}
+    >
+      {label ? (
+        <Text style={[styles.label, { color: colors.text.muted }, field.label_style as object]}>{label}</Text>
+      ) : null}
+      {field.get_string_value(record)}
+    </Text>
+  );
+});
+
+const styles = StyleSheet.create({
+  value: typography.body,
+  label: { ...typography.labelSmall, fontStyle: 'normal' },
+});

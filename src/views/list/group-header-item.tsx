@@ -1,0 +1,87 @@
+import { observer } from 'mobx-react-lite';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { is_text, label_of } from './field-value';
+
+export interface GroupHeaderItemProps {
+  /** A row that stands for a group. */
+  record: DataRecord;
+  screen: SpreadsheetScreen;
+  visible_fields: readonly Field[];
+}
+
+function depth_of(record: DataRecord, screen: SpreadsheetScreen): number {
+  let depth = 0;
+  let above = record.groupby_parent ? screen.get_record_by_id(record.groupby_parent) : undefined;
+  while (above) {
+    depth++;
+    above = above.groupby_parent ? screen.get_record_by_id(above.groupby_parent) : undefined;
+  }
+  return depth;
+}
+
+/** One group of a grouped list; a tap opens and closes it. */
+export const GroupHeaderItem = observer(({ record, screen, visible_fields }: GroupHeaderItemProps) => {
+  const { colors } = useTokens();
+  const depth = depth_of(record, screen);
+  const grouping = screen.group_by[depth];
+  const field = grouping ? screen.get_field_by_name(grouping) : undefined;
+  const title = field ? field.get_string_value(record) : record.mobile_record_title;
+  const open = record.groupby_expanded;
+  const summary = visible_fields.flatMap(shown => {
+    if (!is_text(shown) || shown.name === grouping) return [];
+    const value = shown.get_string_value(record);
+    return value === '' || value === null || value === undefined ? [] : [{ shown, value }];
+  });
+  return (
+    <Pressable
+      role="button"
+      aria-expanded={open}
+      aria-label={title}
+      onPress={() => record.set_groupby_expanded()}
+      android_ripple={{ color: colors.lightSelected }}
+      style={({ pressed }) => [
+        styles.card,
+        {
+          marginLeft: depth * 12,
+          borderColor: colors.border.subtle,
+          backgroundColor: pressed ? colors.lightSelected : colors.surface.muted,
+        },
+      ]}
+    >
+      <Icon name={open ? 'expand-more' : 'chevron-right'} size={24} color={colors.text.secondary} />
+      <View style={styles.words}>
+        <Text numberOfLines={1} style={[styles.title, { color: colors.text.primary }]}>
+          {title}
+        </Text>
+        {summary.length ? (
+          <View style={styles.summary}>
+            {summary.map(({ shown, value }) => (
+              <Text key={String(shown.id)} style={[typography.bodySmall, { color: colors.text.secondary }]}>
+                <Text style={{ color: colors.text.muted }}>{label_of(shown)}</Text>
+                {value}
+              </Text>
+            ))}
+          </View>
+        ) : null}
+      </View>
+    </Pressable>
+  );
+});
+
+const styles = StyleSheet.create({
+  card: {
+    flexDirection: 'row',
+    alignItems: 'flex-start',
+    gap: spacing.sm,
+    padding: spacing.md,
+    borderWidth: 1,
+    borderRadius: radii.md,
+  },
+  words: { flex: 1, gap: spacing.xs },
+  title: { ...typography.titleSmall, fontWeight: '700', lineHeight: 24 },
+  summary: { flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.md, rowGap: 2 },
+});

@@ -1,0 +1,118 @@
+import { computed } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useMemo, useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { Action } from '../../../core/records/action/action';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { in_background } from '../../../core/screens/screen/background';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { useTranslate } from '../../shell/translate';
+import { Icon, IconButton, Paper, spacing, typography, useTokens } from '../../ui';
+import { SelectionList } from '../widgets/selection-list';
+import { CardFields } from './card-fields';
+
+export interface ItemProps {
+  record: DataRecord;
+  visible_fields: readonly Field[];
+  menu_actions: readonly Action[];
+  screen: SpreadsheetScreen;
+}
+
+/** One record as a card. */
+export const Item = observer(({ record, visible_fields, menu_actions, screen }: ItemProps) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [menu_open, set_menu_open] = useState(false);
+  // On its own, so that a change of the selection redraws the cards that it concerns and no other.
+  const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
+  const selected = selection.get();
+  const title = record.mobile_record_title;
+  const { id } = record;
+
+  const select = () => screen.changeSelection({ id });
+  const open = () => {
+    if (!screen.can_open_record) return;
+    screen.set_active_record(record);
+    in_background(screen.open_record(record));
+  };
+  const gestures = {
+    delayLongPress: 300,
+    onPress: () => (screen.selected_records.length ? select() : open()),
+    onLongPress: () => screen.changeSelection({ id, toogle: true }),
+  };
+  return (
+    <Paper
+      bordered
+      elevation="low"
+      style={[
+        styles.card,
+        record.groupby_parent ? styles.child : undefined,
+        selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
+      ]}
+    >
+      <View style={styles.top}>
+        <Pressable
+          role="checkbox"
+          aria-checked={selected}
+          aria-label={`${translate('Select')} ${title}`}
+          hitSlop={8}
+          onPress={select}
+        >
+          <Icon
+            name={selected ? 'check-box' : 'check-box-outline-blank'}
+            size={22}
+            color={selected ? colors.primary : colors.text.muted}
+          />
+        </Pressable>
+        <Pressable role="button" aria-label={title} style={styles.title} {...gestures}>
+          <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
+            {title}
+          </Text>
+        </Pressable>
+        {screen.can_open_record ? (
+          <IconButton
+            name="open-in-full"
+            size={20}
+            color="primary"
+            label={`${translate('Open')} ${title}`}
+            onPress={open}
+          />
+        ) : null}
+        {menu_actions.length ? (
+          <IconButton
+            name="more-vert"
+            size={22}
+            color="muted"
+            label={`${translate('Actions')} ${title}`}
+            onPress={() => set_menu_open(true)}
+          />
+        ) : null}
+      </View>
+      {/* People tap anywhere on a card. Screen readers and keys have the title for it. */}
+      <Pressable accessible={false} tabIndex={-1} {...gestures}>
+        <CardFields screen={screen} record={record} visible_fields={visible_fields} />
+      </Pressable>
+      {menu_open ? (
+        <SelectionList
+          open
+          title={screen.locale ? translate('Actions') : 'Acciones'}
+          options={menu_actions}
+          rec_name="description"
+          onClose={() => set_menu_open(false)}
+          itemCallback={action => {
+            set_menu_open(false);
+            in_background(action.execute([record]));
+          }}
+        />
+      ) : null}
+    </Paper>
+  );
+});
+
+const styles = StyleSheet.create({
+  card: { padding: spacing.md, gap: 2 },
+  child: { marginLeft: 12, width: 'auto' },
+  top: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, minHeight: 32 },
+  title: { flex: 1, minHeight: 32, justifyContent: 'center' },
+});

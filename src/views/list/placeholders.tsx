@@ -1,0 +1,154 @@
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useState } from 'react';
+import { Animated, type DimensionValue, Easing, StyleSheet, Text, View } from 'react-native';
+import { SessionContext } from '../../../core';
+import { in_background } from '../../../core/screens/screen/background';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { useTranslate } from '../../shell/translate';
+import {
+  Button,
+  EmptyState as EmptyPanel,
+  ErrorState,
+  Icon,
+  Paper,
+  palette,
+  radii,
+  spacing,
+  typography,
+  useTokens,
+} from '../../ui';
+
+/** Searches again as the list stands: same search, order, page and open groups. */
+export const refresh = (screen: Screen) =>
+  in_background(screen.do_search(undefined, false, { _preserve_groups: true }));
+
+/** A list without records. */
+export const EmptyState = observer((_: { screen: Screen }) => {
+  const translate = useTranslate();
+  return (
+    <EmptyPanel
+      icon="inbox"
+      title={translate('No records to show')}
+      message={translate('Pull down to refresh')}
+    />
+  );
+});
+
+/** A search that found nothing, and the way back to all records. */
+export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
+  const clear = () => {
+    const { filters } = screen;
+    if (!filters) return;
+    for (const filter of [...filters.active_filters]) filters.removeFilter(filter);
+    filters.search(false);
+  };
+  return (
+    <EmptyPanel
+      icon="search-off"
+      title={translate('No results match your filters')}
+      message={translate('Try adjusting or clearing your filters')}
+    >
+      <Button variant="transparent" size="sm" title={translate('Clear filters')} onPress={clear} />
+    </EmptyPanel>
+  );
+});
+
+/** What is said about a load that failed. */
+function useFailure(screen: Screen) {
+  const translate = useTranslate();
+  const connection = useContext(SessionContext);
+  if (screen.data.load_failure === 'refused')
+    return { icon: 'error-outline' as const, title: translate("The records couldn't be loaded") };
+  return connection?.offline_mode
+    ? { icon: 'cloud-off' as const, title: translate('You are offline') }
+    : { icon: 'cloud-off' as const, title: translate("The server can't be reached") };
+}
+
+/** No records, because they could not be read. */
+export const FailedState = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
+  const { icon, title } = useFailure(screen);
+  const message =
+    icon === 'cloud-off' ? translate('Check your connection and try again.') : translate('Try again later.');
+  return (
+    <ErrorState
+      icon={icon}
+      title={title}
+      message={message}
+      action={{ title: translate('Try again'), onPress: () => refresh(screen) }}
+    />
+  );
+});
+
+/** Above records that are still there although the last load failed. */
+export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const { icon, title } = useFailure(screen);
+  const { bg, fg } = colors.state.warning;
+  return (
+    <View role="alert" style={[styles.notice, { backgroundColor: bg }]}>
+      <Icon name={icon} size={20} color={fg} />
+      <Text style={[typography.bodySmall, styles.notice_text, { color: fg }]}>
+        {title}. {translate('These records were loaded before.')}
+      </Text>
+      <Button
+        variant="transparent"
+        size="sm"
+        title={translate('Try again')}
+        loading={screen.data.loading}
+        onPress={() => refresh(screen)}
+      />
+    </View>
+  );
+});
+
+function ShimmerBlock({ width, height }: { width: DimensionValue; height: number }) {
+  const [opacity] = useState(() => new Animated.Value(0.4));
+  useEffect(() => {
+    const to = (toValue: number) =>
+      Animated.timing(opacity, {
+        toValue,
+        duration: 700,
+        easing: Easing.inOut(Easing.ease),
+        useNativeDriver: false,
+      });
+    const pulse = Animated.loop(Animated.sequence([to(0.8), to(0.4)]));
+    pulse.start();
+    return () => pulse.stop();
+  }, [opacity]);
+  return <Animated.View style={[styles.block, { width, height, opacity }]} />;
+}
+
+/** Stands where the first records will be. */
+export function SkeletonList({ count = 6 }: { count?: number }) {
+  const translate = useTranslate();
+  return (
+    <View role={'status' as 'alert'} aria-label={translate('Loading...')} style={styles.skeletons}>
+      {Array.from({ length: count }, (_, place) => (
+        <Paper key={place} bordered elevation="low" style={styles.skeleton}>
+          <ShimmerBlock width="60%" height={16} />
+          <View style={{ height: 8 }} />
+          <ShimmerBlock width="90%" height={12} />
+          <View style={{ height: 4 }} />
+          <ShimmerBlock width="40%" height={12} />
+        </Paper>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  notice: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    paddingLeft: spacing.md,
+    paddingVertical: spacing.xs,
+  },
+  notice_text: { flex: 1 },
+  block: { backgroundColor: palette.gray300, borderRadius: radii.sm },
+  skeletons: { flexGrow: 1, gap: spacing.sm, paddingVertical: spacing.sm },
+  skeleton: { padding: spacing.md },
+});

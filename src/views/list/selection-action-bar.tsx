@@ -1,0 +1,110 @@
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import type { Action } from '../../../core/records/action/action';
+import { in_background } from '../../../core/screens/screen/background';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { useTranslate } from '../../shell/translate';
+import { IconButton, spacing, typography, useTokens } from '../../ui';
+import { FilterScreen } from '../filter-modal/filter-screen';
+import { ActionButton, is_action_visible } from './action-button';
+
+/** Above a list: how many records there are, or how many are selected, and what can be done with them. */
+export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
+  const toggle_filters = () => set_filters_open(open => !open);
+
+  const { data, filterable, filters, delete_action } = screen;
+  const selected = screen.selected_records.length;
+  const selecting = selected > 0;
+  const buttons = screen.button_actions.filter(action => is_action_visible(action, screen));
+  const counted = !selecting && data.show_records_count;
+  if (!selecting && !buttons.length && !filterable && !counted) return null;
+
+  const color = selecting ? colors.text.inverse : colors.primary;
+  const run = (action: Action) => in_background(action.execute());
+  const filtered = !!filters && filters.active_filters.length > 0;
+  const all = screen.all_records_selected;
+  return (
+    <View
+      style={[
+        styles.bar,
+        selecting
+          ? { backgroundColor: colors.primary, borderColor: colors.primary }
+          : { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
+      ]}
+    >
+      {selecting ? (
+        <>
+          <IconButton
+            name="close"
+            size={22}
+            color={color}
+            label={translate('Clear selection')}
+            onPress={() => screen.set_selected_record([])}
+          />
+          <Text numberOfLines={1} style={[typography.label, { color }]}>
+            {selected} {translate('selected')}
+          </Text>
+        </>
+      ) : counted ? (
+        <Text numberOfLines={1} style={[typography.label, { color }]}>
+          {data.count} {translate('Results')}
+        </Text>
+      ) : null}
+      <ScrollView
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        style={styles.fill}
+        contentContainerStyle={styles.actions}
+      >
+        {buttons.map(action => (
+          <ActionButton key={action.id} action={action} color={color} onPress={() => run(action)} />
+        ))}
+        {delete_action && !screen.readonly && is_action_visible(delete_action, screen) ? (
+          <ActionButton
+            action={delete_action}
+            color={selecting ? colors.state.error.bg : colors.state.error.border}
+            onPress={() => run(delete_action)}
+          />
+        ) : null}
+      </ScrollView>
+      {selecting && data.records.length ? (
+        <IconButton
+          name={all ? 'deselect' : 'select-all'}
+          size={22}
+          color={color}
+          label={translate(all ? 'Deselect all' : 'Select all')}
+          onPress={() => screen.toogleSelectAll(!all)}
+        />
+      ) : null}
+      {filterable ? (
+        <>
+          <IconButton
+            name="filter-list"
+            size={24}
+            color={selecting ? color : filtered ? 'warning' : 'primary'}
+            label={translate('Filters')}
+            onPress={toggle_filters}
+          />
+          <FilterScreen open={filters_open} toogleFilters={toggle_filters} screen={screen} />
+        </>
+      ) : null}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  bar: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    minHeight: 48,
+    paddingHorizontal: spacing.lg,
+    borderBottomWidth: 1,
+  },
+  fill: { flex: 1 },
+  actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
+});

@@ -1,0 +1,86 @@
+import { computed } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useCallback, useLayoutEffect, useMemo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { spacing, VirtualList } from '../../ui';
+import { GroupHeaderItem } from './group-header-item';
+import { Item } from './item';
+import { ListHeader } from './list-header';
+import { EmptyState, FailedState, NoResultsState, refresh, SkeletonList, StaleNotice } from './placeholders';
+import { SelectionActionBar } from './selection-action-bar';
+
+export interface SpreadSheetProps {
+  screen: SpreadsheetScreen;
+  /** Left out, the header shows when there is something to show in it. */
+  show_header?: boolean;
+  /** Off inside a tile that scrolls with its board. */
+  scrollEnabled?: boolean;
+}
+
+const Placeholder = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+  const { data, filterable, filters } = screen;
+  if (data.loading) return <SkeletonList />;
+  if (data.load_failure) return <FailedState screen={screen} />;
+  if (filterable && filters && filters.active_filters.length) return <NoResultsState screen={screen} />;
+  return <EmptyState screen={screen} />;
+});
+
+const Gap = () => <View style={styles.gap} />;
+
+/** A list of records as cards. */
+export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true }: SpreadSheetProps) => {
+  // Before the first paint: the breakpoint decides which fields a card shows.
+  useLayoutEffect(() => {
+    if (screen.current_breakpoint !== 'mobile') screen.set_current_breakpoint('mobile');
+  }, [screen]);
+
+  const { data, visible_fields } = screen;
+  const { records } = data;
+  const menu = useMemo(
+    () => computed(() => [...screen.all_menu_actions, ...screen.visible_button_actions]),
+    [screen],
+  );
+  const menu_actions = menu.get();
+  const draw = useCallback(
+    (record: DataRecord) =>
+      record.groupby_childs_domain ? (
+        <GroupHeaderItem record={record} screen={screen} visible_fields={visible_fields} />
+      ) : (
+        <Item record={record} screen={screen} visible_fields={visible_fields} menu_actions={menu_actions} />
+      ),
+    [screen, visible_fields, menu_actions],
+  );
+  const header =
+    show_header ?? (data.show_records_count || !!screen.filterable || screen.tab_domains.length > 0);
+  return (
+    <View style={scrollEnabled && styles.fill}>
+      <SelectionActionBar screen={screen} />
+      {header ? <ListHeader screen={screen} /> : null}
+      {data.load_failure && records.length ? <StaleNotice screen={screen} /> : null}
+      <VirtualList
+        rows={records}
+        row_key={record => record.id}
+        render_row={draw}
+        empty={<Placeholder screen={screen} />}
+        initialNumToRender={15}
+        ItemSeparatorComponent={Gap}
+        onRefresh={() => refresh(screen)}
+        refreshing={data.loading && records.length > 0}
+        scrollEnabled={scrollEnabled}
+        label={screen.title}
+        style={[styles.list, scrollEnabled && styles.inset]}
+        contentContainerStyle={records.length ? styles.content : undefined}
+      />
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  gap: { height: spacing.sm },
+  list: { marginBottom: spacing.sm },
+  inset: { paddingHorizontal: spacing.sm },
+  content: { paddingTop: spacing.sm, paddingBottom: spacing.xxxl },
+});
