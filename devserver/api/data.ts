@@ -31,13 +31,16 @@ const all_domains = (args: Values): Domain[] => [
 
 function find(call: Call, model: string): Row[] {
   const { world, session, args } = call;
+  const asked = structured<[string, string][]>(args.order, []);
+  // Without another wish, people see their own order.
+  const by_hand = view_of(args.view_id)?.definition.sequence_fname;
   try {
     return search(world.db, {
       model,
       company: session.company,
       domains: all_domains(args),
       text: args.search_text,
-      order: structured(args.order, []),
+      order: asked.length || !by_hand ? asked : [[by_hand, 'ASC']],
     });
   } catch (error) {
     if (error instanceof SyntaxError) throw new Refusal(400, `The search can't be read: ${error.message}`);

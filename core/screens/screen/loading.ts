@@ -25,6 +25,8 @@ export async function load_actions(screen: Screen, use_cache: boolean): Promise<
     if (screen.on_load_actions) screen.on_load_actions(screen);
     screen.create_view_group_actions();
   });
+  // The rows may have come first, when nobody knew yet that workflows run on them.
+  if (!screen.workflow) screen.find_background_steps();
 }
 
 /** Without its actions a screen can't save: a reload is the moment to ask for them again. */
