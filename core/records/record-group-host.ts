@@ -50,4 +50,5 @@ export interface RecordGroupHost {
   refresh_chat_unread?(): unknown;
   /** Locks the rows that background work holds. New rows come without their locks. */
   apply_workflow_locks?(): void;
+  find_background_steps?(): void;
 }

@@ -122,6 +122,7 @@ export async function load_busy(screen: Screen, record_ids: number[]): Promise<v
   const ids = record_ids.filter(id => id > 0);
   const { model, connection } = screen;
   if (!ids.length || !model) return;
+  const known = screen.workflow_waits;
   const answer: Json = await connection
     .dispatch('POST', '/workflow/waits/status', { model, record_ids: ids }, false, false, false, false, {
       silent: true,
@@ -130,6 +131,8 @@ export async function load_busy(screen: Screen, record_ids: number[]): Promise<v
   // Without an answer nobody knows: what was locked stays so.
   if (!answer?.busy) return;
   for (const id of ids) {
+    // A step that began or ended meanwhile is news to the answer.
+    if (screen.workflow_waits[id] !== known[id]) continue;
     const waits: WorkflowWait[] = (answer.busy[id] ?? []).map((wait: Json) => ({
       ...wait,
       record: { model, id },

@@ -143,7 +143,7 @@ test('an application that was reloaded finds the steps that still run', async ()
   const again = await open_view<FormScreen>(await sign_in(), 21, {
     current_search: [['id', '=', id]],
   });
-  await again.load_workflow_busy([id]);
+  await until(() => shown(again)._readonly, 'the lock');
   expect([again.workflow_waits_for(id).length, shown(again)._readonly]).toEqual([1, true]);
 });
 
