@@ -81,6 +81,21 @@ test('closing from inside closes the outer categories first', () => {
   expect(closed).toEqual(['All', 'In']);
 });
 
+test('opening a root closes the others, but not the one around the entry', () => {
+  const menu = new_menu();
+  menu.setup_tree(
+    [],
+    [1, 2, 3].map(id => ({ type: 'category', id, childs: [7] })),
+  );
+  const [first, second, third] = menu.tree;
+  for (const root of menu.tree) root.set_expanded(true);
+  menu.toogle_root(second!.childs[0]!);
+  expect(menu.expanded_roots).toEqual([second]);
+  third!.set_expanded(true);
+  menu.toogle_root(third!);
+  expect([first, second, third].map(root => root!.expanded)).toEqual([false, false, true]);
+});
+
 test('the records of a view become entries that open them', () => {
   const menu = new_menu();
   const execute = vi.fn();

@@ -7,6 +7,7 @@ import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
 import { environment } from './environment';
 import { latestOnly } from './latest';
+import { Retry } from './retry';
 
 export * from './colours';
 
@@ -33,10 +34,6 @@ const default_values: ThemeValues = Object.freeze({
   logo: default_logo,
 });
 
-/** Wait before a failed load is tried again: doubled each time, up to a minute. */
-const first_retry = 3000;
-const longest_retry = 60_000;
-
 export function isImageResponse(answer: any): boolean {
   if (!answer?.data) return false;
   return String(answer.mimetype || answer.data.type || '').startsWith('image/');
@@ -56,8 +53,7 @@ export class Theme {
   @observable accessor default = true;
   tooltip_templates: TooltipTemplate[] = [];
   private readonly loads = latestOnly();
-  private retry?: ReturnType<typeof setTimeout>;
-  private retry_delay = first_retry;
+  private readonly retry = new Retry();
   private disposed = false;
 
   constructor(readonly connection: Connection) {}
@@ -70,7 +66,7 @@ export class Theme {
 
   dispose() {
     this.disposed = true;
-    clearTimeout(this.retry);
+    this.retry.stop();
   }
 
   getTooltipTemplates(theme_id: number | string): Promise<TooltipTemplate[]> {
@@ -84,18 +80,17 @@ export class Theme {
   /** Ends with values in force in any case; after a failure it goes on trying in the background. */
   async getTheme(): Promise<this> {
     const is_latest = this.loads();
-    clearTimeout(this.retry);
     try {
       const values = await this.load(is_latest);
       if (!is_latest()) return this;
-      this.retry_delay = first_retry;
+      this.retry.stop();
       this.setDefault(false);
       this.setTheme(values);
     } catch {
       if (!is_latest()) return this;
       this.setDefault(true);
       this.setTheme(default_values);
-      this.try_later();
+      if (!this.disposed) this.retry.later(() => this.getTheme());
     }
     return this;
   }
@@ -128,12 +123,6 @@ export class Theme {
 
   private get_file(path: string, theme_id: number | string): Promise<any> {
     return this.connection.dispatch('GET', path, { theme_id }, false, false, true);
-  }
-
-  private try_later() {
-    if (this.disposed) return;
-    this.retry = setTimeout(() => void this.getTheme(), this.retry_delay);
-    this.retry_delay = Math.min(longest_retry, this.retry_delay * 2);
   }
 
   @action setLogo(logo: string) {

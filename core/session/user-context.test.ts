@@ -24,6 +24,17 @@ async function sign_in() {
 const posts = () => server.world.requests.filter(({ path }) => path === '/user/context/update').length;
 const settled = (connection: Connection) => vi.waitFor(() => expect(connection.loading).toBe(false));
 
+test('requests carry the context, also when its form could not be fetched at first', async () => {
+  server.world.faults.add({ path: '/user/context_view', drop: true, times: 1 });
+  const connection = await signedIn(server.url);
+  const context = connection.user_context || undefined;
+  expect(context!.initialized).toBe(false);
+  await vi.waitFor(() => expect(context!.initialized).toBe(true), { timeout: 5000 });
+  const args: { _user_context?: string } = {};
+  await connection.dispatch('GET', '/notifications/unread-count', args);
+  expect(JSON.parse(args._user_context!)).toMatchObject({ portal_company: 1, lang: 'en' });
+});
+
 test('another company is posted once, and menu, form and members follow', async () => {
   const { connection, context, form, main_screen } = await sign_in();
   const first_form = context.screen;

@@ -9,6 +9,7 @@ import type { Connection } from './connection/connection';
 import { environment } from './environment';
 import type { Locale } from './locale';
 import { tellNetworkFailure } from './network-failure';
+import { Retry } from './retry';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
 
 export interface UserContextValues {
@@ -79,6 +80,7 @@ export class UserContext {
   private filling = false;
   private updates: Promise<unknown> = Promise.resolve();
   private updates_waiting = 0;
+  private readonly retry = new Retry();
 
   constructor(
     readonly connection: Connection,
@@ -96,9 +98,12 @@ export class UserContext {
 
   /** Fetches the context form; until it is there, requests carry no context. */
   start() {
-    this.getUserContextView().catch(error =>
-      console.error('The user context form could not be loaded', error),
-    );
+    const { token } = this.connection;
+    const load = () => {
+      if (this.initialized || this.connection.token !== token) return;
+      this.getUserContextView().catch(() => this.retry.later(load));
+    };
+    load();
   }
 
   get appbar_data(): string {
