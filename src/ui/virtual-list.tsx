@@ -2,11 +2,11 @@ import type { ReactElement, Ref } from 'react';
 import {
   FlatList,
   type FlatListProps,
-  RefreshControl,
   type StyleProp,
   StyleSheet,
   type ViewStyle,
 } from 'react-native';
+import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
 
 export interface VirtualListProps<Row>
@@ -15,6 +15,7 @@ export interface VirtualListProps<Row>
     | 'ListHeaderComponent'
     | 'ListFooterComponent'
     | 'ItemSeparatorComponent'
+    | 'automaticallyAdjustKeyboardInsets'
     | 'contentContainerStyle'
     | 'extraData'
     | 'getItemLayout'

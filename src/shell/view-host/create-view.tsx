@@ -1,10 +1,13 @@
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useState } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, SessionContext, type ViewDefinition } from '../../../core';
 import type { Screen } from '../../../core/screens/screen/screen';
+import { anyScreenDirty } from '../../../core/session/screen-group';
 import { EmptyState, ErrorState, error_text, LoadingState } from '../../ui';
+import { ask_before_leaving, has_edits } from '../../views/form/edits';
 import { useTranslate } from '../translate';
-import { View_ } from './view';
+import { search_state } from './search-state';
+import { View_, ViewWrapper } from './view';
 
 export interface CreateViewProps {
   view: ViewDefinition;
@@ -12,24 +15,28 @@ export interface CreateViewProps {
   route: { params?: Record<string, unknown> };
 }
 
-/** Turns a route of the menu into a working screen. */
-export const CreateView = observer(({ view, navigation, route }: CreateViewProps) => {
+const refreshed_types = new Set(['form', 'list', 'spreadsheet']);
+
+/** The route's full definition: the session's, or the server's. `retry` asks anew after a failure. */
+function useDefinition(view: ViewDefinition) {
   const connection = useContext(SessionContext);
-  const group = useContext(AppContext);
   const translate = useTranslate();
+  const at_hand = () => connection.getFullDefinitionById(view.id) ?? (view.__manifest ? undefined : view);
+  const [definition, set_definition] = useState(at_hand);
   const [error, set_error] = useState<unknown>();
   const [tries, set_tries] = useState(0);
-  const [screen, set_screen] = useState<Screen | false>();
-  const { params } = route;
 
   useEffect(() => {
-    let wanted = true;
+    const known = at_hand();
+    set_definition(known);
     set_error(undefined);
-    connection.ensureRouteDefinition(view.id).then(
-      definition => {
+    if (known) return;
+    let wanted = true;
+    connection.ensureRouteDefinition(view.id, { force: tries > 0 }).then(
+      answer => {
         if (!wanted) return;
-        if (!definition) return set_error(new Error(translate('The server has no such view.')));
-        set_screen(group.addScreen(definition, navigation.navigate, params ?? { current_search: [] }));
+        if (answer) set_definition(answer);
+        else set_error(new Error(translate('The server has no such view.')));
       },
       failure => {
         if (!wanted) return;
@@ -40,17 +47,68 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     return () => {
       wanted = false;
     };
-  }, [connection, group, view.id, params, tries]);
+  }, [connection, view.id, tries]);
+
+  return { definition, error, retry: () => set_tries(tries + 1) };
+}
+
+/** Turns a route of the menu into a working screen. */
+export const CreateView = observer(({ view, navigation, route }: CreateViewProps) => {
+  const group = useContext(AppContext);
+  const translate = useTranslate();
+  const { definition, error, retry } = useDefinition(view);
+  const [screen, set_screen] = useState<Screen | false>();
+  const { params } = route;
+  const shown = useRef<Screen | false>(false);
+  /** The screen was searched since it got the focus, so there is nothing to refresh. */
+  const searched = useRef(false);
+
+  useEffect(() => {
+    if (!definition) return;
+    const open = () => {
+      searched.current = true;
+      shown.current = group.addScreen(definition, navigation.navigate, search_state(params));
+      set_screen(shown.current);
+    };
+    const former = group.getScreen(definition.id);
+    if (former && has_edits(former)) {
+      // Opening another record must not take the edits of this one away.
+      shown.current = former;
+      set_screen(former);
+      if (params) ask_before_leaving(former, open);
+    } else open();
+  }, [definition, group, navigation, params]);
+
+  useEffect(() => {
+    const stops = [
+      navigation.addListener('focus', () => {
+        const current = shown.current;
+        if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))
+          return;
+        if (current.type === 'form' && (current.is_dirty || anyScreenDirty(current.modal_childs))) return;
+        void current.do_search(undefined, false, { _preserve_groups: true }).catch(() => undefined);
+      }),
+      navigation.addListener('blur', () => {
+        searched.current = false;
+        const current = shown.current;
+        if (!current || current.type !== 'form') return;
+        if (!current.is_dirty && !anyScreenDirty(current.modal_childs)) current.data.clearRecords();
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [navigation]);
 
   if (error)
     return (
       <ErrorState
         title={translate("This view couldn't be loaded")}
         message={error_text(error)}
-        action={{ title: translate('Try again'), onPress: () => set_tries(tries + 1) }}
+        action={{ title: translate('Try again'), onPress: retry }}
       />
     );
-  if (screen) return <View_ screen={screen} />;
+  if (screen) return <ViewWrapper screen={screen} Component={View_} />;
   if (screen === false)
     return <EmptyState icon="cloud-off" title={translate('This View is not available in offline mode')} />;
   return <LoadingState label={translate('Loading...')} />;

@@ -1,10 +1,17 @@
 import { observer } from 'mobx-react-lite';
-import type { ReactElement } from 'react';
+import { type ComponentType, type ReactElement, useLayoutEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { EmptyState } from '../../ui';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { EmptyState, ErrorState } from '../../ui';
+import { FormActionBar } from '../../views/form/action-bar';
 import { FormView } from '../../views/form/form-view';
-import type { OpenCamera } from '../../views/widgets/types';
+import { NewFormView } from '../../views/form/new-form-view';
+import { SpreadSheet } from '../../views/list/spread-sheet';
+import { ModalView } from '../../views/modal';
+import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
+import { useTranslate } from '../translate';
+import { fileHandler } from './file-handler';
 
 export interface ViewProps {
   screen: Screen;
@@ -17,18 +24,73 @@ export interface ViewProps {
   height?: number;
 }
 
-/** The one place that draws a screen. */
-export const View_ = observer(({ screen, view_props, hide_action_bar: _, ...props }: ViewProps) => {
-  if (screen.loadingFields) return <View style={styles.fill} />;
+const Content = observer(({ screen, view_props, hide_action_bar, height: _, ...form }: ViewProps) => {
+  const translate = useTranslate();
+  const { type } = screen;
+  if (type === 'list' || type === 'spreadsheet')
+    return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;
+  if (type === 'form') {
+    const Form: ComponentType<any> = screen.use_view_layout ? NewFormView : FormView;
+    return (
+      <>
+        {screen.modal || hide_action_bar ? null : <FormActionBar screen={screen} />}
+        <Form {...form} screen={screen} {...view_props} />
+      </>
+    );
+  }
+  return <EmptyState icon="widgets" title={translate('Not supported view')} />;
+});
+
+/** The one place that draws a screen, and the dialogs that it has opened. */
+export const View_ = observer((props: ViewProps) => {
+  const { screen } = props;
+  const translate = useTranslate();
+  if (screen.load_failed)
+    return (
+      <ErrorState
+        title={translate("This view couldn't be loaded")}
+        action={{ title: translate('Try again'), onPress: () => void screen.retry_load() }}
+      />
+    );
+  // In a dialog a form is as high as its fields.
+  const fill =
+    screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;
+  if (screen.loadingFields) return <View style={fill} />;
+  // A list's own forms may also stand in its place: those are not modal.
+  const dialogs = [...screen.modal_childs.screens.values()].filter(child => child.modal);
   return (
-    <View style={styles.fill}>
-      {screen.type === 'form' ? (
-        <FormView {...props} screen={screen} {...view_props} />
-      ) : (
-        <EmptyState icon="widgets" title="Not supported view" />
-      )}
+    <View style={fill}>
+      <Content {...props} />
+      {dialogs.map(child => (
+        <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
+      ))}
     </View>
   );
 });
 
-const styles = StyleSheet.create({ fill: { flex: 1 } });
+export interface ViewWrapperProps {
+  screen: Screen;
+  Component: ComponentType<any>;
+  /** Given for a dialog. */
+  open?: boolean;
+  [key: string]: unknown;
+}
+
+/** Gives a screen what it needs of the device: opened files, and photos for its fields. */
+export const ViewWrapper = observer(({ screen, Component, open, ...props }: ViewWrapperProps) => {
+  const [target, set_target] = useState<CameraTarget | false>(false);
+
+  useLayoutEffect(() => screen.set_file_handler(fileHandler), [screen]);
+
+  return (
+    <Component
+      {...props}
+      ScreenView={View_}
+      screen={screen}
+      openCamera={set_target}
+      reduce={!!open && !!target}
+    />
+  );
+});
+
+const styles = StyleSheet.create({ fill: { flex: 1 }, shrink: { flexShrink: 1 } });

@@ -1,10 +1,15 @@
+import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type ReactElement, useState } from 'react';
-import { StyleSheet, Text, View } from 'react-native';
+import { type ReactElement, useMemo } from 'react';
+import { Platform, StyleSheet, Text, View } from 'react-native';
+import type { Field as FieldModel } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { LoadingIndicator, spacing, typography, useTokens, VirtualList } from '../../ui';
 import type { OpenCamera } from '../widgets/types';
-import { FormCell } from './form-cell';
+import { FormField } from './form-field';
+import { FormFocus } from './form-focus';
+import { WorkflowArea } from './workflow-area';
 
 export interface FormViewProps {
   screen: Screen;
@@ -14,21 +19,46 @@ export interface FormViewProps {
   custom_header?: ReactElement;
 }
 
-/** The fields of one record, one below the other: for forms without a layout of their own. */
-export const FormView = observer(({ screen, openCamera, custom_header }: FormViewProps) => {
-  const { colors } = useTokens();
-  const [focusedField, set_focused] = useState<string>();
-  const { visible_fields, active_record, data, modal, title, processing } = screen;
+interface RowProps {
+  field: FieldModel;
+  record: DataRecord;
+  focus: FormFocus;
+  openCamera?: OpenCamera;
+}
 
-  const setFocus = (name: string) => {
-    visible_fields.find(field => field.name === focusedField)?.set_focus(false);
-    visible_fields.find(field => field.name === name)?.set_focus(true);
-    set_focused(name);
-  };
-  const focusNextField = (name: string) => {
-    const next = visible_fields[visible_fields.findIndex(field => field.name === name) + 1];
-    if (next) set_focused(next.name);
-  };
+/** Watches the field alone: typing into one draws no other. */
+const FormRow = observer(({ field, record, focus, openCamera }: RowProps) => {
+  const is_focused = useMemo(() => computed(() => focus.name === field.name), [focus, field]);
+  if (!field.is_visible(record)) return null;
+  return (
+    <View style={[styles.row, field.type === 'divider' && styles.section]}>
+      <FormField
+        plain
+        field={field}
+        record={record}
+        focusedField={is_focused.get() ? field.name : undefined}
+        setFocus={focus.setFocus}
+        focusNextField={focus.focusNextField}
+        openCamera={openCamera}
+      />
+    </View>
+  );
+});
+
+/** The fields of one record, one below the other: for forms without a layout of their own. */
+export const FormView = observer((props: FormViewProps) => {
+  const { screen, openCamera, enable_auto_scroll = true, custom_header } = props;
+  const { colors } = useTokens();
+  const focus = useMemo(() => new FormFocus(() => screen.visible_fields), [screen]);
+  const { active_record, data, modal, title, processing, workflow } = screen;
+
+  // Only the transitions that the record's state allows.
+  const transitions: readonly FieldModel[] = workflow ? workflow.buttons : [];
+  const offered: readonly FieldModel[] = workflow ? workflow.visible_buttons : [];
+  const fields = screen.visible_fields.filter(
+    field => !transitions.includes(field) || offered.includes(field),
+  );
+  const drawn_apart = offered.some(button => !fields.includes(button));
 
   const header = modal ? (
     <Text role="heading" style={[typography.heading, styles.title, { color: colors.text.primary }]}>
@@ -39,24 +69,23 @@ export const FormView = observer(({ screen, openCamera, custom_header }: FormVie
   );
   return (
     <View style={styles.fill}>
-      {visible_fields.length && active_record ? (
+      {fields.length && active_record ? (
         <VirtualList
-          rows={visible_fields}
+          rows={fields}
           row_key={field => field.name}
           ListHeaderComponent={header}
           contentContainerStyle={styles.content}
+          automaticallyAdjustKeyboardInsets={Platform.OS === 'ios' && enable_auto_scroll}
           render_row={field => (
-            <View style={styles.cell}>
-              <FormCell
-                field={field}
-                record={active_record}
-                focusedField={focusedField}
-                setFocus={setFocus}
-                focusNextField={focusNextField}
-                openCamera={openCamera}
-              />
-            </View>
+            <FormRow field={field} record={active_record} focus={focus} openCamera={openCamera} />
           )}
+        />
+      ) : null}
+      {drawn_apart ? (
+        <WorkflowArea
+          screen={screen}
+          record={active_record}
+          renderButton={field => <FormField field={field} record={active_record} />}
         />
       ) : null}
       {data.loading || processing ? <LoadingIndicator spinner /> : null}
@@ -67,6 +96,8 @@ export const FormView = observer(({ screen, openCamera, custom_header }: FormVie
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   title: { textAlign: 'center', padding: spacing.lg },
-  content: { padding: spacing.lg },
-  cell: { marginBottom: spacing.md },
+  // Lines that run across a desk screen can't be read.
+  content: { padding: spacing.lg, width: '100%', maxWidth: 720, alignSelf: 'center' },
+  row: { marginBottom: spacing.md },
+  section: { marginTop: spacing.sm },
 });

@@ -2,6 +2,11 @@
  * The widgets of the phone app: which one draws which field. A new type needs a line here and a file of its own.
  * Widgets that draw fields again (a group, an embedded list) import `./field`, never this table.
  */
+import type { Json } from '../../../core/expr/types';
+import { FormDivider } from '../form/form-divider';
+import { FormulaField } from '../form/formula-field';
+import { Group } from '../form/group';
+import { Notebook } from '../form/notebook';
 import { BaseField } from './base-field';
 import { BooleanField } from './boolean-field';
 import { EmptyWidget } from './field';
@@ -20,6 +25,14 @@ const by_type: Record<string, Widget> = {
   text: props => text({ ...props, multiline: true }),
   lookup: ({ handleFieldBlur, onFocus: _, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />,
   boolean: ({ style: _, ...props }) => <BooleanField {...props} />,
+  formula: props => (
+    <FormulaField {...props}>
+      {fieldTypeWidgets.get((props.field as Json).formula_field_widget)?.(props)}
+    </FormulaField>
+  ),
+  divider: props => <FormDivider {...props} />,
+  group: props => <Group {...props} />,
+  notebook: props => <Notebook {...props} />,
 };
 
 /** Keyed "field-type widget-name": chosen by a field whose definition names a widget. */

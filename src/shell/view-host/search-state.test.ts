@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { search_state } from './search-state';
+
+test('the address of a record opens the view filtered, with its chat', () => {
+  expect(search_state({ id: '=;12', _chat: 'room-1' })).toMatchObject({
+    current_search: [['id', '=', 12]],
+    chat_session: 'room-1',
+  });
+});
+
+test('a search that the app hands over stays as it is', () => {
+  const state = { current_search: [['id', '=', 12]], action_id: 4 };
+  expect(search_state(state)).toBe(state);
+  expect(search_state(undefined)).toEqual({ current_search: [] });
+});

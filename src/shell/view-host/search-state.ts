@@ -1,0 +1,10 @@
+import { extractFilters } from '../../../core/expr/common/urls';
+import type { SearchState } from '../../../core/screens/types';
+
+/** Addresses carry texts alone; a search that the app itself hands over is made of lists. */
+export function search_state(params: Record<string, unknown> | undefined): SearchState {
+  if (!params) return { current_search: [] };
+  const entries = Object.entries(params);
+  const from_address = entries.length > 0 && entries.every(([, value]) => typeof value === 'string');
+  return from_address ? extractFilters(entries as [string, string][]) : params;
+}

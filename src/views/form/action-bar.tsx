@@ -1,0 +1,101 @@
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { ScrollView, StyleSheet } from 'react-native';
+import type { Action } from '../../../core/records/action/action';
+import { in_background } from '../../../core/screens/screen/background';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { useTranslate } from '../../shell/translate';
+import { Button, Icon, IconButton, Paper, spacing, useTokens } from '../../ui';
+import { ActionButton, is_action_visible } from '../list/action-button';
+import { SelectionList } from '../widgets/selection-list';
+
+const run = (action: Action) => in_background(action.execute());
+
+/** What can be done with the record of a form. Saving stands out; the rest waits in the menu. */
+export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [open, set_open] = useState(false);
+
+  const buttons = screen.button_actions.filter(action => is_action_visible(action, screen));
+  const { delete_action } = screen;
+  const deletes = delete_action && !screen.readonly && is_action_visible(delete_action, screen);
+  const options = screen.all_menu_actions.filter(
+    action => !action.floating_button && action.type !== 'delete_record',
+  );
+  if (!buttons.length && !deletes && !options.length) return null;
+  return (
+    <Paper style={styles.bar}>
+      <ScrollView
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        style={styles.fill}
+        contentContainerStyle={styles.actions}
+      >
+        {buttons.map(action =>
+          action.default_save ? (
+            <Button
+              key={action.id}
+              title={action.rec_name}
+              icon={
+                action.button_icon ? (
+                  <Icon name={action.button_icon} size={18} color={colors.text.inverse} />
+                ) : undefined
+              }
+              onPress={() => run(action)}
+            />
+          ) : (
+            <ActionButton
+              key={action.id}
+              action={action}
+              color={colors.primary}
+              onPress={() => run(action)}
+            />
+          ),
+        )}
+        {deletes ? (
+          <ActionButton
+            action={delete_action}
+            color={colors.state.error.border}
+            onPress={() => run(delete_action)}
+          />
+        ) : null}
+      </ScrollView>
+      {options.length ? (
+        <IconButton
+          name="more-vert"
+          size={22}
+          color="primary"
+          label={translate('Actions')}
+          onPress={() => set_open(true)}
+        />
+      ) : null}
+      <SelectionList
+        open={open}
+        title={translate('Actions')}
+        options={options}
+        rec_name="description"
+        onClose={() => set_open(false)}
+        itemCallback={(action: Action) => {
+          set_open(false);
+          run(action);
+        }}
+      />
+    </Paper>
+  );
+});
+
+const styles = StyleSheet.create({
+  bar: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    minHeight: 52,
+    paddingHorizontal: spacing.md,
+    borderRadius: 0,
+    // Its shadow falls on the form.
+    zIndex: 1,
+  },
+  fill: { flex: 1 },
+  actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center', gap: spacing.xs },
+});

@@ -1,0 +1,29 @@
+import type { Screen } from '../../../core/screens/screen/screen';
+import { succeeded } from '../../../core/session/answers';
+
+/** Whether a person has typed something into the form that isn't saved. Defaults alone are no loss. */
+export function has_edits(screen: Screen): boolean {
+  const record = screen.active_record;
+  if (!record || screen.type !== 'form' || !screen.has_pending_changes()) return false;
+  return record.work.edits.position > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
+}
+
+/** Goes on once the edits are saved or given up. */
+export function ask_before_leaving(screen: Screen, go_on: () => void) {
+  const t = (text: string) => screen.connection.locale?.translate(text) ?? text;
+  const save = async () => {
+    if (succeeded(await screen.save_active_record({ with_childs: true }))) go_on();
+    return true;
+  };
+  const discard = () => {
+    go_on();
+    return true;
+  };
+  const actions = [
+    ...(screen.default_save_action ? [{ name: t('Save'), color: 'primary', callback: save }] : []),
+    { name: t('Discard'), color: 'secondary', callback: discard },
+    { name: t('Cancel'), color: 'transparent_border', callback: () => true },
+  ];
+  const message = t('You have unsaved changes. Save them before leaving this form?');
+  screen.notifications.addDialog({ message, html: false, actions }, true);
+}

@@ -1,0 +1,67 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet } from 'react-native';
+import type { Button as ButtonField } from '../../../core/fields/button';
+import type { Field as FieldModel } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { Button } from '../../ui';
+import { Field } from '../widgets/field';
+import type { FormProps } from '../widgets/types';
+
+export interface FormFieldProps extends FormProps {
+  field: FieldModel;
+  record: DataRecord | false | undefined;
+  /** In a form without a layout, buttons have their natural size and can always be pressed. */
+  plain?: boolean;
+}
+
+const own_frame = new Set(['one2many', 'divider', 'notebook']);
+
+/** Runs a button of a form; the form is covered for as long as the field's own work lasts. */
+export async function run_button(field: FieldModel, record: DataRecord) {
+  const { group } = record;
+  if (group) group.setLoading(true);
+  try {
+    await (field as ButtonField).execute([record]);
+  } catch (error) {
+    // Telling the person is the action's work.
+    console.error(`The button ${field.name} failed`, error);
+  } finally {
+    if (group) group.setLoading(false);
+  }
+}
+
+const FormButton = observer(
+  ({ field, record, plain }: { field: ButtonField; record: DataRecord; plain?: boolean }) => {
+    const { invisible, readonly } = field.get_state_attrs(record);
+    if (invisible) return null;
+    return (
+      <Button
+        title={field.description}
+        variant={plain ? 'primary' : field.button_variant}
+        disabled={!plain && readonly}
+        onPress={() => void run_button(field, record)}
+        style={plain ? undefined : styles.stretched}
+      />
+    );
+  },
+);
+
+/** One field of a form, or one of its buttons. */
+export const FormField = observer(({ field, record, plain, ...form }: FormFieldProps) => {
+  if (!record) return null;
+  if (field.type === 'button')
+    return <FormButton field={field as ButtonField} record={record} plain={plain} />;
+  return (
+    <Field
+      {...form}
+      field={field}
+      record={record}
+      variant="outlined"
+      show_tooltip
+      show_resources
+      noWrap={own_frame.has(field.type)}
+    />
+  );
+});
+
+const styles = StyleSheet.create({ stretched: { width: '100%', height: 50 } });

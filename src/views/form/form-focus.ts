@@ -1,0 +1,22 @@
+import { action, observable } from 'mobx';
+import type { Field } from '../../../core/fields/field/field';
+
+/** Which field of a form has its focus, for the widgets that open by it. */
+export class FormFocus {
+  @observable accessor name = '';
+
+  constructor(private readonly visible_fields: () => readonly Field[]) {}
+
+  readonly setFocus = action((name: string) => {
+    const find = (wanted: string) => this.visible_fields().find(field => field.name === wanted);
+    find(this.name)?.set_focus(false);
+    find(name)?.set_focus(true);
+    this.name = name;
+  });
+
+  readonly focusNextField = action((name: string) => {
+    const fields = this.visible_fields();
+    const at = fields.findIndex(field => field.name === name);
+    if (at >= 0 && fields[at + 1]) this.name = fields[at + 1]!.name;
+  });
+}

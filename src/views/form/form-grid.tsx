@@ -1,0 +1,47 @@
+import { compareShallow } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useMemo, useRef } from 'react';
+import type { Field as FieldModel } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { GridHoc, type GridProps } from '../grid/grid';
+import type { OpenCamera } from '../widgets/types';
+import { FormField } from './form-field';
+
+export interface FormGridProps extends Omit<GridProps, 'children' | 'item_sizing'> {
+  record: DataRecord | false | undefined;
+  visible_fields: readonly FieldModel[] | undefined;
+  openCamera?: OpenCamera;
+}
+
+/** The list of the last draw while its members are the same: the cells made from it stay too. */
+function useSameList<T>(list: readonly T[] | undefined): readonly T[] | undefined {
+  const former = useRef(list);
+  if (!compareShallow(former.current, list)) former.current = list;
+  return former.current;
+}
+
+/** The fields of a form, or of a part of it, on its layout's grid. */
+export const FormGridHoc = observer((props: FormGridProps) => {
+  const { record, visible_fields, openCamera, remove_extra_height, ...grid } = props;
+  const fields = useSameList(visible_fields);
+  const cells = useMemo(
+    () =>
+      record &&
+      fields?.map(field => (
+        <FormField
+          key={field.original_name}
+          field={field}
+          record={record}
+          openCamera={openCamera}
+          remove_extra_height={remove_extra_height}
+        />
+      )),
+    [record, fields, openCamera, remove_extra_height],
+  );
+  if (!cells) return null;
+  return (
+    <GridHoc {...grid} remove_extra_height={remove_extra_height}>
+      {cells}
+    </GridHoc>
+  );
+});

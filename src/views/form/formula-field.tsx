@@ -1,0 +1,15 @@
+import { observer } from 'mobx-react-lite';
+import type { ReactNode } from 'react';
+import { Text } from 'react-native';
+import { typography, useTokens } from '../../ui';
+import type { WidgetProps } from '../widgets/types';
+
+type Props = Pick<WidgetProps, 'field' | 'record'> & { children?: ReactNode };
+
+/** Stands in for a computed value until the server has sent it. 0, false and an empty text are values. */
+export const FormulaField = observer(({ field, record, children }: Props) => {
+  const { colors } = useTokens();
+  const value = record.get_value(field.name);
+  if (value !== undefined && value?.loading !== true) return children;
+  return <Text style={[typography.body, { color: colors.text.muted }]}>loading...</Text>;
+});

@@ -1,0 +1,47 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, View } from 'react-native';
+import type { GroupField } from '../../../core/fields/containers';
+import { radii, useTokens } from '../../ui';
+import type { WidgetProps } from '../widgets/types';
+import { FormGridHoc } from './form-grid';
+import { transformToNativeStyle } from './native-style';
+import { SectionHeader } from './section-header';
+
+type Props = Pick<WidgetProps, 'field' | 'record' | 'openCamera' | 'remove_extra_height'>;
+
+/** A part of a form with a grid of its own. */
+export const Group = observer(({ field, record, openCamera, remove_extra_height }: Props) => {
+  const { colors } = useTokens();
+  const group = field as GroupField;
+  const { sub_screen, headless, collapsed } = group;
+  if (!sub_screen) return null;
+  const label_style = transformToNativeStyle(group.label_style);
+  return (
+    <View style={headless ? undefined : [styles.box, { borderColor: colors.border.subtle }]}>
+      {headless ? null : (
+        <SectionHeader
+          field={group}
+          record={record}
+          lines={1}
+          style={label_style}
+          arrow_color={
+            (label_style.color ?? transformToNativeStyle(group.get_style(record)).color) as string | undefined
+          }
+          onPress={() => group.collapse()}
+        />
+      )}
+      {collapsed ? null : (
+        <FormGridHoc
+          subgrid
+          screen={sub_screen}
+          record={sub_screen.active_record}
+          visible_fields={sub_screen.get_visible_fields() as any}
+          openCamera={openCamera}
+          remove_extra_height={remove_extra_height}
+        />
+      )}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({ box: { borderWidth: 1, borderRadius: radii.md, overflow: 'hidden' } });

@@ -1,0 +1,27 @@
+import type { TextStyle } from 'react-native';
+import type { Style } from '../../../core/fields/types';
+
+const numbers = new Set(['fontSize', 'lineHeight', 'borderWidth', 'borderBottomWidth', 'flex']);
+const colours = new Set(['backgroundColor', 'color', 'borderColor']);
+const weights = new Set('normal bold 100 200 300 400 500 600 700 800 900'.split(' '));
+
+/** What a phone can draw of a style that was written for browsers: a wrong value would end the app there. */
+export function transformToNativeStyle(style: Style | '' | false | null | undefined): TextStyle {
+  const entries = Object.entries(style || {}).flatMap(([key, value]): [string, unknown][] => {
+    if (numbers.has(key)) {
+      const number = typeof value === 'number' ? value : Number.parseFloat(String(value));
+      return Number.isFinite(number) ? [[key, number]] : [];
+    }
+    if (key === 'fontWeight') return typeof value === 'string' && weights.has(value) ? [[key, value]] : [];
+    if (colours.has(key)) return typeof value === 'string' ? [[key, value]] : [];
+    return [[key, value]];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** The part of a style that concerns letters; the box around them has the rest. */
+export function text_part(style: TextStyle): TextStyle {
+  return Object.fromEntries(
+    Object.entries(style).filter(([key]) => key !== 'backgroundColor' && !key.startsWith('border')),
+  );
+}

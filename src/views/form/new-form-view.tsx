@@ -1,0 +1,62 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, View } from 'react-native';
+import type { FormScreen } from '../../../core/screens/form';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { LoadingIndicator, spacing } from '../../ui';
+import type { OpenCamera } from '../widgets/types';
+import { FormField } from './form-field';
+import { FormGridHoc } from './form-grid';
+import { WorkflowArea } from './workflow-area';
+
+export interface NewFormViewProps {
+  screen: Screen;
+  openCamera?: OpenCamera;
+  disableAnimation?: boolean;
+}
+
+const Footer = observer(({ screen, openCamera }: Pick<NewFormViewProps, 'screen' | 'openCamera'>) => {
+  const { active_record: record, workflow } = screen;
+  const { bottom_floating_fields = [] } = screen as FormScreen;
+  return (
+    <>
+      {bottom_floating_fields.map(field => (
+        <View key={field.name} style={styles.floating}>
+          <FormField field={field} record={record} openCamera={openCamera} remove_extra_height />
+        </View>
+      ))}
+      {workflow && record ? (
+        <WorkflowArea
+          screen={screen}
+          record={record}
+          renderButton={button => <FormField field={button} record={record} openCamera={openCamera} />}
+        />
+      ) : null}
+    </>
+  );
+});
+
+/** A form on the grid of its layout. */
+export const NewFormView = observer(({ screen, openCamera, disableAnimation }: NewFormViewProps) => {
+  const { active_record, data, processing, visible_fields } = screen;
+  const { top_floating_fields = [] } = screen as FormScreen;
+  const fields = [...top_floating_fields, ...visible_fields];
+  if (!fields.length || !active_record) return <LoadingIndicator spinner />;
+  return (
+    <View style={styles.fill}>
+      <FormGridHoc
+        screen={screen}
+        record={active_record}
+        visible_fields={fields}
+        openCamera={openCamera}
+        disableAnimation={disableAnimation}
+        footer={<Footer screen={screen} openCamera={openCamera} />}
+      />
+      {data.loading || processing ? <LoadingIndicator spinner full_screen /> : null}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  floating: { paddingHorizontal: spacing.md, paddingTop: spacing.sm },
+});

@@ -1,0 +1,65 @@
+import { computed } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useMemo } from 'react';
+import { Pressable, StyleSheet, Text, type TextStyle } from 'react-native';
+import type { Divider } from '../../../core/fields/containers';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { text_part } from './native-style';
+
+interface SectionHeaderProps {
+  field: Divider;
+  record: DataRecord;
+  style: TextStyle;
+  /** Where the arrow has a colour of its own. */
+  arrow_color?: string;
+  lines?: number;
+  onPress(): void;
+}
+
+/** The header of a part of a form. Where the part can be closed, the whole header is the switch. */
+export const SectionHeader = observer((props: SectionHeaderProps) => {
+  const { field, record, style, arrow_color, lines, onPress } = props;
+  const { colors } = useTokens();
+  // It follows every field of the section, and is another text only now and then.
+  const percentage = useMemo(() => computed(() => field.completion_percentage), [field]);
+  const { collapsible, collapsed } = field;
+  const content = field.get_content(record);
+  const text = [typography.titleSmall, { color: colors.text.primary }, text_part(style)];
+  return (
+    <Pressable
+      role={collapsible ? 'button' : undefined}
+      aria-label={collapsible ? content : undefined}
+      aria-expanded={collapsible ? !collapsed : undefined}
+      disabled={!collapsible}
+      onPress={onPress}
+      android_ripple={{ color: colors.lightSelected }}
+      style={[styles.row, { backgroundColor: colors.lightSelected }, style]}
+    >
+      <Text role={collapsible ? undefined : 'heading'} numberOfLines={lines} style={[text, styles.text]}>
+        {content}
+      </Text>
+      {field.show_completion_percentage ? (
+        <Text style={[text, typography.bodySmall, { color: colors.text.muted }]}>{percentage.get()}</Text>
+      ) : null}
+      {collapsible ? (
+        <Icon
+          name={collapsed ? 'arrow-drop-down' : 'arrow-drop-up'}
+          size={30}
+          color={arrow_color ?? (style.color as string) ?? colors.text.secondary}
+        />
+      ) : null}
+    </Pressable>
+  );
+});
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 50,
+    paddingHorizontal: spacing.md,
+    borderRadius: radii.md,
+  },
+  text: { flex: 1 },
+});

@@ -1,0 +1,63 @@
+import { observer } from 'mobx-react-lite';
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { Button } from '../../../core/fields/button';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { spacing, useTokens } from '../../ui';
+import { Field } from '../widgets/field';
+
+export interface WorkflowAreaProps {
+  screen: Screen;
+  record: DataRecord | false;
+  renderButton(field: Button): ReactNode;
+}
+
+/** Where the record stands in its workflow, and the steps that can be taken from there. */
+export const WorkflowArea = observer(({ screen, record, renderButton }: WorkflowAreaProps) => {
+  const { colors } = useTokens();
+  const { workflow } = screen;
+  if (!workflow || !record) return null;
+  const { state_field, visible_buttons } = workflow;
+  const shows_state = !screen.public && !!state_field;
+  if (!shows_state && !visible_buttons.length) return null;
+  return (
+    <View
+      style={[styles.area, { borderColor: colors.border.subtle, backgroundColor: colors.surface.default }]}
+    >
+      <View style={styles.row}>
+        {shows_state ? (
+          <View style={styles.state}>
+            <Field
+              field={state_field}
+              record={record}
+              always_visible
+              variant="outlined"
+              edition_mode={false}
+            />
+          </View>
+        ) : null}
+        {visible_buttons.map(button => (
+          <View key={button.name} style={styles.button}>
+            {renderButton(button)}
+          </View>
+        ))}
+      </View>
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  area: { borderTopWidth: 1, paddingHorizontal: spacing.md, paddingVertical: spacing.sm },
+  row: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    gap: spacing.sm,
+    width: '100%',
+    maxWidth: 960,
+    alignSelf: 'center',
+  },
+  state: { flexGrow: 1, flexBasis: '100%', maxWidth: '100%' },
+  button: { flexGrow: 1, flexBasis: 120 },
+});

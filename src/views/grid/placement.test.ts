@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { place } from './placement';
+
+const item = (i: string, x: number, y: number, w: number) => ({ i, x, y, w, h: 1 });
+
+test.each([
+  [
+    'each item stands below the lowest one above that shares a column',
+    2,
+    [item('a', 0, 0, 2), item('b', 0, 1, 1), item('c', 1, 1, 1), item('d', 1, 2, 1)],
+    { a: 70, b: 100, c: 40, d: 50 },
+    { a: 0, b: 70, c: 70, d: 110 },
+    170,
+  ],
+  [
+    'a row made for twelve columns stacks on two',
+    2,
+    [item('a', 0, 0, 12), item('b', 0, 1, 4), item('c', 4, 1, 4), item('d', 8, 1, 4)],
+    { a: 60, b: 60, c: 60, d: 60 },
+    { a: 0, b: 60, c: 120, d: 180 },
+    240,
+  ],
+  ['an empty item takes no room', 2, [item('a', 0, 0, 2), item('b', 0, 1, 2)], { b: 60 }, { a: 0, b: 0 }, 60],
+])('%s', (_case, cols, items, heights, tops, height) => {
+  const placement = place(items, key => (heights as Record<string, number>)[key] ?? 0, cols);
+  expect(Object.fromEntries(placement.tops)).toEqual(tops);
+  expect(placement.height).toBe(height);
+});

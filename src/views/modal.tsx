@@ -1,0 +1,68 @@
+import { observer } from 'mobx-react-lite';
+import type { ComponentType } from 'react';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import type { Screen } from '../../core/screens/screen/screen';
+import { useTranslate } from '../shell/translate';
+import { elevation, IconButton, Overlay, radii, spacing, useTokens } from '../ui';
+import { FormActionBar } from './form/action-bar';
+import { ask_before_leaving, has_edits } from './form/edits';
+import type { OpenCamera } from './widgets/types';
+
+export interface ModalViewProps {
+  screen: Screen;
+  openCamera?: OpenCamera;
+  /** While the camera is shown, which the modal would cover. */
+  reduce?: boolean;
+  /** Draws the screen: the view host's own component, which draws modals itself. */
+  ScreenView: ComponentType<{ screen: Screen; openCamera?: OpenCamera }>;
+}
+
+/** A screen that another one has opened, in a sheet over it. */
+export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: ModalViewProps) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { width, height } = useWindowDimensions();
+
+  const close = () => {
+    screen._on_modal_close?.();
+    screen.group.removeScreen(screen.view.custom_id || screen.id);
+  };
+  const request_close = () => (has_edits(screen) ? ask_before_leaving(screen, close) : close());
+
+  // A plain form is as high as its fields; what scrolls by itself needs a height.
+  const fits = screen.type === 'form' && !screen.use_view_layout;
+  const room = height - 2 * spacing.xl;
+  return (
+    <Overlay open={!reduce} animation="slide" label={screen.title}>
+      <View
+        style={[
+          styles.panel,
+          {
+            backgroundColor: colors.surface.raised,
+            width: Math.min(width - 2 * margin, 760),
+            maxHeight: room,
+          },
+          fits ? undefined : { height: room },
+        ]}
+      >
+        <IconButton
+          name="arrow-drop-down"
+          size={30}
+          color="primary"
+          label={translate('Close')}
+          containerStyle={styles.close}
+          onPress={request_close}
+        />
+        <ScreenView screen={screen} openCamera={openCamera} />
+        {screen.type === 'form' ? <FormActionBar screen={screen} /> : null}
+      </View>
+    </Overlay>
+  );
+});
+
+const margin = 10;
+
+const styles = StyleSheet.create({
+  panel: { margin, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
+  close: { alignSelf: 'center', paddingHorizontal: spacing.lg },
+});
