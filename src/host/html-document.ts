@@ -14,7 +14,7 @@ export type FrameMessage = { height: number } | { link: string };
 export function html_document(html: string, css = ''): string {
   return `<!doctype html><html><head><meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<style>html{background:transparent}body{margin:0;font:15px/1.45 system-ui,-apple-system,Roboto,sans-serif;color:#111827;overflow-wrap:anywhere}img,table{max-width:100%}${css}</style>
+<style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 -apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:#111827;overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css}</style>
 <script>(function(){
 var last;
 function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}

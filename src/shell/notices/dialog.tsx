@@ -7,20 +7,29 @@ import {
   elevation,
   Overlay,
   palette,
+  radii,
   spacing,
   type ThemeValues,
   ThemeValuesContext,
   typography,
 } from '../../ui';
 
+const widest = 560;
+
 /** One queued dialog. It closes only through its buttons. */
 export const ConfirmationDialogNative = observer(
   ({ dialog, theme }: DialogProps & { theme?: { values: ThemeValues } }) => {
-    const { height } = useWindowDimensions();
+    const { height, width } = useWindowDimensions();
     return (
       <ThemeValuesContext.Provider value={theme?.values}>
         <Overlay open align="top" label={dialog.html ? undefined : dialog.message}>
-          <View style={[styles.panel, { marginTop: height * 0.3, maxHeight: height * 0.65 }]}>
+          <View
+            style={[
+              styles.panel,
+              { marginTop: height * 0.3, maxHeight: height * 0.65 },
+              width > widest && styles.card,
+            ]}
+          >
             {dialog.html ? (
               <HtmlFrame html={dialog.message} />
             ) : (
@@ -49,9 +58,10 @@ export const ConfirmationDialogNative = observer(
 );
 
 const styles = StyleSheet.create({
+  card: { borderRadius: radii.lg },
   panel: {
     width: '100%',
-    maxWidth: 560,
+    maxWidth: widest,
     minHeight: 100,
     padding: 20,
     gap: spacing.xl,

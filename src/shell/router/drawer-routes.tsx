@@ -102,5 +102,5 @@ export const DrawerRoutes = observer(() => {
 
 const styles = StyleSheet.create({
   menu: { marginHorizontal: spacing.md, padding: spacing.xs },
-  bells: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, marginRight: spacing.lg },
+  bells: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, marginHorizontal: spacing.md },
 });

@@ -1,7 +1,7 @@
 import { type ReactNode, useContext } from 'react';
-import { KeyboardAvoidingView, Platform, StyleSheet, View } from 'react-native';
+import { KeyboardAvoidingView, Platform, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
-import { Button, palette, spacing } from '../../ui';
+import { Button, elevation, palette, radii, spacing } from '../../ui';
 import { MobileServerContext } from '../server/context';
 import { useTranslate } from '../translate';
 
@@ -9,10 +9,12 @@ import { useTranslate } from '../translate';
 export function SignInPage({ children }: { children: ReactNode }) {
   const { changeServer } = useContext(MobileServerContext);
   const translate = useTranslate();
+  const { width, height } = useWindowDimensions();
+  const roomy = width > 600 && height > 600;
   return (
     <SafeAreaView style={styles.page}>
       <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : undefined} style={styles.fill}>
-        <View style={styles.column}>
+        <View style={[styles.column, roomy && styles.card]}>
           {children}
           <Button
             title={translate('Use a different server')}
@@ -29,6 +31,13 @@ export function SignInPage({ children }: { children: ReactNode }) {
 const styles = StyleSheet.create({
   page: { flex: 1, backgroundColor: palette.white },
   fill: { flex: 1, justifyContent: 'center' },
-  column: { flex: 1, width: '100%', maxWidth: 460, maxHeight: 720, alignSelf: 'center' },
+  column: { flex: 1, width: '100%', maxWidth: 460, alignSelf: 'center' },
+  card: {
+    maxHeight: 600,
+    borderWidth: 1,
+    borderColor: palette.gray200,
+    borderRadius: radii.xl,
+    ...elevation.medium,
+  },
   other: { marginHorizontal: spacing.lg, marginBottom: spacing.lg },
 });
