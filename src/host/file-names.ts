@@ -13,3 +13,12 @@ export function safe_file_name(name: unknown, fallback = 'Download'): string {
 export const without_header = (data: string) => data.replace(/^data:[^,]*;base64,/, '');
 
 export const mime_of = (data_url: string) => /^data:([^;,]+)/.exec(data_url)?.[1];
+
+/** The type of a photo or video whose path alone is known: "image/jpg" for ".../a.jpg". */
+export const getMimeType = (path: string, kind: string) => `${kind}/${path.slice(-4).replace('.', '')}`;
+
+/** The last segment of an address, with the extension that its type suggests when it has none. */
+export function getFileName(uri: string, type?: string | null): string {
+  const last = uri.split('/').pop() ?? '';
+  return last.includes('.') || !type ? last : `${last}.${type.split('/').pop()}`;
+}

@@ -1,5 +1,6 @@
 /** The UI kit. */
 export * from './button';
+export * from './calendar';
 export * from './check-box';
 export * from './classes';
 export * from './floating-button';

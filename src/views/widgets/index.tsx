@@ -7,9 +7,16 @@ import { FormDivider } from '../form/form-divider';
 import { FormulaField } from '../form/formula-field';
 import { Group } from '../form/group';
 import { Notebook } from '../form/notebook';
+import { AsyncSelectField } from './async-select-field';
 import { BaseField } from './base-field';
+import { BinaryField } from './binary-field';
 import { BooleanField } from './boolean-field';
+import { DateField } from './date-field';
 import { EmptyWidget } from './field';
+import { Image } from './image';
+import { LinkRadioSelection } from './link-radio-selection';
+import { O2MField } from './o2m-field';
+import { SelectField } from './select-field';
 import { fieldTypeWidgets, type NamedWidget, namedWidgets, widget_key } from './tables';
 import type { Widget } from './types';
 
@@ -18,6 +25,8 @@ export { FieldWrapper } from './field-wrapper';
 
 const text: Widget = ({ handleFieldBlur, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />;
 
+const date: Widget = props => <DateField {...props} />;
+
 const by_type: Record<string, Widget> = {
   char: text,
   integer: text,
@@ -25,6 +34,17 @@ const by_type: Record<string, Widget> = {
   text: props => text({ ...props, multiline: true }),
   lookup: ({ handleFieldBlur, onFocus: _, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />,
   boolean: ({ style: _, ...props }) => <BooleanField {...props} />,
+  date,
+  datetime: date,
+  binary: props => <BinaryField {...props} />,
+  attachment: props => <BinaryField {...props} />,
+  many2one: ({ handleFieldBlur, ...props }) => <AsyncSelectField {...props} onBlur={handleFieldBlur} />,
+  multi_link: ({ handleFieldBlur, ...props }) => (
+    <AsyncSelectField {...props} onBlur={handleFieldBlur} multi />
+  ),
+  selection: props => <SelectField {...props} />,
+  multi_selection: props => <SelectField {...props} multi />,
+  one2many: props => <O2MField {...props} />,
   formula: props => (
     <FormulaField {...props}>
       {fieldTypeWidgets.get((props.field as Json).formula_field_widget)?.(props)}
@@ -36,13 +56,20 @@ const by_type: Record<string, Widget> = {
 };
 
 /** Keyed "field-type widget-name": chosen by a field whose definition names a widget. */
-const by_name: Record<string, NamedWidget> = {};
+const by_name: Record<string, NamedWidget> = {
+  'many2one link_radio_selection': {
+    draw: props => <LinkRadioSelection {...props} />,
+    definition: { no_wrap: true, external_label: false },
+  },
+  'attachment image': { draw: () => <Image />, definition: { no_wrap: true } },
+};
 
 for (const [type, widget] of Object.entries(by_type)) fieldTypeWidgets.set(type, widget);
 for (const [key, widget] of Object.entries(by_name)) namedWidgets.set(key, widget);
 
 /** What the core's fields ask for when they are built with a named widget. */
 export const widgets = {
+  LinkRadioSelection,
   get: (type: string, name: string): Widget =>
     namedWidgets.get(widget_key(type, name))?.draw ?? (props => <EmptyWidget field={props.field} />),
   get_definition: (type: string, name: string) =>

@@ -1,9 +1,11 @@
-import { useState } from 'react';
-import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { type ReactNode, useState } from 'react';
+import { Platform, StyleSheet, Text, TextInput, View } from 'react-native';
+import { arrow_keys } from '../../host/keys';
+import { useTranslate } from '../../shell/translate';
 import {
   Button,
-  class_style,
   Icon,
+  no_outline,
   radii,
   Sheet,
   spacing,
@@ -11,74 +13,9 @@ import {
   useTokens,
   VirtualList,
 } from '../../ui';
+import { Item, type Option } from './selection-item';
 
-/** An entry of a pick list: any object with a label under the list's `rec_name`. */
-export interface Option {
-  color?: string;
-  icon?: { name: string; size?: number; color?: string };
-  label_classname?: string;
-  [member: string]: any;
-}
-
-export interface ItemProps<O> {
-  item: O;
-  rec_name: string;
-  onPress(item: O): void;
-  isSelected?(item: O): boolean;
-  multi?: boolean;
-  item_style?: StyleProp<ViewStyle>;
-  label_classname?: string;
-  classname?: string;
-}
-
-/** One row of a pick list. */
-export function Item<O extends object>(props: ItemProps<O>) {
-  const { rec_name, onPress, isSelected, multi, item_style, label_classname, classname } = props;
-  const item = props.item as O & Option;
-  const { colors } = useTokens();
-  const picked = !!isSelected?.(item);
-  return (
-    <Pressable
-      role={multi ? 'checkbox' : 'option'}
-      aria-label={String(item[rec_name])}
-      aria-checked={multi ? picked : undefined}
-      onPress={() => onPress(item)}
-      android_ripple={{ color: colors.lightSelected }}
-      style={({ pressed }) => [
-        styles.row,
-        {
-          borderColor: colors.border.subtle,
-          backgroundColor: pressed ? colors.lightSelected : colors.surface.default,
-        },
-        item_style,
-      ]}
-    >
-      {multi ? (
-        <Icon
-          name={picked ? 'check-box' : 'check-box-outline-blank'}
-          size={24}
-          color={picked ? colors.primary : colors.border.strong}
-        />
-      ) : null}
-      <View style={[styles.label, class_style(classname) as ViewStyle]}>
-        {item.icon ? (
-          <Icon name={item.icon.name} size={item.icon.size ?? 20} color={item.icon.color ?? colors.primary} />
-        ) : null}
-        <Text
-          style={[
-            typography.body,
-            styles.text,
-            { color: colors.text.primary },
-            class_style(label_classname ?? item.label_classname),
-            item.color ? { color: item.color } : undefined,
-          ]}
-        >
-          {item[rec_name]}
-        </Text>
-      </View>
-    </Pressable>
-  );
-}
+export { Item, type ItemProps, type Option } from './selection-item';
 
 interface ListProps<O> {
   open: boolean;
@@ -86,6 +23,12 @@ interface ListProps<O> {
   options: readonly O[];
   rec_name: string;
   onClose(): void;
+  /** What is chosen now: marked, and with `multi` ticked at each opening. Without it earlier ticks stay. */
+  picked?: readonly O[];
+  /** What makes two entries the same one, where they are read again while the list is open. */
+  item_key?(item: O): unknown;
+  /** Shown in place of the entries when there are none. */
+  empty?: ReactNode;
 }
 
 export type SelectionListProps<O> = ListProps<O> &
@@ -93,50 +36,107 @@ export type SelectionListProps<O> = ListProps<O> &
 
 /** A pick list over the screen. With `multi`, "OK" hands over all picks at once. */
 export function SelectionList<O extends object>(props: SelectionListProps<O>) {
-  const { open, title, options, rec_name, onClose, multi } = props;
-  const [picks, set_picks] = useState<readonly O[]>([]);
+  const [kept_picks, keep_picks] = useState<readonly O[]>([]);
+  if (!props.open) return null;
+  return <OpenList {...props} kept_picks={kept_picks} keep_picks={keep_picks} />;
+}
 
+type OpenListProps<O> = SelectionListProps<O> & {
+  kept_picks: readonly O[];
+  keep_picks(picks: readonly O[]): void;
+};
+
+/** Shorter lists are read at a glance. */
+const worth_searching = 9;
+
+const plain = (text: unknown) =>
+  String(text ?? '')
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase();
+
+function OpenList<O extends object>(props: OpenListProps<O>) {
+  const { title, options, rec_name, onClose, multi, picked, item_key = item => item } = props;
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const [picks, set_picks] = useState(picked ?? props.kept_picks);
+  const [search, set_search] = useState('');
+
+  const has = (items: readonly O[], item: O) => items.some(other => item_key(other) === item_key(item));
   const press = (item: O) => {
-    if (!props.multi) props.itemCallback(item);
-    else set_picks(picks.includes(item) ? picks.filter(other => other !== item) : [...picks, item]);
+    if (!props.multi) return props.itemCallback(item);
+    const next = has(picks, item)
+      ? picks.filter(other => item_key(other) !== item_key(item))
+      : [...picks, item];
+    set_picks(next);
+    props.keep_picks(next);
   };
+
+  const wanted = plain(search.trim());
+  const rows = wanted ? options.filter(item => plain((item as Option)[rec_name]).includes(wanted)) : options;
   const ok = props.multi ? (
     <Button title="OK" style={styles.ok} onPress={() => props.itemCallback([...picks])} />
   ) : undefined;
   return (
-    <Sheet open={open} title={title} onClose={onClose} scroll={false} footer={ok}>
-      <VirtualList
-        rows={options}
-        row_key={(_item, place) => place}
-        extraData={picks}
-        style={styles.list}
-        render_row={item => (
-          <Item
-            item={item}
-            rec_name={rec_name}
-            multi={multi}
-            onPress={press}
-            isSelected={one => picks.includes(one)}
-          />
-        )}
-      />
+    <Sheet open title={title} onClose={onClose} scroll={false} footer={ok}>
+      <View {...arrow_keys(multi ? 'checkbox' : 'option')} style={styles.shrink}>
+        {options.length >= worth_searching ? (
+          <View style={[styles.search, { borderColor: colors.border.subtle }]}>
+            <Icon name="search" size={20} color={colors.text.muted} />
+            <TextInput
+              role="searchbox"
+              aria-label={translate('Search')}
+              placeholder={translate('Search')}
+              placeholderTextColor={colors.text.muted}
+              value={search}
+              onChangeText={set_search}
+              // On the phone the keyboard would cover the entries.
+              autoFocus={Platform.OS === 'web'}
+              autoCorrect={false}
+              returnKeyType="done"
+              onSubmitEditing={() => rows.length === 1 && press(rows[0]!)}
+              style={[styles.input, no_outline, { color: colors.text.primary }]}
+            />
+          </View>
+        ) : null}
+        <VirtualList
+          rows={rows}
+          row_key={(_item, place) => place}
+          extraData={picks}
+          style={styles.list}
+          empty={
+            <View style={styles.empty}>
+              {(!options.length && props.empty) || (
+                <Text style={[typography.body, { color: colors.text.muted }]}>{translate('No results')}</Text>
+              )}
+            </View>
+          }
+          render_row={item => (
+            <Item
+              item={item}
+              rec_name={rec_name}
+              multi={multi}
+              onPress={press}
+              isSelected={one => has(picks, one)}
+            />
+          )}
+        />
+      </View>
     </Sheet>
   );
 }
 
 const styles = StyleSheet.create({
-  row: {
-    width: '100%',
-    minHeight: 48,
+  shrink: { flexShrink: 1 },
+  search: {
     flexDirection: 'row',
     alignItems: 'center',
-    gap: spacing.md,
+    gap: spacing.sm,
     paddingHorizontal: spacing.lg,
-    paddingVertical: spacing.md,
     borderBottomWidth: 1,
   },
-  label: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm, borderRadius: radii.sm },
-  text: { flexShrink: 1 },
+  input: { flex: 1, minHeight: 48, fontSize: 16, borderRadius: radii.sm },
   list: { flexGrow: 0, flexShrink: 1 },
+  empty: { alignItems: 'center', padding: spacing.xl },
   ok: { minWidth: '40%' },
 });

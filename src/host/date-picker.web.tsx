@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import { StyleSheet, Text, TextInput, View } from 'react-native';
+import { Button, Calendar, no_outline, radii, Sheet, spacing, typography, useTokens } from '../ui';
+import type { DatePickerProps } from './date-picker-props';
+
+export type { DatePickerProps } from './date-picker-props';
+
+const two = (number: number) => String(number).padStart(2, '0');
+
+/** "7:05", "0705" or "7" as hours and minutes; nothing when it is no time of day. */
+export function read_clock(text: string): [hours: number, minutes: number] | undefined {
+  const [, hours, minutes = '0'] = /^(\d{1,2})(?:[:.h ]?(\d{2}))?$/.exec(text.trim()) ?? [];
+  if (hours === undefined || Number(hours) > 23 || Number(minutes) > 59) return;
+  return [Number(hours), Number(minutes)];
+}
+
+/** Browsers draw date inputs each in their own way and language, so this build has a calendar of its own. */
+export function DatePicker(props: DatePickerProps) {
+  const { kind, value, min, title, lang, week_start, translate, onPick, onClose } = props;
+  const { colors } = useTokens();
+  const start = value ?? new Date();
+  const [day, set_day] = useState(value);
+  const [clock, set_clock] = useState(`${two(start.getHours())}:${two(start.getMinutes())}`);
+  const time = read_clock(clock);
+
+  const pick = (picked: Date) => {
+    if (kind === 'date') onPick(picked, true);
+    else set_day(picked);
+  };
+  const finish = () => {
+    const picked = new Date(day ?? start);
+    if (!time) return;
+    picked.setHours(time[0], time[1], 0, 0);
+    onPick(picked, true);
+  };
+  return (
+    <Sheet
+      open
+      title={title}
+      onClose={onClose}
+      footer={
+        kind === 'datetime' ? (
+          <View style={styles.footer}>
+            <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Time')}</Text>
+            <TextInput
+              aria-label={translate('Time')}
+              aria-invalid={!time}
+              value={clock}
+              onChangeText={set_clock}
+              onSubmitEditing={finish}
+              selectTextOnFocus
+              inputMode="numeric"
+              maxLength={5}
+              style={[
+                styles.clock,
+                no_outline,
+                {
+                  color: colors.text.primary,
+                  borderColor: time ? colors.border.default : colors.state.error.border,
+                },
+              ]}
+            />
+            <View style={styles.gap} />
+            <Button title="OK" disabled={!time} onPress={finish} />
+          </View>
+        ) : undefined
+      }
+    >
+      <Calendar
+        autoFocus
+        value={day}
+        min={min}
+        lang={lang}
+        week_start={week_start}
+        onPick={pick}
+        texts={{
+          previous: translate('Previous month'),
+          next: translate('Next month'),
+          choose_year: translate('Choose month and year'),
+        }}
+      />
+    </Sheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  footer: { width: '100%', flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+  gap: { flex: 1 },
+  clock: {
+    width: 88,
+    minHeight: 44,
+    borderWidth: 1,
+    borderRadius: radii.md,
+    fontSize: 18,
+    textAlign: 'center',
+  },
+});

@@ -1,0 +1,3 @@
+/** Keys are a browser's affair: on the phone controls are touched. */
+export const on_keys = (_keys: Record<string, () => void>): object => ({});
+export const arrow_keys = (_role: string): object => ({});

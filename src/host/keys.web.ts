@@ -1,0 +1,27 @@
+interface KeyPress {
+  key: string;
+  currentTarget: HTMLElement;
+  preventDefault(): void;
+}
+
+/** What a control does on a key. Spread it over a pressable: Enter, and Space on buttons, press it anyway. */
+export const on_keys = (keys: Record<string, () => void>): object => ({
+  onKeyDown(event: KeyPress) {
+    const act = Object.hasOwn(keys, event.key) && keys[event.key];
+    if (!act) return;
+    event.preventDefault();
+    act();
+  },
+});
+
+/** Up and down move the focus between the controls of one role below the view it is spread over. */
+export const arrow_keys = (role: string): object => ({
+  onKeyDown(event: KeyPress) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const controls = [...event.currentTarget.querySelectorAll<HTMLElement>(`[role="${role}"]`)];
+    const place = controls.indexOf(document.activeElement as HTMLElement);
+    controls[place < 0 ? 0 : place + step]?.focus();
+  },
+});

@@ -1,0 +1,14 @@
+import { getDocumentAsync } from 'expo-document-picker';
+
+export interface PickedDocument {
+  uri: string;
+  name: string;
+  type: string;
+}
+
+/** The system's document picker, for one file. Nothing when the person leaves it without a choice. */
+export async function pick_file(types: string[]): Promise<PickedDocument | undefined> {
+  const { assets } = await getDocumentAsync({ type: types, copyToCacheDirectory: true, base64: false });
+  const file = assets?.[0];
+  return file && { uri: file.uri, name: file.name, type: file.mimeType ?? 'application/octet-stream' };
+}

@@ -1,0 +1,237 @@
+import { useEffect, useRef, useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { IconButton } from './icon-button';
+import { radii, spacing, typography, useTokens } from './tokens';
+
+export interface CalendarProps {
+  value?: Date;
+  /** Where to start when there is no value. */
+  shown?: Date;
+  min?: Date;
+  max?: Date;
+  /** Of month and weekday names, as "en" or "es". */
+  lang?: string;
+  /** 0 is Sunday. */
+  week_start?: number;
+  onPick(day: Date): void;
+  /** Moves the focus to the chosen day, for people who use the keyboard. */
+  autoFocus?: boolean;
+  texts?: Partial<typeof english>;
+}
+
+const english = { previous: 'Previous month', next: 'Next month', choose_year: 'Choose month and year' };
+
+const day_of = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate());
+const same_day = (a?: Date, b?: Date) => !!a && !!b && day_of(a).getTime() === day_of(b).getTime();
+const add_days = (date: Date, days: number) =>
+  new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+/** The same day of another month; the 31st becomes the last day of a shorter one. */
+function add_months(date: Date, months: number): Date {
+  const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate();
+  return new Date(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), last));
+}
+
+/** The days of a month in whole weeks. */
+export function month_grid(month: Date, week_start: number): Date[] {
+  const first = new Date(month.getFullYear(), month.getMonth(), 1);
+  const before = (first.getDay() - week_start + 7) % 7;
+  const last = new Date(month.getFullYear(), month.getMonth() + 1, 0).getDate();
+  return Array.from({ length: Math.ceil((before + last) / 7) * 7 }, (_, place) =>
+    add_days(first, place - before),
+  );
+}
+
+/** A month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
+export function Calendar(props: CalendarProps) {
+  const { value, min, max, lang = 'en', week_start = 1, onPick, autoFocus } = props;
+  const texts = { ...english, ...props.texts };
+  const { colors } = useTokens();
+  const [cursor, set_cursor] = useState(() => day_of(value ?? props.shown ?? new Date()));
+  const [years, show_years] = useState(false);
+  const cursor_view = useRef<View>(null);
+  const follow = useRef(!!autoFocus);
+
+  // The focus follows the cursor once the keyboard has moved it.
+  useEffect(() => {
+    if (follow.current) (cursor_view.current as { focus?(): void } | null)?.focus?.();
+  }, [cursor, years]);
+
+  const allowed = (day: Date) => !(min && day < day_of(min)) && !(max && day > day_of(max));
+  const turn = (months: number) => {
+    follow.current = false;
+    set_cursor(add_months(cursor, months));
+  };
+  const moves: Record<string, () => Date> = {
+    ArrowLeft: () => add_days(cursor, -1),
+    ArrowRight: () => add_days(cursor, 1),
+    ArrowUp: () => add_days(cursor, -7),
+    ArrowDown: () => add_days(cursor, 7),
+    PageUp: () => add_months(cursor, -1),
+    PageDown: () => add_months(cursor, 1),
+    Home: () => add_days(cursor, -((cursor.getDay() - week_start + 7) % 7)),
+    End: () => add_days(cursor, 6 - ((cursor.getDay() - week_start + 7) % 7)),
+  };
+  // Only browsers report keys to a view.
+  const keys = {
+    onKeyDown(event: { key: string; preventDefault(): void }) {
+      const move = Object.hasOwn(moves, event.key) && moves[event.key];
+      if (!move) return;
+      event.preventDefault();
+      follow.current = true;
+      set_cursor(move());
+    },
+  };
+
+  const month_name = new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }).format(cursor);
+  const weekday = new Intl.DateTimeFormat(lang, { weekday: 'short' });
+  const full_date = new Intl.DateTimeFormat(lang, { dateStyle: 'full' });
+  const days = month_grid(cursor, week_start);
+  const today = new Date();
+  return (
+    <View style={styles.calendar}>
+      <View style={styles.head}>
+        <IconButton
+          name="chevron-left"
+          size={28}
+          color="primary"
+          label={texts.previous}
+          onPress={() => turn(years ? -12 : -1)}
+        />
+        <Pressable
+          role="button"
+          aria-label={`${texts.choose_year}: ${month_name}`}
+          aria-expanded={years}
+          onPress={() => show_years(!years)}
+          style={styles.month}
+        >
+          <Text aria-live="polite" style={[styles.month_name, { color: colors.text.primary }]}>
+            {years ? cursor.getFullYear() : month_name}
+          </Text>
+        </Pressable>
+        <IconButton
+          name="chevron-right"
+          size={28}
+          color="primary"
+          label={texts.next}
+          onPress={() => turn(years ? 12 : 1)}
+        />
+      </View>
+      {years ? (
+        <Months
+          cursor={cursor}
+          lang={lang}
+          onPick={month => {
+            set_cursor(add_months(cursor, month - cursor.getMonth()));
+            show_years(false);
+          }}
+        />
+      ) : (
+        <View role="grid" aria-label={month_name} {...keys}>
+          <View style={styles.week} aria-hidden>
+            {days.slice(0, 7).map(day => (
+              <Text
+                key={day.getDay()}
+                style={[typography.labelSmall, styles.weekday, { color: colors.text.muted }]}
+              >
+                {weekday.format(day)}
+              </Text>
+            ))}
+          </View>
+          {weeks(days).map(week => (
+            <View key={week[0]!.getTime()} role="row" style={styles.week}>
+              {week.map(day => {
+                const chosen = same_day(day, value);
+                const is_cursor = same_day(day, cursor);
+                const open = allowed(day);
+                const outside = day.getMonth() !== cursor.getMonth();
+                const color = chosen
+                  ? colors.text.inverse
+                  : open && !outside
+                    ? colors.text.primary
+                    : colors.text.placeholder;
+                return (
+                  <Pressable
+                    key={day.getTime()}
+                    ref={is_cursor ? cursor_view : undefined}
+                    role={'gridcell' as 'button'}
+                    aria-label={full_date.format(day)}
+                    aria-selected={chosen}
+                    aria-disabled={!open}
+                    tabIndex={is_cursor ? 0 : -1}
+                    onPress={() => open && onPick(day)}
+                    style={({ pressed }) => [
+                      styles.day,
+                      same_day(day, today) && { borderColor: colors.primary },
+                      pressed && open && { backgroundColor: colors.lightSelected },
+                      chosen && { backgroundColor: colors.primary },
+                    ]}
+                  >
+                    <Text style={[typography.body, !open && styles.closed, { color }]}>{day.getDate()}</Text>
+                  </Pressable>
+                );
+              })}
+            </View>
+          ))}
+        </View>
+      )}
+    </View>
+  );
+}
+
+function weeks(days: Date[]): Date[][] {
+  return Array.from({ length: days.length / 7 }, (_, week) => days.slice(week * 7, week * 7 + 7));
+}
+
+/** The months of the year that is shown, to get to a day far away. */
+function Months({ cursor, lang, onPick }: { cursor: Date; lang: string; onPick(month: number): void }) {
+  const { colors } = useTokens();
+  const name = new Intl.DateTimeFormat(lang, { month: 'short' });
+  return (
+    <View style={styles.months}>
+      {Array.from({ length: 12 }, (_, month) => {
+        const chosen = month === cursor.getMonth();
+        return (
+          <Pressable
+            key={name.format(new Date(2000, month, 1))}
+            role="button"
+            aria-pressed={chosen}
+            onPress={() => onPick(month)}
+            style={[styles.month_cell, chosen && { backgroundColor: colors.primary }]}
+          >
+            <Text style={[typography.body, { color: chosen ? colors.text.inverse : colors.text.primary }]}>
+              {name.format(new Date(2000, month, 1))}
+            </Text>
+          </Pressable>
+        );
+      })}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  calendar: { width: '100%', maxWidth: 360, alignSelf: 'center', padding: spacing.md },
+  head: { flexDirection: 'row', alignItems: 'center', marginBottom: spacing.sm },
+  month: { flex: 1, minHeight: 40, alignItems: 'center', justifyContent: 'center', borderRadius: radii.md },
+  month_name: { ...typography.title, textTransform: 'capitalize' },
+  week: { flexDirection: 'row' },
+  weekday: { flex: 1, textAlign: 'center', paddingVertical: spacing.xs },
+  day: {
+    flex: 1,
+    height: 42,
+    margin: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radii.pill,
+    borderWidth: 1,
+    borderColor: 'transparent',
+  },
+  closed: { textDecorationLine: 'line-through', opacity: 0.6 },
+  months: { flexDirection: 'row', flexWrap: 'wrap' },
+  month_cell: {
+    width: '33.33%',
+    height: 60,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radii.pill,
+  },
+});

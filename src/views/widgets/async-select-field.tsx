@@ -1,0 +1,56 @@
+import { observer } from 'mobx-react-lite';
+import { Text } from 'react-native';
+import type { Many2OneField } from '../../../core/fields/many2one';
+import type { RelationOption } from '../../../core/fields/types';
+import { useTranslate } from '../../shell/translate';
+import { typography, useTokens } from '../../ui';
+import { Select } from './select';
+import type { WidgetProps } from './types';
+import { useOptions } from './use-options';
+
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'> & {
+  onBlur: WidgetProps['handleFieldBlur'];
+  multi?: boolean;
+};
+
+const id_text = (option: RelationOption) => String(option.id);
+
+/** One or several records of another model, chosen from what the server offers. */
+export const AsyncSelectField = observer(({ field: given, record, state_attrs, onBlur, multi }: Props) => {
+  const field = given as Many2OneField;
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
+
+  const chosen: RelationOption[] = [field.get_value(record) || []].flat();
+  // A target that is no longer on offer stays in the list: "OK" would drop it unseen.
+  const others = multi
+    ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
+    : [];
+  const choose = (choice: RelationOption | RelationOption[]) => {
+    void field.set_value(choice, record);
+    onBlur(undefined, choice);
+    field.focus_next_field();
+  };
+  return (
+    <Select<RelationOption>
+      options={others.length ? [...others, ...options] : options}
+      value={field.get_string_value(record)}
+      rec_name="rec_name"
+      dialog_title={field.description}
+      state_attrs={state_attrs}
+      picked={chosen}
+      item_key={id_text}
+      empty={
+        status === 'loading' ? (
+          <Text style={[typography.body, { color: colors.text.muted }]}>{translate('Loading...')}</Text>
+        ) : undefined
+      }
+      onModalOpen={() => {
+        field.set_focus(true);
+        if (status === 'failed') load_again();
+      }}
+      {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}
+    />
+  );
+});

@@ -1,0 +1,137 @@
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import type { BinaryField as BinaryModel } from '../../../core/fields/binary';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { getFileName } from '../../host/file-names';
+import { read_file } from '../../host/files';
+import type { PhotoItem } from '../../host/photo-library';
+import { pick_file } from '../../host/pick-file';
+import { useTranslate } from '../../shell/translate';
+import { IconButton, show_toast, spacing, typography, useTokens } from '../../ui';
+import { ImageGallery } from './image-gallery';
+import { SelectionList } from './selection-list';
+import type { OpenCamera, WidgetProps } from './types';
+
+/** A file that the phone has read: the core takes its content as it is. */
+export interface NativeFileValue {
+  /** Base64 without a "data:" header. */
+  data: string;
+  type: string;
+  name: string;
+  readed: true;
+  /** In bytes. */
+  size?: number;
+}
+
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'> & { openCamera?: OpenCamera };
+
+const ways = [
+  { value: 'take_photo', text: 'Tomar Foto', icon: { name: 'camera-alt', size: 25 } },
+  {
+    value: 'select_photo',
+    text: 'Seleccionar de galería',
+    icon: { name: 'add-photo-alternate', size: 25 },
+  },
+  { value: 'select_file', text: 'Seleccionar archivo', icon: { name: 'picture-as-pdf', size: 25 } },
+] as const;
+
+/** The name of a field's file, and the ways to put one in, take it out and read it. */
+export const BinaryField = observer(({ field: given, record, state_attrs, openCamera }: Props) => {
+  const field = given as BinaryModel;
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [choosing, set_choosing] = useState(false);
+  const [gallery, show_gallery] = useState(false);
+
+  const file = field.get_value(record);
+  const has_file = !!file.available_value;
+  const readonly = !!state_attrs.readonly;
+  const label = (file.name && file.rec_name) || field.description;
+  const about = (text: string) => `${translate(text)}: ${field.description}`;
+
+  async function take(uri: string, type: string, name: string) {
+    const value = await read_value(uri, type, name);
+    if (value) field.set_value(value, record);
+    else show_toast({ type: 'error', text: translate('The file could not be read') });
+  }
+  async function choose({ value }: (typeof ways)[number]) {
+    if (value === 'select_file') {
+      const picked = await pick_file(['image/*', 'application/pdf']).catch(() => undefined);
+      if (!picked) return;
+      set_choosing(false);
+      await take(picked.uri, picked.type, picked.name);
+      return;
+    }
+    set_choosing(false);
+    if (value === 'select_photo') show_gallery(true);
+    else openCamera?.({ field, record: record as DataRecord });
+  }
+  const take_photo = ({ node: { image, type } }: PhotoItem) => {
+    show_gallery(false);
+    void take(image.uri, type, image.filename || getFileName(image.uri, type));
+  };
+
+  return (
+    <View style={styles.row}>
+      <Text
+        numberOfLines={1}
+        style={[typography.body, styles.label, { color: has_file ? colors.text.primary : colors.text.muted }]}
+      >
+        {field.hide_value ? '' : label}
+      </Text>
+      {readonly || has_file ? null : (
+        <IconButton
+          name="camera-alt"
+          size={25}
+          color="primary"
+          label={about('Add file')}
+          onPress={() => set_choosing(true)}
+        />
+      )}
+      {has_file && !readonly ? (
+        <IconButton
+          name="close"
+          size={25}
+          color="warning"
+          label={about('Remove file')}
+          onPress={() => field.set_value(false, record)}
+        />
+      ) : null}
+      {has_file ? (
+        <IconButton
+          name="file-download"
+          size={25}
+          color="primary"
+          label={about('Download')}
+          onPress={() => void field.download_content(record)}
+        />
+      ) : null}
+      <SelectionList
+        open={choosing}
+        title="Añadir"
+        options={ways}
+        rec_name="text"
+        itemCallback={way => void choose(way)}
+        onClose={() => set_choosing(false)}
+      />
+      {gallery ? (
+        <ImageGallery open onRequestClose={() => show_gallery(false)} setValue={take_photo} />
+      ) : null}
+    </View>
+  );
+});
+
+async function read_value(uri: string, type: string, name: string): Promise<NativeFileValue | undefined> {
+  try {
+    const { data, size } = await read_file(uri);
+    return { data, type, name, readed: true, size };
+  } catch (error) {
+    console.warn('A picked file could not be read', error);
+  }
+}
+
+const styles = StyleSheet.create({
+  row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.lg },
+  label: { flex: 1, fontWeight: '500' },
+});

@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react';
+import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { useTranslate } from '../../shell/translate';
+import { elevation, IconButton, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+
+interface Props {
+  open: boolean;
+  title?: string;
+  /** Names the card where it has no title. */
+  label?: string;
+  onClose(): void;
+  children: ReactNode;
+}
+
+/** A card at the lower edge of the screen, for what belongs to one field: its menu, its help, its files. */
+export function BottomCard({ open, title, label, onClose, children }: Props) {
+  const { colors } = useTokens();
+  const { height } = useWindowDimensions();
+  const translate = useTranslate();
+  return (
+    <Overlay open={open} onClose={onClose} animation="slide" align="bottom" label={title ?? label}>
+      <View
+        style={[
+          styles.card,
+          { height: height / 2, backgroundColor: colors.surface.raised, borderColor: colors.border.default },
+        ]}
+      >
+        <View style={styles.head}>
+          <IconButton name="close" size={25} color="warning" label={translate('Close')} onPress={onClose} />
+          <Text
+            role={title ? 'heading' : undefined}
+            numberOfLines={2}
+            style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
+          >
+            {title}
+          </Text>
+        </View>
+        <ScrollView contentContainerStyle={styles.content}>{children}</ScrollView>
+      </View>
+    </Overlay>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: {
+    width: '80%',
+    maxWidth: 560,
+    marginBottom: spacing.md,
+    borderWidth: StyleSheet.hairlineWidth,
+    borderRadius: radii.lg,
+    overflow: 'hidden',
+    ...elevation.high,
+    elevation: 20,
+  },
+  head: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, padding: spacing.md },
+  title: { flex: 1, fontStyle: 'italic' },
+  content: { paddingHorizontal: spacing.md, paddingBottom: spacing.md },
+});

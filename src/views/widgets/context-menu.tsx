@@ -1,0 +1,40 @@
+import { observer } from 'mobx-react-lite';
+import { useContext } from 'react';
+import { StyleSheet, type ViewStyle } from 'react-native';
+import { ContextMenuContext } from '../../../core';
+import { palette } from '../../ui';
+import { BottomCard } from './bottom-card';
+import { Item } from './selection-item';
+
+/** The one context menu, mounted by the app. Any part of the system opens it through its handler. */
+export const CustomContextMenu = observer(() => {
+  const menu = useContext(ContextMenuContext);
+  return (
+    <BottomCard
+      open={!!menu.target_element}
+      title={`${(menu.title ?? '').slice(0, 100)}...`}
+      onClose={() => menu.close()}
+    >
+      {menu.options.map(option => (
+        <Item
+          key={option.label}
+          role="menuitem"
+          item={option}
+          rec_name="label"
+          classname={option.classname}
+          label_classname={option.label_classname}
+          item_style={[styles.item, option.style as ViewStyle]}
+          onPress={() => {
+            // Closed first: what the entry opens may be a window of its own.
+            menu.close();
+            option.action?.();
+          }}
+        />
+      ))}
+    </BottomCard>
+  );
+});
+
+const styles = StyleSheet.create({
+  item: { borderWidth: 0, borderBottomWidth: 0, borderColor: palette.white, paddingLeft: 5 },
+});

@@ -1,0 +1,89 @@
+import { observer } from 'mobx-react-lite';
+import { useEffect, useRef, useState } from 'react';
+import { Pressable, StyleSheet, Text } from 'react-native';
+import type { DateField as DateModel } from '../../../core/fields/date';
+import type { Locale } from '../../../core/session/locale';
+import { DatePicker } from '../../host/date-picker';
+import { on_keys } from '../../host/keys';
+import { useTranslate } from '../../shell/translate';
+import { Icon, radii, typography, useTokens } from '../../ui';
+import type { WidgetProps } from './types';
+
+/** Where the month comes first in a date, the week begins on Sunday. */
+const week_start = (locale: Locale | undefined) => (/^%m/.test(locale?.date_format ?? '') ? 0 : 1);
+
+/** Shows a date, or a date with its time, as the user writes them; a press picks another one. */
+export const DateField = observer((props: WidgetProps) => {
+  const { record, value, state_attrs, onChange, focusedField, focusNextField, style } = props;
+  const field = props.field as DateModel;
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [open, set_open] = useState(false);
+  const has_picked = useRef(false);
+  const readonly = !!state_attrs.readonly;
+
+  const min = field.get_min_value(record) || undefined;
+  // Asked again after the draw, it also clears a value that another field's change has made impossible.
+  useEffect(() => void field.get_min_value(record));
+
+  const has_focus = !!focusedField && [field.name, field.original_name].includes(focusedField);
+  useEffect(() => {
+    if (has_focus && !readonly && !has_picked.current) set_open(true);
+  }, [has_focus, readonly]);
+
+  const text = field.get_string_value(record);
+  const show = () => set_open(true);
+  return (
+    <>
+      <Pressable
+        role="combobox"
+        aria-label={field.description}
+        aria-valuetext={text || undefined}
+        aria-expanded={open}
+        aria-haspopup="dialog"
+        aria-required={!!state_attrs.required}
+        disabled={readonly}
+        onPress={() => set_open(!open)}
+        {...(readonly ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
+        style={({ pressed }) => [styles.row, pressed && { backgroundColor: colors.lightSelected }]}
+      >
+        <Text
+          numberOfLines={1}
+          style={[
+            typography.body,
+            styles.text,
+            { color: text ? colors.text.primary : colors.text.placeholder },
+            style,
+          ]}
+        >
+          {text}
+        </Text>
+        <Icon name="calendar-today" size={20} color={readonly ? colors.text.muted : colors.primary} />
+      </Pressable>
+      {open ? (
+        <DatePicker
+          kind={field.type === 'datetime' ? 'datetime' : 'date'}
+          value={value?.isValid?.() ? value.toDate() : undefined}
+          min={min?.toDate()}
+          title={field.description}
+          lang={field.locale?.lang}
+          week_start={week_start(field.locale)}
+          translate={translate}
+          onClose={() => set_open(false)}
+          onPick={(picked, is_last) => {
+            onChange(field.format_value(picked));
+            if (!is_last) return;
+            set_open(false);
+            has_picked.current = true;
+            focusNextField?.(field.name);
+          }}
+        />
+      ) : null}
+    </>
+  );
+});
+
+const styles = StyleSheet.create({
+  row: { flex: 1, flexDirection: 'row', alignItems: 'center', minHeight: 32, borderRadius: radii.sm },
+  text: { flex: 1, fontWeight: '500' },
+});

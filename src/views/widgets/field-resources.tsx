@@ -1,0 +1,129 @@
+import { observer } from 'mobx-react-lite';
+import { useEffect, useState } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, Text, View } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { sameId } from '../../../core/session/answers';
+import { useTranslate } from '../../shell/translate';
+import { Icon, spacing, typography, useTokens } from '../../ui';
+import { BottomCard } from './bottom-card';
+
+interface Props {
+  field: Field;
+  record: DataRecord;
+}
+
+/** What the server tells of a file or a comment. */
+interface Resource {
+  id: number;
+  rec_name?: string;
+  name?: string;
+  filename?: string;
+  description?: string;
+  [member: string]: unknown;
+}
+
+type Kind = 'attachments' | 'comments';
+
+/** The files or the comments of one field, while the screen's record panel is open for it. */
+export const FieldResources = observer(({ field, record }: Props) => {
+  const screen = field.layout_screen;
+  const kind = screen?.record_tab;
+  const is_open =
+    !!screen?.knowledge_open &&
+    (kind === 'attachments' || kind === 'comments') &&
+    sameId(screen.metadata_field_filter?.id, field.metadata_scope.id) &&
+    screen.metadata_record_ids.includes(record.id);
+  return is_open ? <ResourceCard field={field} record={record} kind={kind} /> : null;
+});
+
+const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
+  const screen = field.layout_screen!;
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [rows, set_rows] = useState<readonly Resource[]>();
+  const [failed, set_failed] = useState(false);
+
+  useEffect(() => {
+    let wanted = true;
+    const load = kind === 'attachments' ? screen.load_record_attachments() : screen.load_record_notes();
+    load.then(
+      found => wanted && set_rows(found.filter(row => is_of_field(row, field))),
+      () => wanted && set_failed(true),
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [screen, field, kind]);
+
+  const title = translate(kind === 'attachments' ? 'Attachments' : 'Comments');
+  const nothing = failed
+    ? kind === 'attachments'
+      ? 'Could not load the attachments.'
+      : 'Could not load the comments.'
+    : kind === 'attachments'
+      ? 'No attachments on this field yet.'
+      : 'No comments on this field yet.';
+  return (
+    <BottomCard open title={`${title}: ${field.description}`} onClose={() => screen.close_knowledge()}>
+      {rows?.map(row =>
+        kind === 'attachments' ? (
+          <FileRow key={row.id} field={field} row={row} />
+        ) : (
+          <View key={row.id} style={[styles.note, { borderColor: colors.border.subtle }]}>
+            <Text style={[typography.label, { color: colors.text.secondary }]}>{row.name}</Text>
+            <Text selectable style={[typography.body, { color: colors.text.primary }]}>
+              {row.description}
+            </Text>
+          </View>
+        ),
+      )}
+      {rows?.length ? null : rows || failed ? (
+        <Text style={[typography.body, styles.nothing, { color: colors.text.muted }]}>
+          {translate(nothing)}
+        </Text>
+      ) : (
+        <ActivityIndicator color={colors.primary} style={styles.nothing} />
+      )}
+    </BottomCard>
+  );
+});
+
+/** Rows that don't say which field they hang on belong to the record, and are shown with each. */
+function is_of_field(row: Resource, field: Field): boolean {
+  const owner = row.related_field ?? row.field;
+  return owner === undefined || sameId(owner, field.metadata_scope.id);
+}
+
+function FileRow({ field, row }: { field: Field; row: Resource }) {
+  const { colors } = useTokens();
+  const name = row.filename ?? row.rec_name ?? row.name ?? '';
+  return (
+    <Pressable
+      role="button"
+      aria-label={name}
+      onPress={() => void field.layout_screen!.attachment_handler.download_attachment(row.id, name)}
+      android_ripple={{ color: colors.lightSelected }}
+      style={[styles.file, { borderColor: colors.border.subtle }]}
+    >
+      <Icon name="insert-drive-file" size={22} color={colors.text.muted} />
+      <Text numberOfLines={2} style={[typography.body, styles.name, { color: colors.text.primary }]}>
+        {name}
+      </Text>
+      <Icon name="file-download" size={22} color={colors.primary} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  file: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    minHeight: 48,
+    borderBottomWidth: 1,
+  },
+  name: { flex: 1 },
+  note: { paddingVertical: spacing.md, gap: spacing.xs, borderBottomWidth: 1 },
+  nothing: { textAlign: 'center', paddingVertical: spacing.xl },
+});

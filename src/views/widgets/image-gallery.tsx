@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react';
+import { Alert, Image, Modal, Pressable, StyleSheet, View } from 'react-native';
+import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
+import { open_settings } from '../../host/links';
+import { requestReadWritePermission } from '../../host/permissions';
+import { latest_photos, type PhotoItem } from '../../host/photo-library';
+import { useTranslate } from '../../shell/translate';
+import { IconButton, useTokens, VirtualList } from '../../ui';
+import { Preview } from './photo-preview';
+
+export interface ImageGalleryProps {
+  open: boolean;
+  onRequestClose(): void;
+  /** Gets the photo that was confirmed; the gallery stays until its opener closes it. */
+  setValue(item: PhotoItem): void;
+}
+
+const columns = 4;
+
+function in_rows(photos: readonly PhotoItem[]): PhotoItem[][] {
+  return Array.from({ length: Math.ceil(photos.length / columns) }, (_, row) =>
+    photos.slice(row * columns, row * columns + columns),
+  );
+}
+
+async function load_photos(): Promise<PhotoItem[]> {
+  if (await requestReadWritePermission()) return latest_photos(50);
+  Alert.alert('Acceso a la galería.', 'No ha otorgado acceso a la galería de imágenes.', [
+    { text: 'Cancelar', style: 'cancel' },
+    { text: 'Revisar Permisos', onPress: () => void open_settings() },
+  ]);
+  return [];
+}
+
+/** The newest photos of the device, to pick one from. */
+export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryProps) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [photos, set_photos] = useState<readonly PhotoItem[]>([]);
+  const [shown, set_shown] = useState<PhotoItem>();
+
+  useEffect(() => {
+    load_photos().then(set_photos, error => console.warn('The photo library could not be read', error));
+  }, []);
+
+  return (
+    <Modal visible={open} animationType="slide" onRequestClose={onRequestClose}>
+      <SafeAreaProvider>
+        <SafeAreaView style={{ flex: 1, backgroundColor: colors.surface.default }}>
+          <IconButton
+            name="chevron-left"
+            size={30}
+            color="primary"
+            label={translate('Back')}
+            onPress={onRequestClose}
+            containerStyle={styles.back}
+          />
+          <VirtualList
+            rows={in_rows(photos)}
+            row_key={(_row, place) => place}
+            render_row={row => (
+              <View style={styles.row}>
+                {row.map(photo => (
+                  <Pressable
+                    key={photo.node.image.uri}
+                    role="button"
+                    aria-label={photo.node.image.filename ?? translate('Photo')}
+                    onPress={() => set_shown(photo)}
+                    style={styles.cell}
+                  >
+                    <Image source={{ uri: photo.node.image.uri }} style={styles.photo} />
+                  </Pressable>
+                ))}
+              </View>
+            )}
+          />
+        </SafeAreaView>
+      </SafeAreaProvider>
+      {shown ? (
+        <Preview
+          source={{ uri: shown.node.image.uri }}
+          media={shown}
+          cancel={() => set_shown(undefined)}
+          confirm={item => {
+            setValue(item);
+            set_shown(undefined);
+          }}
+        />
+      ) : null}
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  back: { alignSelf: 'flex-start', margin: 8 },
+  row: { flexDirection: 'row' },
+  cell: { width: `${100 / columns}%`, padding: 1 },
+  photo: { width: '100%', height: 80 },
+});

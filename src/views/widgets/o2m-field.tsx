@@ -1,0 +1,96 @@
+import { observer } from 'mobx-react-lite';
+import { useEffect, useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { One2ManyField } from '../../../core/fields/one2many/one2many';
+import { useTranslate } from '../../shell/translate';
+import { View_ } from '../../shell/view-host/view';
+import { Button, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
+import type { WidgetProps } from './types';
+
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
+
+/** The records that belong to this one: a section that opens to their list. */
+export const O2MField = observer(({ field: given, record, state_attrs }: Props) => {
+  const field = given as One2ManyField;
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [expanded, set_expanded] = useState(false);
+
+  // A saved record keeps its object and gets its id
+  useEffect(() => void field.initialize(record), [field, record, record.id]);
+
+  const { screen, new_record_button: own_button } = field;
+  const editable = !!field.view_form && !state_attrs.readonly;
+  const count = (screen?.data.show_records_count && screen.data.count) || 0;
+  const error = (record as any)._errors?.[field.name];
+  const add = () => {
+    // The form is drawn by the list, so the list must be there.
+    set_expanded(true);
+    field.openFormView();
+  };
+  const add_label = `${translate('Add')}: ${field.description}`;
+  return (
+    <View
+      style={[
+        styles.frame,
+        { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
+        !!error && { borderColor: colors.state.error.border, borderWidth: 1.5 },
+      ]}
+    >
+      <View style={styles.header}>
+        <Pressable
+          role="button"
+          aria-label={`${field.description} (${count})`}
+          aria-expanded={expanded}
+          onPress={() => set_expanded(!expanded)}
+          android_ripple={{ color: colors.lightSelected }}
+          style={styles.bar}
+        >
+          <Icon name={expanded ? 'expand-less' : 'expand-more'} size={24} color={colors.text.muted} />
+          <View style={styles.words}>
+            <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
+              {field.description} ({count})
+            </Text>
+            {editable && !count ? (
+              <Text style={[typography.bodySmall, { color: colors.text.muted }]}>
+                {translate('No items — tap + to add')}
+              </Text>
+            ) : null}
+          </View>
+        </Pressable>
+        {!editable ? null : own_button ? (
+          <Button
+            size="sm"
+            title={own_button.text || translate('Add')}
+            label={own_button.text || add_label}
+            variant={own_button.color || 'primary'}
+            onPress={add}
+          />
+        ) : (
+          <IconButton name="add" size={28} color="primary" label={add_label} onPress={add} />
+        )}
+      </View>
+      {expanded && screen ? (
+        <View style={[styles.body, { borderColor: colors.border.subtle }]}>
+          <View_ screen={screen} view_props={{ scrollEnabled: false, show_header: false }} />
+        </View>
+      ) : null}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  frame: { width: '100%', minHeight: 60, borderWidth: 1, borderRadius: radii.md, overflow: 'hidden' },
+  header: { flexDirection: 'row', alignItems: 'center', paddingRight: spacing.md },
+  bar: {
+    flex: 1,
+    minHeight: 58,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    paddingHorizontal: spacing.md,
+    paddingVertical: spacing.sm,
+  },
+  words: { flex: 1 },
+  body: { borderTopWidth: 1 },
+});

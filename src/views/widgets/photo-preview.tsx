@@ -1,0 +1,53 @@
+import { Image, type ImageSourcePropType, Modal, StyleSheet, View } from 'react-native';
+import { useTranslate } from '../../shell/translate';
+import { IconButton, palette } from '../../ui';
+import { CONTENT_SPACING } from './camera-layout';
+
+export interface PreviewProps<Media> {
+  source: ImageSourcePropType;
+  media: Media;
+  confirm(media: Media): void;
+  cancel(): void;
+}
+
+/** One photo over the whole screen, to take or to discard. */
+export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<Media>) {
+  const translate = useTranslate();
+  return (
+    <Modal visible animationType="slide" onRequestClose={cancel}>
+      <View style={styles.ground}>
+        <Image source={source} resizeMode="contain" style={StyleSheet.absoluteFill} />
+        <View style={styles.bar}>
+          <IconButton
+            name="close"
+            size={50}
+            color={palette.white}
+            label={translate('Discard')}
+            onPress={cancel}
+          />
+          <IconButton
+            name="check"
+            size={50}
+            color={palette.white}
+            label={translate('Use photo')}
+            onPress={() => confirm(media)}
+          />
+        </View>
+      </View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({
+  ground: { flex: 1, backgroundColor: palette.black },
+  bar: {
+    position: 'absolute',
+    left: 0,
+    right: 0,
+    bottom: CONTENT_SPACING,
+    flexDirection: 'row',
+    justifyContent: 'space-between',
+    paddingHorizontal: CONTENT_SPACING,
+    backgroundColor: 'rgba(140, 140, 140, 0.3)',
+  },
+});

@@ -1,0 +1,173 @@
+import { observer } from 'mobx-react-lite';
+import {
+  Pressable,
+  type StyleProp,
+  StyleSheet,
+  Text,
+  type TextStyle,
+  View,
+  type ViewStyle,
+} from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { FieldState, Style } from '../../../core/fields/types';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { arrow_keys } from '../../host/keys';
+import { elevation, radii, spacing, typography, useTokens } from '../../ui';
+import { FieldMetadataIndicators } from './field-metadata';
+
+export interface RadioOption {
+  rec_name: string;
+  /** May hold the style of the chosen option under `_selected`. */
+  style?: Style;
+  [member: string]: any;
+}
+
+export interface RadioSelectionProps<O> {
+  options: readonly O[];
+  value: unknown;
+  keyExtractor(option: O): unknown;
+  onSelect(option: O): void;
+  state_attrs?: Partial<FieldState>;
+  label?: string;
+  label_style?: StyleProp<TextStyle>;
+  style?: StyleProp<ViewStyle>;
+  error?: unknown;
+  field?: Field;
+  record?: DataRecord;
+  show_tooltip?: boolean;
+  show_resources?: boolean;
+}
+
+/** Options side by side, one of them chosen. */
+export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelectionProps<O>) => {
+  const { options, value, keyExtractor, onSelect, state_attrs = {}, label, style, error } = props;
+  const { field, record, show_tooltip, show_resources } = props;
+  const { colors } = useTokens();
+  const readonly = !!state_attrs.readonly;
+  const label_style = props.label_style ?? (field?.label_style as StyleProp<TextStyle>);
+  const label_color = error ? colors.state.error.fg : colors.text.muted;
+  return (
+    <View
+      style={[
+        styles.card,
+        { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
+        style,
+      ]}
+    >
+      {label || field ? (
+        <View style={styles.head}>
+          <Text
+            numberOfLines={1}
+            style={[typography.labelSmall, styles.label, { color: label_color }, label_style]}
+          >
+            {label}
+            {state_attrs.required && label ? (
+              <Text style={{ color: colors.state.error.border }}>{' *'}</Text>
+            ) : null}
+          </Text>
+          {field && record ? (
+            <FieldMetadataIndicators
+              field={field}
+              record={record}
+              show_tooltip={show_tooltip}
+              show_resources={show_resources}
+            />
+          ) : null}
+        </View>
+      ) : null}
+      <View
+        role="radiogroup"
+        aria-label={label ?? field?.description}
+        aria-required={!!state_attrs.required}
+        aria-disabled={readonly}
+        {...arrow_keys('radio')}
+        style={[
+          styles.options,
+          readonly && styles.readonly,
+          !!error && { borderWidth: 1, borderColor: colors.state.error.border },
+        ]}
+      >
+        {options.map(option => {
+          const id = keyExtractor(option);
+          return (
+            <RadioSelectionItem
+              key={String(id)}
+              option={option}
+              id={id}
+              value={value}
+              onSelect={onSelect}
+              readonly={readonly}
+            />
+          );
+        })}
+      </View>
+    </View>
+  );
+});
+
+export interface RadioSelectionItemProps<O> {
+  option: O;
+  id: unknown;
+  value: unknown;
+  onSelect(option: O): void;
+  readonly: boolean;
+}
+
+export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionItemProps<O>) {
+  const { option, id, value, onSelect, readonly } = props;
+  const { colors } = useTokens();
+  const selected = value !== null && value !== undefined && String(id) === String(value);
+  const { _selected, ...own } = option.style ?? {};
+  const base = Object.keys(own).length ? own : { fontWeight: '500' };
+  const chosen = _selected ?? { fontWeight: '500', backgroundColor: colors.lightSelected };
+  const { backgroundColor, ...text_style } = selected ? { ...base, ...chosen } : base;
+  return (
+    <Pressable
+      role="radio"
+      aria-label={option.rec_name}
+      aria-checked={selected}
+      disabled={readonly}
+      onPress={() => onSelect(option)}
+      android_ripple={readonly ? undefined : { color: _selected?.backgroundColor ?? colors.lightSelected }}
+      style={({ pressed }) => [
+        styles.option,
+        { borderColor: selected ? colors.primary : colors.border.default, backgroundColor },
+        pressed && styles.pressed,
+      ]}
+    >
+      <Text
+        numberOfLines={2}
+        style={[typography.body, styles.text, { color: colors.text.primary }, text_style as TextStyle]}
+      >
+        {option.rec_name}
+      </Text>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: {
+    width: '100%',
+    borderWidth: 1,
+    borderRadius: radii.md,
+    padding: spacing.md,
+    paddingTop: spacing.xs,
+    ...elevation.low,
+  },
+  head: { flexDirection: 'row', alignItems: 'center', minHeight: 24 },
+  label: { flex: 1 },
+  options: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm, borderRadius: radii.md },
+  readonly: { backgroundColor: 'rgba(108,108,108,.1)' },
+  option: {
+    flexGrow: 1,
+    flexBasis: 96,
+    height: 60,
+    alignItems: 'center',
+    justifyContent: 'center',
+    paddingHorizontal: spacing.sm,
+    borderWidth: 1,
+    borderRadius: radii.md,
+  },
+  pressed: { opacity: 0.7 },
+  text: { textAlign: 'center' },
+});

@@ -1,0 +1,29 @@
+import { observer } from 'mobx-react-lite';
+import type { MultiSelectionField, SelectionField } from '../../../core/fields/selection';
+import type { SelectionOption } from '../../../core/fields/types';
+import { Select } from './select';
+import type { WidgetProps } from './types';
+
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & { multi?: boolean };
+
+/** One or several of the options that the field's definition lists. */
+export const SelectField = observer(({ field: given, record, state_attrs, onChange, multi }: Props) => {
+  const field = given as SelectionField | MultiSelectionField;
+  const chosen: SelectionOption[] = [field.get_value(record) || []].flat().filter(Boolean);
+  const choose = (choice: SelectionOption | SelectionOption[]) => {
+    onChange(choice);
+    field.focus_next_field();
+  };
+  return (
+    <Select<SelectionOption>
+      options={field.selection_options}
+      value={field.get_string_value(record)}
+      rec_name="label"
+      dialog_title={field.description}
+      state_attrs={state_attrs}
+      picked={chosen}
+      onModalOpen={() => field.set_focus(true)}
+      {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}
+    />
+  );
+});

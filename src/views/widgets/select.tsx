@@ -1,0 +1,101 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Pressable, StyleSheet, Text } from 'react-native';
+import type { FieldState } from '../../../core/fields/types';
+import { on_keys } from '../../host/keys';
+import { Icon, typography, useTokens } from '../../ui';
+import { type Option, SelectionList } from './selection-list';
+
+interface Props<O> {
+  options: readonly O[];
+  /** The display text of the current value. */
+  value?: string | null;
+  rec_name: string;
+  dialog_title?: string;
+  placeholder?: string;
+  /** Without it the select is off: callers without a field hand in an empty state. */
+  state_attrs?: Partial<FieldState>;
+  isDisabled?: boolean;
+  /** Opens the list by itself when it turns on while there is no value. */
+  default_open?: boolean;
+  reset_modal?(): void;
+  onModalOpen?(): void;
+  picked?: readonly O[];
+  item_key?(item: O): unknown;
+  empty?: ReactNode;
+}
+
+export type SelectProps<O> = Props<O> &
+  ({ multi?: false; onChange(item: O): void } | { multi: true; onChange(items: O[]): void });
+
+/** Shows a value; a press opens the list to pick another one from. */
+export function Select<O extends object>(props: SelectProps<O>) {
+  const { options, value, rec_name, dialog_title, placeholder, state_attrs, isDisabled } = props;
+  const { default_open, reset_modal, onModalOpen, picked, item_key, empty } = props;
+  const { colors } = useTokens();
+  const [open, set_open] = useState(false);
+  const disabled = isDisabled || !state_attrs || !!state_attrs.readonly;
+
+  const latest = useRef({ value, reset_modal });
+  latest.current = { value, reset_modal };
+  useEffect(() => {
+    if (!default_open || latest.current.value) return;
+    set_open(true);
+    latest.current.reset_modal?.();
+  }, [default_open]);
+
+  function show() {
+    set_open(true);
+    onModalOpen?.();
+  }
+  const close = () => set_open(false);
+  const list = { open, title: dialog_title, options, rec_name, onClose: close, picked, item_key, empty };
+  const chosen = options.find(option => String((option as Option).label) === String(value ?? '')) as
+    | Option
+    | undefined;
+  const color = value ? (chosen?.color ?? colors.text.primary) : colors.text.muted;
+  return (
+    <>
+      <Pressable
+        role="combobox"
+        aria-label={dialog_title ?? placeholder}
+        aria-valuetext={value || undefined}
+        aria-expanded={open}
+        aria-haspopup="dialog"
+        aria-required={!!state_attrs?.required}
+        disabled={disabled}
+        onPress={show}
+        android_ripple={{ color: colors.lightSelected }}
+        {...(disabled ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
+        style={styles.row}
+      >
+        <Text numberOfLines={1} style={[typography.body, styles.value, { color }]}>
+          {value || placeholder}
+        </Text>
+        {disabled ? null : <Icon name="arrow-drop-down" size={30} color={colors.primary} />}
+      </Pressable>
+      {props.multi ? (
+        <SelectionList
+          {...list}
+          multi
+          itemCallback={items => {
+            close();
+            props.onChange(items);
+          }}
+        />
+      ) : (
+        <SelectionList
+          {...list}
+          itemCallback={item => {
+            close();
+            props.onChange(item);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flex: 1, flexDirection: 'row', alignItems: 'center', minHeight: 32 },
+  value: { flex: 1, fontWeight: '500' },
+});

@@ -1,0 +1,20 @@
+import { useState } from 'react';
+import { HtmlFrame } from '../../host/html-frame';
+import { useTranslate } from '../../shell/translate';
+import { IconButton } from '../../ui';
+import { BottomCard } from './bottom-card';
+
+/** A field's help text, behind a glyph. */
+export function Tooltip({ content }: { content: string }) {
+  const translate = useTranslate();
+  const [open, set_open] = useState(false);
+  const label = translate('Help');
+  return (
+    <>
+      <IconButton name="info" size={20} color="primary" label={label} onPress={() => set_open(!open)} />
+      <BottomCard open={open} label={label} onClose={() => set_open(false)}>
+        <HtmlFrame html={content} label={label} />
+      </BottomCard>
+    </>
+  );
+}
