@@ -56,6 +56,7 @@ export function sketch(
     actions: [],
     needs_server_on_change: () => false,
     get_widget: () => false,
+    add_sub_screen: () => {},
     get_field_by_name: by_name,
     get_field_by_any_name: by_name,
     get_from_cache: (_key: string, ask: () => Json) => ask(),

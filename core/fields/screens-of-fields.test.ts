@@ -1,0 +1,108 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Json } from '../expr/types';
+import type { Record } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { open_view, settled, until } from '../screens/testing';
+import type { Connection } from '../session/connection/connection';
+import { signedIn } from '../session/testing';
+import { createField } from './create-field';
+import type { MultiLinkField } from './multi-link';
+import type { NotebookField } from './notebook';
+import type { One2ManyField } from './one2many/one2many';
+import { sketch } from './testing';
+
+let server: DevServer;
+let connection: Connection;
+let form: Screen;
+let record: Record;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url);
+  form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  record = form.active_record as Record;
+});
+afterAll(() => server.close());
+
+/** The field as it would be with other words in its definition. */
+function redefined<T>(name: string, changes: Json): T {
+  const field = createField({ ...form.get_field_by_name(name)!.attributes, ...changes }, form);
+  form.fields = form.fields.map(other => (other.name === name ? field : other));
+  return field as T;
+}
+const ids = (screen: Json) => screen.data.records.map((row: Record) => row.id);
+
+test('targets are picked from a list, shown as one, and taken out again', async () => {
+  record.store({ tags: [1, 2], 'tags.': undefined });
+  const tags = redefined<MultiLinkField>('tags', {
+    selection_view: 10,
+    selection_mode: 'search_view',
+    display_as_view: true,
+  });
+  const list = (await tags.initialize(record)) as Json;
+  await until(() => list.initialized && ids(list).length, 'the embedded list');
+  expect(ids(list).sort()).toEqual([1, 2]);
+
+  const [add] = list.header_controls;
+  const picker = await add.on_click();
+  await settled(picker);
+  expect(form.current_modals).toEqual([picker]);
+  const fifth = picker.data.records.find((row: Record) => row.id === 5) ?? picker.data.records.at(-1);
+  picker._picker.on_confirm([fifth]);
+  expect(record.get_value('tags')).toEqual([1, 2, fifth.id]);
+
+  list.set_selected_record([list.data.records.find((row: Record) => row.id === 1)]);
+  tags.remove_selected_from_view();
+  expect(record.get_value('tags')).toEqual([2, fifth.id]);
+  expect(record._changed).toEqual({ tags: true });
+});
+
+test('the rows of a record open in a full screen of their own', async () => {
+  const items = form.get_field_by_name('items') as One2ManyField;
+  items.initialize(record);
+  await until(() => items.list_screen?.fields.length, 'the fields of the rows');
+  const screen = (await items.open_fullscreen()) as Json;
+  await until(() => screen.initialized && ids(screen).length, 'the rows');
+  const own = server.world.db.all('specimen.item').filter(item => item.specimen === 1);
+  expect(ids(screen).sort()).toEqual(own.map(({ id }) => id).sort());
+  expect(screen.fullscreen_context.rec_name).toBe('Specimen 1');
+  expect(screen.get_field_by_name('specimen').default_value).toBe('{_screen_context.specimen}');
+});
+
+test('a notebook shows the fields of one page, and moves them between pages', () => {
+  const pages = form.get_field_by_name('pages') as NotebookField;
+  const shown = () => pages.visible_fields.map(({ name }) => name);
+  expect(shown()).toEqual(['note_one']);
+  pages.set_active_page('second');
+  expect(shown()).toEqual(['note_two']);
+  pages.add_field_member('note_one', 'second', false);
+  pages.set_active_page('first');
+  expect(pages.page_member_names(pages.pages[1])).toEqual(new Set(['note_two', 'note_one']));
+});
+
+test('the designer saves attributes, and offers the containers that a field can move to', async () => {
+  const { screen, field, requests } = sketch([
+    { id: 1, name: 'group', type: 'group', description: 'Address' },
+    { id: 2, name: 'inner', type: 'divider', parent_widget: 1 },
+    { id: 3, name: 'it', type: 'char', parent_widget: 2 },
+    { id: 4, name: 'metric', type: 'float', metric_id: 9 },
+  ]);
+  await field('it').update_field_attributes({ visible: false, colour: 'red' });
+  await field('metric').update_field_attributes({ visible: false, colour: 'red' });
+  await field('metric').update_field_attributes({ colour: 'red' });
+  expect(field('it').visible).toBe(false);
+  expect(requests.map(([, body]) => body)).toEqual([
+    { values: { 3: { visible: false, colour: 'red' } }, order_change: false },
+    { values: {}, metrics: { 9: { column_visible: false } }, order_change: false },
+  ]);
+  const targets = (name: string) =>
+    field(name)
+      .get_container_targets()
+      .map(({ label }) => label);
+  expect(targets('it')).toEqual(['Nivel superior', 'Address']);
+  expect(targets('group')).toEqual([]);
+  expect(screen.fields).toHaveLength(4);
+});
