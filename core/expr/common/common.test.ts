@@ -183,7 +183,7 @@ test.each([
 test('images of a text, on a host without a document', async () => {
   const text = `<p title="a > b">1<!-- <img> --></p><IMG id=7 src='a.png' onerror="x()" class="wide"/><img alt="&lt;">`;
   expect(common.setImgPlaceholders(text)).toBe(
-    '<html><head></head><body><p title="a > b">1<!-- <img> --></p>' +
+    '<html><head></head><body><p title="a &gt; b">1<!-- <img> --></p>' +
       '<img id="7" src="a.png" onerror="x()" class="wide skeleton" alt="..."><img alt="..." class="skeleton"></body></html>',
   );
   const asked: string[] = [];

@@ -1,6 +1,6 @@
 import type { FoundTags, HtmlTag } from './html';
 
-const attribute = /([^\s"'<>/=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'=<>`]+)))?/g;
+const attribute = /([^\s"'<>/=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>][^\s>]*)))?/g;
 const named: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
 
 function decoded(text: string): string {
@@ -17,7 +17,9 @@ const encoded = (text: string) =>
   text
     .replace(/&/g, '&amp;')
     .replace(/\u00a0/g, '&nbsp;')
-    .replace(/"/g, '&quot;');
+    .replace(/"/g, '&quot;')
+    .replace(/</g, '&lt;')
+    .replace(/>/g, '&gt;');
 
 class ScannedTag implements HtmlTag {
   private readonly attributes = new Map<string, string>();
@@ -67,9 +69,11 @@ export function scan_html(html: string, tag: string): FoundTags {
     /<!--[\s\S]*?(?:-->|$)|<(script|style)\b[\s\S]*?(?:<\/\1\s*>|$)|<([a-z][^\s/>]*)((?:"[^"]*"|'[^']*'|[^"'>])*)>/gi;
   let from = 0;
   for (const found of body.matchAll(token)) {
-    if (found[2]?.toLowerCase() !== name) continue;
-    const element = new ScannedTag(name, found[3]);
-    tags.push(element);
+    const found_name = found[2]?.toLowerCase();
+    // Only void elements may lose their closing slash.
+    if (!found_name || (found_name !== name && found[3].endsWith('/'))) continue;
+    const element = new ScannedTag(found_name, found[3]);
+    if (found_name === name) tags.push(element);
     pieces.push(body.slice(from, found.index), element);
     from = found.index + found[0].length;
   }
