@@ -23,8 +23,15 @@ export const DateField = observer((props: WidgetProps) => {
   const readonly = !!state_attrs.readonly;
 
   const min = field.get_min_value(record) || undefined;
-  // Asked again after the draw, it also clears a value that another field's change has made impossible.
-  useEffect(() => void field.get_min_value(record));
+  // Asked outside a draw, it also clears a value before the limit. That is for a limit that another field's
+  // change has moved: opening a record must not take away what is stored in it.
+  const limit = min?.format('YYYY-MM-DD');
+  const known = useRef({ record, limit });
+  useEffect(() => {
+    const { current } = known;
+    known.current = { record, limit };
+    if (current.record === record && current.limit !== limit) field.get_min_value(record);
+  }, [field, record, limit]);
 
   const has_focus = !!focusedField && [field.name, field.original_name].includes(focusedField);
   useEffect(() => {
