@@ -21,6 +21,8 @@ screen_type_registry.set('form', FormScreen);
 screen_type_registry.set('list', SpreadsheetScreen);
 screen_type_registry.set('spreadsheet', SpreadsheetScreen);
 
+export { common } from './expr/common';
+export { DomainParser } from './expr/domain';
 export { Connection } from './session/connection/connection';
 export {
   AppContext,

@@ -1,3 +1,4 @@
+import { field_of } from '../domain/join';
 import type { Clause, Domain, Json } from '../types';
 
 export { mergeDomain } from '../domain/join';
@@ -6,11 +7,12 @@ export function flatten(list: Json[]): Json[] {
   return list.flat(Number.POSITIVE_INFINITY);
 }
 
-/** From field to value; a later clause of the same field wins, and operators are left out. */
+/** From field to value; a later clause of the same field wins. Operators and nested domains are left out. */
 export function domain_to_object(domain: Domain): Record<string, Json> {
   const values: Record<string, Json> = {};
   for (const item of domain) {
-    if (Array.isArray(item)) values[(item as Clause)[0]] = item[2];
+    const field = field_of(item);
+    if (field) values[field] = (item as Clause)[2];
   }
   return values;
 }

@@ -6,7 +6,9 @@ const is_head = (item: unknown): item is 'AND' | 'OR' => item === 'AND' || item 
  * One domain that holds where every part holds. A part headed by "OR" or "AND" goes in as one clause, so
  * that its head doesn't reach over the others; headless parts stay flat. A single clause counts as a part.
  */
-export function andDomains(...parts: (Domain | Clause | null | undefined | false)[]): Domain {
+export function andDomains(
+  ...parts: (readonly Domain[number][] | Clause | null | undefined | false)[]
+): Domain {
   const joined: Domain = [];
   for (const part of parts) {
     if (!part || part.length === 0) continue;
@@ -22,7 +24,7 @@ export function andDomains(...parts: (Domain | Clause | null | undefined | false
 }
 
 /** The field of a clause; nothing for a nested domain. */
-function field_of(item: Domain[number]) {
+export function field_of(item: Domain[number]) {
   const [first] = item as Clause;
   return typeof item !== 'string' && typeof first === 'string' && !is_head(first) ? first : undefined;
 }

@@ -1,4 +1,5 @@
 import { domain_to_object } from '../../expr/common/domains';
+import { andDomains } from '../../expr/domain/join';
 import { environment } from '../../expr/environment';
 import { browseObject, evalExpr } from '../../expr/templates';
 import type { Clause, Json } from '../../expr/types';
@@ -49,7 +50,7 @@ function key_clauses(action: Action, records: readonly Record[]): Clause[] {
 function link_state(action: Action, records: readonly Record[], extra: readonly Clause[]): SearchState {
   const current = action.include_current_search ? action.screen.current_search : [];
   return {
-    current_search: [...current, ...extra],
+    current_search: andDomains(current, extra),
     action_params: key_clauses(action, records),
     action_id: action.id,
     _action_id: { value: action.id },
@@ -161,7 +162,7 @@ export async function open_external_link(
       action_id: action.id,
       action_params: external_clauses(action, records),
       selected_ids: records.map(({ id }) => id),
-      current_search: [...(action.sao_include_current_search ? screen.current_search : []), ...(extra || [])],
+      current_search: andDomains(action.sao_include_current_search && screen.current_search, extra),
     });
     const url = isRecord(answer) && typeof answer.url === 'string' ? answer.url : '';
     if (!url || (in_browser && !is_web_address(url))) {

@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { andDomains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
 import type { GroupingOptions, LoadOptions } from '../types';
 import type { Record } from './record';
@@ -18,7 +19,7 @@ export function get_domain(record: Record): Domain {
   const own = record.groupby_childs_domain;
   if (!own) return [];
   const parent = group_above(record);
-  return parent?.groupby_childs_domain ? [...own, ...parent.get_group_by_domain()] : own;
+  return parent?.groupby_childs_domain ? andDomains(own, parent.get_group_by_domain()) : own;
 }
 
 function group_above(record: Record): Record | undefined {
@@ -31,7 +32,7 @@ export async function load_childs(record: Record, options: GroupingOptions): Pro
   if (!group) return;
   const domain = options.domain ?? record.get_group_by_domain();
   if (!domain.length) return;
-  const search = options.domain ? domain : [...record.screen.current_search, ...domain];
+  const search = options.domain ? domain : andDomains(record.screen.current_search, domain);
   const request: LoadOptions = {
     search,
     current_grouping: options.current_grouping ?? record.grouped_by,

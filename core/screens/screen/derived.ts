@@ -1,5 +1,6 @@
 import { computed } from 'mobx';
-import type { Clause, Json } from '../../expr/types';
+import { domain_to_object } from '../../expr/common/domains';
+import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
@@ -258,8 +259,7 @@ export abstract class DerivedScreen extends ScreenState {
   }
   /** Field name to searched value; the action's parameters win. */
   get search_context(): { [name: string]: Json } {
-    const clauses = [...this.current_search, ...this.action_params] as Clause[];
-    return Object.fromEntries(clauses.map(([name, , value]) => [name, value]));
+    return domain_to_object([...this.current_search, ...this.action_params]);
   }
   @computed get tab_domains(): SmartFilter[] {
     return this.field_instance ? [] : this.smart_filters.filter(({ tab_domain }) => tab_domain);
