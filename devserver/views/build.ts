@@ -64,9 +64,20 @@ export function build(sources: ViewSource[]): Map<number, View> {
       key: source.key,
       model: source.model ?? '',
       place,
-      definition: { title: source.name, data_origin: 'standard', ...definition },
+      definition: {
+        title: source.name,
+        data_origin: 'standard',
+        // A form shows how many lines there are.
+        ...(place === 'embedded' && source.type === 'list' && { show_records_count: true }),
+        ...definition,
+      },
       fields: fields.map((field, index) => field_of(source, field, index)),
-      actions: actions.map((action, index) => ({ id: source.id * 100 + index + 1, ...action })),
+      // People save a form by its own button; a list's rows are saved with what changed them.
+      actions: actions.map((action, index) => ({
+        id: source.id * 100 + index + 1,
+        ...(source.type === 'form' && action.default_save && { show_button: true }),
+        ...action,
+      })),
       widgets: widgets.map((widget, index) => ({ id: source.id * 100 + index + 1, ...widget })),
     };
     if (views.has(view.id) || by_key.has(view.key)) throw new Error(`Two views ${view.id} ${view.key}`);

@@ -127,19 +127,17 @@ export const sale_views: ViewSource[] = [
     use_view_layout: true,
     record_metadata: { enabled: true, log: { origin_model_name: 'sale' } },
     mobile_record_title: '{number}',
-    view_layout: grid(
-      [
-        'state_:4/1 number:4/1 date:4/1 ',
-        'party:6 priority:6/1',
-        'urgent_note',
-        'delivery_details',
-        'lines',
-        'total:4/1 phone:4/1 salesperson:4',
-        'documents:6 reason:6',
-        'comment',
-        'discount:4 remind:4 print:4',
-      ].map(row => row.trim()),
-    ),
+    view_layout: grid([
+      'state_:4/1 number:4/1 date:4/1',
+      'priority:6/1 party:6',
+      'urgent_note',
+      'delivery_details',
+      'lines',
+      'total:4/1 phone:4/1 salesperson:4',
+      'documents:6 reason:6',
+      'comment',
+      'discount:4/1 remind:4/1 print:4',
+    ]),
     workflow: {
       buttons: [
         transition('confirm', 'Confirm', ['draft']),
@@ -147,7 +145,9 @@ export const sale_views: ViewSource[] = [
         transition('deliver', 'Deliver', ['confirmed'], {
           transition_message: '<h3>On its way</h3><p>The customer has been told.</p>',
         }),
-        transition('cancel', 'Cancel sale', ['draft', 'waiting', 'confirmed'], { button_variant: 'danger' }),
+        transition('cancel', 'Cancel sale', ['draft', 'waiting', 'confirmed'], {
+          button_variant: 'warning_border',
+        }),
       ],
     },
     fields: [
@@ -202,6 +202,7 @@ export const sale_views: ViewSource[] = [
         type: 'button',
         description: '10 % off all lines',
         action: 'apply_discount',
+        button_variant: 'transparent_border',
         invisible_if: not_in('state', ['draft']),
       },
       {
@@ -210,10 +211,16 @@ export const sale_views: ViewSource[] = [
         description: 'Mark as urgent',
         action_type: 'method',
         method: 'mark_urgent',
-        button_variant: 'secondary',
+        button_variant: 'transparent_border',
         invisible_if: is('priority', 'urgent'),
       },
-      { name: 'print', type: 'button', description: 'Print', action: 'print', button_variant: 'secondary' },
+      {
+        name: 'print',
+        type: 'button',
+        description: 'Print',
+        action: 'print',
+        button_variant: 'transparent_border',
+      },
       ['state', { visible: false }],
     ],
     actions: [

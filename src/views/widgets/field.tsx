@@ -4,6 +4,7 @@ import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { palette, typography } from '../../ui';
 import { FieldWrapper } from './field-wrapper';
+import { ShownValue } from './shown-value';
 import { fieldTypeWidgets, namedWidgets, widget_key } from './tables';
 import type { FormProps, WidgetProps } from './types';
 
@@ -12,7 +13,7 @@ export interface FieldProps extends FormProps {
   record: DataRecord;
 }
 
-const unframed_types = new Set(['group', 'html']);
+const unframed_types = new Set(['group', 'html', 'content_text', 'content_attachment']);
 
 export const EmptyWidget = ({ field }: Pick<WidgetProps, 'field'>) => (
   <Text style={[typography.bodySmall, { color: palette.red700 }]}>
@@ -44,12 +45,16 @@ export const Field = observer((props: FieldProps) => {
   const draw = field.widget
     ? (namedWidgets.get(widget_key(field.type, field.widget))?.draw ?? EmptyWidget)
     : fieldTypeWidgets.get(field.type);
-  const drawn = draw?.(widget_props);
+  const drawn = draw ? draw(widget_props) : <ShownValue field={field} record={record} />;
 
   const shown_type = field.type === 'formula' ? (field as any).formula_field_widget : field.type;
-  if (noWrap || field.no_wrap || unframed_types.has(shown_type)) return drawn ?? null;
+  if (noWrap || field.no_wrap || unframed_types.has(shown_type)) return drawn;
   return (
-    <FieldWrapper {...props} state_attrs={state_attrs} value={value}>
+    <FieldWrapper
+      {...props}
+      state_attrs={draw ? state_attrs : { ...state_attrs, readonly: true }}
+      value={value}
+    >
       {drawn}
     </FieldWrapper>
   );

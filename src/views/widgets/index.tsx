@@ -17,6 +17,7 @@ import { Image } from './image';
 import { LinkRadioSelection } from './link-radio-selection';
 import { O2MField } from './o2m-field';
 import { SelectField } from './select-field';
+import { ContentPicture, ContentText } from './shown-value';
 import { fieldTypeWidgets, type NamedWidget, namedWidgets, widget_key } from './tables';
 import type { Widget } from './types';
 
@@ -53,6 +54,8 @@ const by_type: Record<string, Widget> = {
   divider: props => <FormDivider {...props} />,
   group: props => <Group {...props} />,
   notebook: props => <Notebook {...props} />,
+  content_text: props => <ContentText {...props} />,
+  content_attachment: props => <ContentPicture {...props} />,
 };
 
 /** Keyed "field-type widget-name": chosen by a field whose definition names a widget. */

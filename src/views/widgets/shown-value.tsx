@@ -1,0 +1,41 @@
+import { observer } from 'mobx-react-lite';
+import { useEffect } from 'react';
+import { Image, Text } from 'react-native';
+import type { ContentAttachmentField, ContentTextField } from '../../../core/fields/content';
+import { HtmlFrame } from '../../host/html-frame';
+import { typography, useTokens } from '../../ui';
+import type { WidgetProps } from './types';
+
+type Props = Pick<WidgetProps, 'field' | 'record'>;
+
+/** For the types that the phone shows and doesn't edit. */
+export const ShownValue = observer(({ field, record }: Props) => {
+  const { colors } = useTokens();
+  return (
+    <Text numberOfLines={1} style={[typography.body, { color: colors.text.primary }]}>
+      {field.get_string_value(record)}
+    </Text>
+  );
+});
+
+/** Words that the view's designer has placed. */
+export const ContentText = observer(({ field }: Pick<Props, 'field'>) => (
+  <HtmlFrame html={(field as ContentTextField).content} label={field.description} />
+));
+
+/** A picture that the view's designer has placed. */
+export const ContentPicture = observer(({ field }: Pick<Props, 'field'>) => {
+  const picture = field as ContentAttachmentField;
+  useEffect(() => {
+    picture.get_attachment_data().catch(() => undefined);
+  }, [picture]);
+  const { attachment_uri: uri } = picture;
+  return uri ? (
+    <Image
+      source={{ uri }}
+      alt={field.description}
+      resizeMode="contain"
+      style={{ width: '100%', height: 120 }}
+    />
+  ) : null;
+});
