@@ -251,6 +251,7 @@ export const sale_views: ViewSource[] = [
     type: 'list',
     model: 'sale.line',
     place: 'embedded',
+    show_records_count: true,
     mobile_record_title: '{product.rec_name}',
     fields: ['product', 'quantity', 'price', 'discount', 'amount', 'note', 'sale'],
     actions: [save, remove],

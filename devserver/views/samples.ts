@@ -150,6 +150,7 @@ export const sample_views: ViewSource[] = [
     type: 'list',
     model: 'specimen.item',
     place: 'embedded',
+    show_records_count: true,
     fields: ['name', 'amount', 'done', 'specimen'],
     actions: [save, remove],
   },
