@@ -5,6 +5,9 @@ export interface HtmlFrameProps {
   label?: string;
   /** The frame grows with its content unless it has a height of its own. */
   height?: number | string;
+  /** Limits within which it grows. */
+  min_height?: number;
+  max_height?: number;
   /** Extra rules for the page, from the app itself. */
   css?: string;
 }
@@ -34,3 +37,9 @@ export function read_message(data: unknown): FrameMessage | undefined {
     // Not from the page's own script.
   }
 }
+
+/** How high a frame stands whose page has told its height. */
+export const frame_height = (
+  content: number,
+  { height, min_height = 0, max_height = Infinity }: HtmlFrameProps,
+) => height ?? Math.min(Math.max(content, min_height), max_height);

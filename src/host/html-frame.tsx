@@ -1,14 +1,15 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { WebView } from 'react-native-webview';
-import { type HtmlFrameProps, html_document, read_message } from './html-document';
+import { frame_height, type HtmlFrameProps, html_document, read_message } from './html-document';
 import { openExternal } from './links';
 
 /** Draws HTML from records, messages and agents in a view that can't reach the app. */
-export function HtmlFrame({ html, label, height, css }: HtmlFrameProps) {
+export function HtmlFrame(props: HtmlFrameProps) {
+  const { html, label, css } = props;
   const [content, set_content] = useState(0);
   return (
-    <View aria-label={label} style={{ width: '100%', height: (height ?? content) as number }}>
+    <View aria-label={label} style={{ width: '100%', height: frame_height(content, props) as number }}>
       <WebView
         source={{ html: html_document(html, css) }}
         originWhitelist={['*']}

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
-import { type HtmlFrameProps, html_document, read_message } from './html-document';
+import { frame_height, type HtmlFrameProps, html_document, read_message } from './html-document';
 import { openExternal } from './links';
 
 /** Draws HTML from records, messages and agents in a frame without the app's origin. */
-export function HtmlFrame({ html, label, height, css }: HtmlFrameProps) {
+export function HtmlFrame(props: HtmlFrameProps) {
+  const { html, label, css } = props;
   const frame = useRef<HTMLIFrameElement>(null);
   const [content, set_content] = useState(0);
   useEffect(() => {
@@ -24,7 +25,7 @@ export function HtmlFrame({ html, label, height, css }: HtmlFrameProps) {
       sandbox="allow-scripts"
       referrerPolicy="no-referrer"
       srcDoc={html_document(html, css)}
-      style={{ border: 0, width: '100%', height: height ?? content, display: 'block' }}
+      style={{ border: 0, width: '100%', height: frame_height(content, props), display: 'block' }}
     />
   );
 }

@@ -8,6 +8,7 @@ import { AppRoot } from '../../core';
 import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
 import { widgets } from '../views/widgets';
+import { CustomContextMenu } from '../views/widgets/context-menu';
 import { ConnectionWrapper } from './connection-wrapper';
 import { ErrorBoundary } from './error-boundary';
 import { MobileNavigationProvider } from './router/navigation-provider';
@@ -40,6 +41,7 @@ const ConnectedApp = memo(({ origin, choice }: { origin: string; choice: ServerC
             <ConnectionWrapper>
               <Router navigationRef={navigation} />
             </ConnectionWrapper>
+            <CustomContextMenu />
             <ToastLayer />
           </ThemeTokens>
         </AppRoot>

@@ -1,8 +1,11 @@
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
+import type { Record as DataRecord } from '../../../core/records/record/record';
 import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { FieldMetadataIndicators } from './field-metadata';
 
 export interface FieldWrapperProps {
   /** Any object with these members will do, so that the shell's own inputs look like the server's. */
@@ -25,30 +28,31 @@ export interface FieldWrapperProps {
 const tall = new Set(['text', 'html']);
 
 /** The frame of a field: its label, whether it is required, and whether something is wrong with it. */
-export const FieldWrapper = observer(
-  ({ field, record, state_attrs = {}, noLabel, children }: FieldWrapperProps) => {
-    const { colors } = useTokens();
-    const { invisible, readonly, required } = state_attrs;
-    if (invisible) return null;
-    const has_error = !!record._errors?.[field.name];
-    const { error } = colors.state;
-    const border = has_error ? error.border : field.focused ? colors.border.focus : colors.border.subtle;
-    const label = has_error ? error.fg : field.focused ? colors.border.focus : colors.text.muted;
-    const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
-    return (
-      <View
-        style={[
-          styles.frame,
-          readonly ? elevation.none : elevation.low,
-          { height: tall.has(field.type) ? 200 : 60, borderColor: border, backgroundColor: background },
-        ]}
-      >
+export const FieldWrapper = observer((props: FieldWrapperProps) => {
+  const { field, record, state_attrs = {}, noLabel, children } = props;
+  const { colors } = useTokens();
+  const { invisible, readonly, required } = state_attrs;
+  if (invisible) return null;
+  const has_error = !!record._errors?.[field.name];
+  const { error } = colors.state;
+  const border = has_error ? error.border : field.focused ? colors.border.focus : colors.border.subtle;
+  const label = has_error ? error.fg : field.focused ? colors.border.focus : colors.text.muted;
+  const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
+  return (
+    <View
+      style={[
+        styles.frame,
+        readonly ? elevation.none : elevation.low,
+        { height: tall.has(field.type) ? 200 : 60, borderColor: border, backgroundColor: background },
+      ]}
+    >
+      <View style={styles.row}>
         {/* A tap on the label means the field; screen readers find the input itself. */}
         <Pressable
           aria-hidden
           tabIndex={-1}
           disabled={!!readonly}
-          style={styles.row}
+          style={styles.words}
           onPress={() => field.set_focus?.(true)}
         >
           {noLabel ? null : (
@@ -65,11 +69,19 @@ export const FieldWrapper = observer(
             <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
           ) : null}
         </Pressable>
-        <View style={styles.body}>{children}</View>
+        {'layout_screen' in field ? (
+          <FieldMetadataIndicators
+            field={field as unknown as Field}
+            record={record as DataRecord}
+            show_tooltip={props.show_tooltip}
+            show_resources={props.show_resources}
+          />
+        ) : null}
       </View>
-    );
-  },
-);
+      <View style={styles.body}>{children}</View>
+    </View>
+  );
+});
 
 const styles = StyleSheet.create({
   frame: {
@@ -81,6 +93,7 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
   },
   row: { flexDirection: 'row', alignItems: 'center', minHeight: 18 },
+  words: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   label: { flexShrink: 1 },
   sign: { marginLeft: spacing.xs },
   body: { flex: 1 },

@@ -13,6 +13,7 @@ import { BinaryField } from './binary-field';
 import { BooleanField } from './boolean-field';
 import { DateField } from './date-field';
 import { EmptyWidget } from './field';
+import { HtmlField } from './html-field';
 import { Image } from './image';
 import { LinkRadioSelection } from './link-radio-selection';
 import { O2MField } from './o2m-field';
@@ -46,6 +47,7 @@ const by_type: Record<string, Widget> = {
   selection: props => <SelectField {...props} />,
   multi_selection: props => <SelectField {...props} multi />,
   one2many: props => <O2MField {...props} />,
+  html: props => <HtmlField {...props} />,
   formula: props => (
     <FormulaField {...props}>
       {fieldTypeWidgets.get((props.field as Json).formula_field_widget)?.(props)}

@@ -1,0 +1,74 @@
+export interface HtmlEditorProps {
+  /** What the editor starts with. Later values are not taken over. */
+  html: string;
+  label: string;
+  /** The whole text, after each change. */
+  onChange(html: string): void;
+  translate(text: string): string;
+  accent: string;
+}
+
+const commands = [
+  ['bold', 'Bold', '<b>B</b>'],
+  ['italic', 'Italic', '<i>I</i>'],
+  ['underline', 'Underline', '<u>U</u>'],
+  ['insertUnorderedList', 'Bulleted list', '&bull;&hairsp;&mdash;'],
+  ['insertOrderedList', 'Numbered list', '1.&hairsp;&mdash;'],
+] as const;
+
+const escaped = (text: string) => text.replace(/[&<>"]/g, letter => `&#${letter.charCodeAt(0)};`);
+
+/**
+ * A page that edits a piece of foreign HTML and reports it. Only the page's own script runs in it: the text could
+ * otherwise change itself.
+ */
+export function editor_page({ html, label, translate, accent }: HtmlEditorProps): string {
+  const nonce = Array.from(crypto.getRandomValues(new Uint8Array(16)), byte => byte.toString(16)).join('');
+  // As a text in the script, the value can't close the elements around it.
+  const start = JSON.stringify(html).replace(/</g, '\\u003c');
+  const buttons = commands
+    .map(([command, name, sign]) => {
+      const text = escaped(translate(name));
+      return `<button type="button" data-command="${command}" aria-label="${text}" title="${text}" aria-pressed="false">${sign}</button>`;
+    })
+    .join('');
+  return `<!doctype html><html><head><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src * data: blob:; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<style>
+html,body{height:100%;margin:0}
+body{display:flex;flex-direction:column;font:16px/1.45 system-ui,-apple-system,Roboto,sans-serif;color:#111827;background:#fff}
+nav{display:flex;gap:4px;padding:4px 8px;border-bottom:1px solid #e5e7eb}
+button{min-width:44px;height:40px;border:0;border-radius:8px;background:none;font:inherit;color:inherit}
+button[aria-pressed=true]{background:${escaped(accent)}22;color:${escaped(accent)}}
+button:focus-visible{outline:2px solid ${escaped(accent)}}
+#text{flex:1;overflow:auto;padding:12px 16px;outline:none;overflow-wrap:anywhere}
+#text img,#text table{max-width:100%}
+</style></head><body>
+<nav role="toolbar">${buttons}</nav>
+<div id="text" role="textbox" aria-multiline="true" aria-label="${escaped(label)}" contenteditable="true"></div>
+<script nonce="${nonce}">(function(){
+var text=document.getElementById('text'),buttons=[].slice.call(document.querySelectorAll('button'));
+text.innerHTML=${start};
+function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
+function mark(){buttons.forEach(function(b){b.setAttribute('aria-pressed',document.queryCommandState(b.dataset.command))})}
+document.execCommand('defaultParagraphSeparator',false,'p');
+text.addEventListener('input',function(){say({html:text.innerHTML})});
+document.addEventListener('selectionchange',mark);
+buttons.forEach(function(b){
+b.addEventListener('mousedown',function(e){e.preventDefault()});
+b.addEventListener('click',function(){text.focus();document.execCommand(b.dataset.command);mark()});
+});
+setTimeout(function(){text.focus();var s=getSelection();s.selectAllChildren(text);s.collapseToEnd()},100);
+})()</script></body></html>`;
+}
+
+export function read_html(data: unknown): string | undefined {
+  if (typeof data !== 'string') return;
+  try {
+    const { html } = JSON.parse(data);
+    return typeof html === 'string' ? html : undefined;
+  } catch {
+    // Not from the page's own script.
+  }
+}

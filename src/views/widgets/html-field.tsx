@@ -1,0 +1,138 @@
+import { observer } from 'mobx-react-lite';
+import { useRef, useState } from 'react';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { HtmlEditor } from '../../host/html-editor';
+import { HtmlFrame } from '../../host/html-frame';
+import { useTranslate } from '../../shell/translate';
+import { Button, elevation, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+import type { WidgetProps } from './types';
+
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
+
+const page_css = 'body{padding:8px}p{margin:0}';
+
+/** A formatted text: shown as it is, and edited on a sheet of its own. */
+export const HtmlField = observer(({ field, record, state_attrs }: Props) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [editing, set_editing] = useState(false);
+  const html: string = field.get_value(record);
+  const preview = (
+    <HtmlFrame html={html} label={field.description} css={page_css} min_height={100} max_height={500} />
+  );
+  if (state_attrs.readonly) return preview;
+
+  const has_error = !!(record as any)._errors?.[field.name];
+  return (
+    <View
+      style={[
+        styles.frame,
+        { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
+        has_error && { borderColor: colors.state.error.border },
+      ]}
+    >
+      <View style={styles.head}>
+        <Text
+          numberOfLines={1}
+          style={[
+            typography.labelSmall,
+            styles.label,
+            { color: has_error ? colors.state.error.fg : colors.text.muted },
+          ]}
+        >
+          {field.description}
+          {state_attrs.required ? <Text style={{ color: colors.state.error.border }}>{' *'}</Text> : null}
+        </Text>
+        <Button
+          size="sm"
+          variant="transparent_border"
+          title={translate('Edit')}
+          label={`${translate('Edit')}: ${field.description}`}
+          onPress={() => set_editing(true)}
+        />
+      </View>
+      {preview}
+      {editing ? (
+        <EditorSheet
+          title={field.description}
+          html={html}
+          onClose={text => {
+            void field.set_value(text, record);
+            set_editing(false);
+          }}
+        />
+      ) : null}
+    </View>
+  );
+});
+
+interface EditorProps {
+  title: string;
+  html: string;
+  onClose(html: string): void;
+}
+
+/** Every way out hands the text over: nothing that was written is lost. */
+function EditorSheet({ title, html, onClose }: EditorProps) {
+  const { colors } = useTokens();
+  const { height } = useWindowDimensions();
+  const translate = useTranslate();
+  const text = useRef(html);
+  const close = () => onClose(text.current);
+  return (
+    <Overlay open animation="slide" align="bottom" label={title} onClose={close}>
+      <View style={[styles.sheet, { height: height / 2, backgroundColor: colors.surface.raised }]}>
+        <Text
+          role="heading"
+          numberOfLines={1}
+          style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
+        >
+          {title}
+        </Text>
+        <HtmlEditor
+          html={html}
+          label={title}
+          accent={colors.primary}
+          translate={translate}
+          onChange={next => {
+            text.current = next;
+          }}
+        />
+        <Button
+          variant="transparent"
+          title="OK"
+          onPress={close}
+          button_style={[styles.ok, { color: colors.primary }]}
+        />
+      </View>
+    </Overlay>
+  );
+}
+
+const styles = StyleSheet.create({
+  frame: {
+    width: '100%',
+    borderWidth: 1,
+    borderRadius: radii.md,
+    paddingBottom: spacing.xs,
+    overflow: 'hidden',
+    ...elevation.low,
+  },
+  head: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 44,
+    gap: spacing.md,
+    paddingHorizontal: spacing.md,
+  },
+  label: { flex: 1 },
+  sheet: {
+    width: '100%',
+    borderTopLeftRadius: 20,
+    borderTopRightRadius: 20,
+    overflow: 'hidden',
+    ...elevation.high,
+  },
+  title: { padding: spacing.lg, paddingBottom: spacing.sm },
+  ok: { fontSize: 16, fontWeight: '600' },
+});
