@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { observable } from 'mobx';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { moment } from '../temporal';
@@ -205,4 +206,12 @@ describe('what never ends, ends', () => {
     await expect(run(text)).rejects.toThrow();
     expect(await run('return 1')).toBe(1);
   });
+});
+
+test('the bundled engine is made of the installed packages', () => {
+  const [made_of] = readFileSync('core/expr/scripts/quickjs.bundle.js', 'utf8').split('\n', 1);
+  for (const name of ['quickjs-emscripten-core', '@jitl/quickjs-asmjs-mjs-release-sync']) {
+    const { version } = JSON.parse(readFileSync(`node_modules/${name}/package.json`, 'utf8'));
+    expect(made_of, 'run tools/bundle-quickjs.mjs').toContain(`${name}@${version} `);
+  }
 });
