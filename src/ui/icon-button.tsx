@@ -39,6 +39,8 @@ export function IconButton({
   testID,
 }: IconButtonProps) {
   const { colors } = useTokens();
+  // A finger needs more room than a glyph takes; the layout keeps the glyph's own size.
+  const reach = Math.max(0, (40 - size) / 2);
   return (
     <Pressable
       role="button"
@@ -47,10 +49,10 @@ export function IconButton({
       testID={testID}
       disabled={disabled}
       onPress={disabled ? undefined : onPress}
-      hitSlop={Math.max(0, (44 - size) / 2)}
       android_ripple={disabled ? undefined : { color: colors.lightSelected, radius: 64, foreground: true }}
       style={({ pressed }) => [
         styles.circle,
+        { padding: reach, margin: -reach },
         { opacity: disabled ? 0.4 : pressed ? 0.7 : 1 },
         containerStyle,
       ]}

@@ -101,6 +101,6 @@ export const DrawerRoutes = observer(() => {
 });
 
 const styles = StyleSheet.create({
-  menu: { marginHorizontal: spacing.md, padding: spacing.xs },
+  menu: { marginHorizontal: spacing.xs },
   bells: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, marginHorizontal: spacing.md },
 });
