@@ -5,6 +5,7 @@ import { StyleSheet } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { AppRoot } from '../../core';
+import { AlertLayer } from '../host/alerts';
 import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
 import { widgets } from '../views/widgets';
@@ -78,6 +79,7 @@ export function App() {
         <ErrorBoundary>
           <ThemeValuesContext.Provider value={built_in_theme}>
             <Stage choice={choice} />
+            <AlertLayer />
           </ThemeValuesContext.Provider>
         </ErrorBoundary>
       </SafeAreaProvider>

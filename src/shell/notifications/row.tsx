@@ -18,6 +18,9 @@ export const notification_body = (body: unknown) =>
 export function NotificationRow({ n, store }: { n: ServerNotification; store: NotificationStore }) {
   const { colors } = useTokens();
   const body = notification_body(n.body);
+  // Read rows are drawn fainter as a whole, so their texts start darker to stay legible.
+  const detail = n.is_read ? palette.gray800 : colors.text.secondary;
+  const time = n.is_read ? palette.gray800 : colors.text.muted;
   return (
     <Pressable
       role="button"
@@ -37,12 +40,10 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
         <Text numberOfLines={1} style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>
           {n.title}
         </Text>
-        <Text style={[typography.labelSmall, { color: colors.text.muted }]}>
-          {notification_time(n.created_at)}
-        </Text>
+        <Text style={[typography.labelSmall, { color: time }]}>{notification_time(n.created_at)}</Text>
       </View>
       {body ? (
-        <Text numberOfLines={3} style={[typography.bodySmall, { color: colors.text.secondary }]}>
+        <Text numberOfLines={3} style={[typography.bodySmall, { color: detail }]}>
           {String(body)}
         </Text>
       ) : null}

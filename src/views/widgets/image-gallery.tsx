@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
-import { Alert, Image, Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Image, Modal, Pressable, StyleSheet, View } from 'react-native';
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
+import { alert } from '../../host/alerts';
 import { open_settings } from '../../host/links';
 import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
@@ -25,7 +26,7 @@ function in_rows(photos: readonly PhotoItem[]): PhotoItem[][] {
 
 async function load_photos(): Promise<PhotoItem[]> {
   if (await requestReadWritePermission()) return latest_photos(50);
-  Alert.alert('Acceso a la galería.', 'No ha otorgado acceso a la galería de imágenes.', [
+  alert('Acceso a la galería.', 'No ha otorgado acceso a la galería de imágenes.', [
     { text: 'Cancelar', style: 'cancel' },
     { text: 'Revisar Permisos', onPress: () => void open_settings() },
   ]);
