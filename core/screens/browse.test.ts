@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
+import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
 import type { Connection } from '../session/connection/connection';
@@ -180,3 +181,26 @@ test.each(['native', 'web'] as const)('styles of rows, fields and conditions mee
   whole.set_value(5, record);
   await until(() => !whole.get_style(record).color);
 });
+
+test.each(['native', 'web'] as const)(
+  'every view of the server opens and shows its first record: %s',
+  async host => {
+    declareEnvironment(host);
+    const faults: unknown[] = [];
+    vi.spyOn(console, 'warn').mockImplementation((...told) => faults.push(told));
+    for (const { id, definition, model, fields } of views.values()) {
+      if (!fields.length || definition.data_origin === 'none') continue;
+      const search: [string, string, number][] = definition.type === 'form' ? [['id', '=', 1]] : [];
+      const screen = await open_view(connection, id, { current_search: search });
+      const [record] = screen.data.records;
+      expect([id, record?.id], model).toEqual([id, expect.any(Number)]);
+      for (const field of screen.fields) {
+        field.get_string_value(record!);
+        field.get_state_attrs(record!);
+        field.get_style(record!);
+      }
+      expect(screen.is_dirty, `Opening view ${id} changes nothing`).toBe(false);
+    }
+    expect(faults).toEqual([]);
+  },
+);

@@ -43,7 +43,11 @@ export async function open_view<T extends Screen = Screen>(
     },
   );
   if (!screen) throw new Error(`View ${view_id} did not open`);
-  await until(() => ready && screen.actions.length, `view ${view_id} to open`);
+  let with_actions = screen.actions.length > 0;
+  screen.on_load_actions = () => {
+    with_actions = true;
+  };
+  await until(() => ready && with_actions, `view ${view_id} to open`);
   await settled(screen);
   // The count comes last. A test that disturbs the next request means a later one.
   await until(() => screen.data.count || !screen.data.show_records_count || !screen.data.records.length);

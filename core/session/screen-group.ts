@@ -3,6 +3,7 @@ import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from '../screens/types';
 import { sameId } from './answers';
+import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { type ScreenClass, screenClassOf } from './screen-types';
 import type { CustomViews } from './services';
@@ -81,7 +82,7 @@ export class ScreenGroup {
       this.title_screen(kept, search_args, action_titles);
       const starts_empty = kept.start_empty || context?.start_empty;
       if (!starts_empty || searchState(search_args)?.current_search?.length) {
-        void kept.do_search(search_args || undefined);
+        in_background(kept.do_search(search_args || undefined));
       }
     } else {
       const TypeClass = type === 'custom' ? custom_class(view, bundle) : screenClassOf(type);

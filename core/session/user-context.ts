@@ -5,6 +5,7 @@ import type { Field } from '../fields/field/field';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { isRecord, succeeded } from './answers';
+import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { environment } from './environment';
 import type { Locale } from './locale';
@@ -350,6 +351,6 @@ export class UserContext {
 
   private search_active_screen() {
     const group = this.connection.main_screen_group;
-    if (group && group.active_screen) void group.active_screen.do_search();
+    if (group && group.active_screen) in_background(group.active_screen.do_search());
   }
 }

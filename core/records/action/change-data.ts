@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId, succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { Record } from '../record/record';
 import type { RecordValues } from '../types';
@@ -70,7 +71,7 @@ async function save_and_replace(action: Action, record: Record): Promise<Record 
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
   const saved = await Promise.all(current_records(given).map(record => save_record(action, record)));
   if (saved.includes(false)) return false;
-  void action.screen.reload_field_childs();
+  in_background(action.screen.reload_field_childs());
   return saved as Record[];
 }
 
@@ -177,12 +178,12 @@ export async function class_method(
     answer = rest.next_action ? rest : rest.records;
   }
   if (screen.type === 'calendar') {
-    void screen.do_search();
+    in_background(screen.do_search());
     return records;
   }
   if (isRecord(answer) && answer.next_action) return answer;
   const replaced = map_new_records(screen, records, answer);
-  if (!action.return_action) void screen.reload_field_childs();
+  if (!action.return_action) in_background(screen.reload_field_childs());
   return replaced;
 }
 
@@ -209,7 +210,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
     action.custom_path || '/actions/custom_action',
     body,
   );
-  if (!action.return_action) void screen.reload_field_childs();
+  if (!action.return_action) in_background(screen.reload_field_childs());
   return answer;
 }
 

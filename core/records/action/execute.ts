@@ -1,5 +1,6 @@
 import type { Json } from '../../expr/types';
 import { succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import type { Record } from '../record/record';
 import type { Action } from './action';
@@ -121,5 +122,5 @@ async function follow_up(action: Action, result: Json) {
   const { screen, return_action, type } = action;
   const Next = action.constructor as typeof Action;
   await new Next(return_action!, screen).execute(Array.isArray(result) ? result : undefined);
-  if (type === 'classmethod' || type === 'custom_method') void screen.reload_field_childs();
+  if (type === 'classmethod' || type === 'custom_method') in_background(screen.reload_field_childs());
 }

@@ -1,5 +1,6 @@
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import type { Record } from '../record/record';
 import type { RecordValues } from '../types';
@@ -34,7 +35,7 @@ export async function run_method(
       const record = records.find((candidate: Record) => String(candidate.id) === id);
       if (record) replaced.push(replace_record(screen, record, values as RecordValues));
     }
-    void screen.reload_field_childs();
+    in_background(screen.reload_field_childs());
     return replaced;
   } finally {
     screen.set_processing(false);

@@ -2,6 +2,7 @@ import type { Script } from '../../expr/scripts';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 
@@ -122,24 +123,24 @@ export async function run_post_action(
   const close = () => screen.group.removeScreen(screen.id);
   switch (action.post_action) {
     case 'close_reload':
-      void screen.reload_parent();
+      in_background(screen.reload_parent());
       close();
       break;
     case 'close_dialog':
       close();
       break;
     case 'clean_reload':
-      void screen.reload_parent();
+      in_background(screen.reload_parent());
       start_afresh(action);
       break;
     case 'reload_parent':
-      void screen.reload_parent();
+      in_background(screen.reload_parent());
       break;
     case 'reload_root_parent':
-      void screen.reload_root_screen();
+      in_background(screen.reload_root_screen());
       break;
     case 'close_reload_root_parent':
-      void screen.reload_root_screen();
+      in_background(screen.reload_root_screen());
       close();
       break;
     case 'update_record':

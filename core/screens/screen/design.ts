@@ -3,8 +3,8 @@ import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import { succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
 import type { ScreenLayout } from '../layout';
-import { in_background } from './background';
 import type { Screen } from './screen';
 
 export interface ContainerTarget {

@@ -5,8 +5,8 @@ import { Action } from '../../records/action/action';
 import { hand_over, with_progress } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
 import type { ActionDefinition } from '../../records/types';
+import { in_background } from '../../session/background';
 import type { ViewId } from '../types';
-import { in_background } from './background';
 import type { Screen } from './screen';
 
 /** Answers false for a screen that has no actions. */

@@ -1,7 +1,7 @@
 import type { Json } from '../../expr/types';
 import type { Record } from '../../records/record/record';
+import { in_background } from '../../session/background';
 import type { MaybeSearch } from '../types';
-import { in_background } from './background';
 import { has_changes } from './derived';
 import { retry_actions } from './loading';
 import { is_record_dirty } from './save';

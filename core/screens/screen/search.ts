@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
+import { in_background } from '../../session/background';
 import type {
   Direction,
   MaybeSearch,
@@ -11,7 +12,6 @@ import type {
   SearchState,
   SmartFilter,
 } from '../types';
-import { in_background } from './background';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
 

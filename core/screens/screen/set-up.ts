@@ -10,11 +10,11 @@ import { RecordGroup } from '../../records/record-group';
 import type { RecordValues } from '../../records/types';
 
 import { Workflow } from '../../records/workflow/transitions';
+import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
 import type { MaybeSearch, SearchState, ViewDefinition } from '../types';
-import { in_background } from './background';
 import type { Screen } from './screen';
 
 /** What a screen owns from the start, before its view is read. */
@@ -136,6 +136,7 @@ export async function initialize(
 ): Promise<void> {
   const state: SearchState = given && !Array.isArray(given) ? given : {};
   screen.retry_load = () => screen.initialize(state, layout, again, bypass_cache);
+  screen.load_failed = false;
   await screen.loadFields(state, {}, bypass_cache);
   if (screen.load_failed) return;
   if (screen.use_view_layout) screen.set_view_layout(new ScreenLayout(screen, layout));

@@ -2,8 +2,8 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
 import { Animated, type DimensionValue, Easing, StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../../core';
-import { in_background } from '../../../core/screens/screen/background';
 import type { Screen } from '../../../core/screens/screen/screen';
+import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
