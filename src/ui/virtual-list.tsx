@@ -1,11 +1,5 @@
 import type { ReactElement, Ref } from 'react';
-import {
-  FlatList,
-  type FlatListProps,
-  type StyleProp,
-  StyleSheet,
-  type ViewStyle,
-} from 'react-native';
+import { FlatList, type FlatListProps, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
 
@@ -86,4 +80,8 @@ export function VirtualList<Row>({
   );
 }
 
-const styles = StyleSheet.create({ list: { flex: 1 }, grow: { flexGrow: 1 } });
+const styles = StyleSheet.create({
+  // In parts, not as `flex`: a caller whose list is as tall as its rows replaces them one by one.
+  list: { flexGrow: 1, flexShrink: 1, flexBasis: 0 },
+  grow: { flexGrow: 1 },
+});

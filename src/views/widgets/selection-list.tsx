@@ -136,7 +136,7 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   input: { flex: 1, minHeight: 48, fontSize: 16, borderRadius: radii.sm },
-  list: { flexGrow: 0, flexShrink: 1 },
+  list: { flexGrow: 0, flexBasis: 'auto' },
   empty: { alignItems: 'center', padding: spacing.xl },
   ok: { minWidth: '40%' },
 });
