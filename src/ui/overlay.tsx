@@ -7,6 +7,7 @@ import {
   ScrollView,
   StyleSheet,
   Text,
+  useWindowDimensions,
   View,
 } from 'react-native';
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
@@ -84,9 +85,10 @@ export interface SheetProps extends Omit<OverlayProps, 'label' | 'align' | 'anim
 /** A card with a title and a close button, over the app. */
 export function Sheet({ open, title, onClose, footer, scroll = true, children }: SheetProps) {
   const { colors } = useTokens();
+  const { height } = useWindowDimensions();
   return (
     <Overlay open={open} onClose={onClose} animation="slide" label={title}>
-      <View style={[styles.card, { backgroundColor: colors.surface.raised }]}>
+      <View style={[styles.card, { backgroundColor: colors.surface.raised, maxHeight: height * 0.85 }]}>
         <View style={[styles.header, { borderColor: colors.border.subtle }]}>
           <IconButton name="close" size={24} color="primary" label="Close" onPress={onClose} />
           <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
@@ -115,7 +117,6 @@ const styles = StyleSheet.create({
   card: {
     width: '85%',
     maxWidth: 560,
-    maxHeight: '85%',
     borderRadius: radii.lg,
     overflow: 'hidden',
     ...elevation.high,
