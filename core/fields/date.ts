@@ -1,6 +1,14 @@
 import { _isComputingDerivation } from 'mobx';
 import { browseObject } from '../expr/templates';
-import { is_temporal, marked, moment, read_date, read_stored, type Temporal } from '../expr/temporal';
+import {
+  is_temporal,
+  marked,
+  moment,
+  read_date,
+  read_stored,
+  read_time,
+  type Temporal,
+} from '../expr/temporal';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -114,8 +122,10 @@ export class TimeField extends TemporalField {
   /** Also "7:05", which the locale's own reading refuses. */
   parse_value(stored: Json): Temporal | null {
     if (is_temporal(stored)) return stored;
+    const read = typeof stored === 'string' && read_time(stored);
+    if (read) return read;
     const own = this.locale?.moment_format(this.locale.time_format);
-    const formats = [...(own ? [own] : []), 'HH:mm:ss', 'HH:mm', 'H:mm:ss', 'H:mm'];
+    const formats = [...(own ? [own] : []), 'H:mm:ss', 'H:mm'];
     const value = moment(stored, formats, true);
     return value.isValid() ? marked(value, 'time') : null;
   }

@@ -66,9 +66,11 @@ export abstract class FormulaField extends ComputedField {
     this.selection_options = definition.selection_options;
   }
   override get_string_value(record: DataRecord, value: Json = false): string {
-    const shown = value || record.get_value(this.name);
-    if (!shown) return '';
-    return this.hide_value ? masked : String(shown);
+    if (!value && !record.get_value(this.name)) return '';
+    if (this.hide_value) return masked;
+    // Beside "1.234,50" a plain "1234.5" would be misread, and a stored time is not the user's.
+    const text = this.field_widget!.get_string_value(record, value || undefined);
+    return String(text ?? '').slice(String(this.prefix || '').length);
   }
   /** Whether a computed value on the record is still on its way. */
   is_loading(record: DataRecord): boolean | undefined {

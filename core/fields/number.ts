@@ -34,8 +34,15 @@ export class IntegerField extends NumberField {
 
 const formats = new Map<number | undefined, Intl.NumberFormat>();
 
-/** Numbers are written the same way for every user: "1.234,50". */
-function format_number(value: number, decimals: number | undefined): string {
+/** Numbers are written the same way for every user: "12.345,50". */
+export function format_number(value: number, decimals: number | undefined): string {
+  // Without rounding there is little to do, and making the first formatter takes longer than drawing a screen.
+  const [, sign, whole = '', fraction = ''] = /^(-?)(\d+)(?:\.(\d+))?$/.exec(String(value)) ?? [];
+  if (whole && fraction.length <= (decimals ?? 20)) {
+    const grouped = whole.length > 4 ? whole.replace(/\B(?=(?:\d{3})+$)/g, '.') : whole;
+    const shown = fraction.padEnd(decimals ?? 2, '0');
+    return sign + grouped + (shown && `,${shown}`);
+  }
   let format = formats.get(decimals);
   if (!format) {
     format = new Intl.NumberFormat('es', {

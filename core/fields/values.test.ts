@@ -24,6 +24,9 @@ test.each<[type: string, given: Json, stored: Json, text: string, more?: Json]>(
   ['float', '1.234,5', Number.NaN, ''],
   ['float', 12345.678, 12345.678, '12.345,7', { decimals: '1.9' }],
   ['float', 0.123456, 0.123456, '0,123456', { decimals: -1 }],
+  ['float', 1234, 1234, '1234,00'],
+  ['float', -1234567.5, -1234567.5, '-1.234.567,50'],
+  ['float', 12345, 12345, '12.345', { decimals: 0 }],
   ['float', '', null, '€', { prefix: '€' }],
   ['float', 1.5, 1.5, '***********', { hide_value: true }],
   ['boolean', true, true, 'true'],
@@ -104,6 +107,7 @@ test('a computed field shows its value as the type below it, masked when it is s
     'float',
     '2,50',
   ]);
+  expect(open.get_string_value(record)).toBe('2,50');
   const secret = field<any>('secret');
   expect([secret.get_string_value(record), secret.get_formatted_value(record)]).toEqual(
     Array(2).fill('***********'),

@@ -390,8 +390,11 @@ export class Field {
   @action set_focus(focused: boolean) {
     if (this.focused === focused) return;
     this.focused = focused;
-    if (focused && this.layout_screen?.view_layout)
-      this.layout_screen.view_layout.set_focused_element(this.name);
+    const screen = this.layout_screen;
+    if (!focused || !screen) return;
+    if (screen.view_layout) screen.view_layout.set_focused_element(this.name);
+    // One field of a form has the focus; without a layout nobody else takes it from the last one.
+    else for (const other of screen.fields) if (other !== this) other.set_focus(false);
   }
   focus_next_field() {
     if (this.layout_screen?.view_layout) this.layout_screen.view_layout.focus_next_element();
