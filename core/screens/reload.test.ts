@@ -86,6 +86,16 @@ test('refreshing asks what to do with unsaved changes', async () => {
   expect([shown(form).get_value('phone'), form.is_dirty]).toEqual(['555', false]);
 });
 
+test('a refresh without a connection says so and keeps what is shown', async () => {
+  const form = await open_party();
+  type(form, 'phone', 'a slip');
+  await form.request_reload();
+  server.world.faults.add({ path: '/data/get', drop: true });
+  expect(await choose('Discard & refresh')).toBe(true);
+  expect(shown(form).get_value('phone')).toBe('a slip');
+  expect(connection.notifications.snack_queue.map(({ level }) => level)).toEqual(['error']);
+});
+
 test('child rows are saved before a refresh, and stay when others reload', async () => {
   const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', sale.id]] });

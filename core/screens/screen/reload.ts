@@ -1,6 +1,7 @@
 import type { Json } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
+import { tellNetworkFailure } from '../../session/network-failure';
 import type { MaybeSearch } from '../types';
 import { has_changes } from './derived';
 import { retry_actions } from './loading';
@@ -44,25 +45,28 @@ function put_back(screen: Screen, edited: Record): void {
   else screen.data.get_record_by_id(edited.id)?.adopt_edits(edited);
 }
 
+/** A reload that a person asked for. Lists tell of their own failures. */
+async function refresh(screen: Screen, discard = false): Promise<true> {
+  try {
+    await (discard ? reload_data(screen, true) : screen.reload_data());
+  } catch {
+    if (screen.single_record) tellNetworkFailure(screen.connection, { error: 'retry' });
+  }
+  return true;
+}
+
 /** Reloads at once, or first asks what to do with unsaved changes. */
 export async function request_reload(screen: Screen): Promise<void> {
   if (!screen.is_dirty) {
-    in_background(screen.reload_data());
+    await refresh(screen);
     return;
   }
   const t = (text: string) => screen.connection.locale?.translate(text) ?? text;
   const message = t('This view has unsaved changes. Save them before refreshing, or discard and refresh?');
-  const save_and_refresh = async () => {
-    if (await screen.save_before_reload()) await screen.reload_data();
-    return true;
-  };
-  const discard_and_refresh = async () => {
-    await reload_data(screen, true);
-    return true;
-  };
+  const save_and_refresh = async () => !(await screen.save_before_reload()) || refresh(screen);
   const actions = [
     { name: t('Save & refresh'), color: 'primary', callback: save_and_refresh },
-    { name: t('Discard & refresh'), color: 'secondary', callback: discard_and_refresh },
+    { name: t('Discard & refresh'), color: 'secondary', callback: () => refresh(screen, true) },
     { name: t('Cancel'), callback: () => true },
   ];
   screen.notifications.addDialog({ message, html: true, actions }, true);

@@ -45,6 +45,7 @@ export function setup(
   const paging = { pagination_enabled, default_page_size, page_size_options, show_records_count };
   screen.data = new RecordGroup(screen.connection, paging, screen);
   screen.local_cache = new Cache();
+  screen.sub_screens = {};
   in_background(screen.initialize(state, view.view_layout, again, bypass_cache));
   screen.filters = screen.filterable ? new Filters({ view_layout: view.filters_layout }, screen) : false;
   in_background(screen.loadActions(false));
