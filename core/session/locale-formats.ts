@@ -26,8 +26,15 @@ const tokens = [
   ['%', '%%'],
 ] as const;
 
+const display_formats = new Map<string, string>();
+
 export function displayFormat(format: string): string {
-  return tokens.reduce((text, [directive, token]) => text.replace(directive, token), format);
+  let display = display_formats.get(format);
+  if (display === undefined) {
+    display = tokens.reduce((text, [directive, token]) => text.replace(directive, token), format);
+    display_formats.set(format, display);
+  }
+  return display;
 }
 
 const components = [

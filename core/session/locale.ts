@@ -4,6 +4,7 @@ import {
   is_temporal,
   moment,
   read_date,
+  read_time,
   read_utc,
   server_formats,
   type TemporalKind,
@@ -146,7 +147,7 @@ export class Locale {
   _parse_time_moment(value: Json): moment.Moment | null {
     if (value === null || value === undefined || value === '') return null;
     if (is_temporal(value)) return value;
-    if (typeof value === 'string') return moment(value, ['HH:mm:ss', 'HH:mm', moment.ISO_8601], true);
+    if (typeof value === 'string') return read_time(value) ?? moment(value, moment.ISO_8601, true);
     return moment(value);
   }
 
