@@ -1,6 +1,5 @@
 // `node tools/bench.mjs NAME` measures what bench/NAME.ts measures; without a name, everything there.
-import { readdirSync, rmSync } from 'node:fs';
-import os from 'node:os';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
@@ -16,7 +15,9 @@ for (const name of names) {
     console.error(`There is no bench/${name}.ts. There are: ${all.join(', ')}`);
     process.exit(1);
   }
-  const outfile = path.join(os.tmpdir(), `bench-${name}-${process.pid}.mjs`);
+  // One folder below the root, as the sources are: packages and tools are found from there as well.
+  const outfile = path.join(root, '.cache', `bench-${name}-${process.pid}.mjs`);
+  mkdirSync(path.dirname(outfile), { recursive: true });
   try {
     await build({
       entryPoints: [path.join(root, 'bench', `${name}.ts`)],
@@ -25,9 +26,8 @@ for (const name of names) {
       platform: 'node',
       format: 'esm',
       target: 'es2022',
-      banner: {
-        js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
-      },
+      packages: 'external',
+      external: ['../tools/*'],
     });
     await import(pathToFileURL(outfile).href);
   } finally {

@@ -1,0 +1,45 @@
+/** The least that a list of the same rows costs: texts in a FlatList, without records, actions or selection. */
+import { AppRegistry, FlatList, StyleSheet, Text, View } from 'react-native';
+
+type Row = Record<string, any>;
+
+function show(
+  host: HTMLElement,
+  answer: string,
+  fields: { name: string; description: string }[],
+  first_rows: number,
+) {
+  const rows: Row[] = JSON.parse(answer);
+  const text = (row: Row, name: string) => String(row[`${name}.`]?.rec_name ?? row[name] ?? '');
+  const List = () => (
+    <FlatList
+      data={rows}
+      style={styles.list}
+      initialNumToRender={first_rows}
+      keyExtractor={row => String(row.id)}
+      renderItem={({ item }) => (
+        <View style={styles.card}>
+          <Text style={styles.title}>{item.reference}</Text>
+          {fields.map(({ name, description }) => (
+            <Text key={name} numberOfLines={1} style={styles.value}>
+              <Text style={styles.label}>{description}: </Text>
+              {text(item, name)}
+            </Text>
+          ))}
+        </View>
+      )}
+    />
+  );
+  AppRegistry.registerComponent('bare', () => List);
+  AppRegistry.runApplication('bare', { rootTag: host as any });
+}
+
+const styles = StyleSheet.create({
+  list: { flex: 1 },
+  card: { padding: 12, marginBottom: 8, borderWidth: 1, borderRadius: 8 },
+  title: { fontSize: 15, lineHeight: 32, fontWeight: '600' },
+  value: { fontSize: 15, lineHeight: 22 },
+  label: { fontSize: 12 },
+});
+
+Object.assign(globalThis, { show_bare_list: show });

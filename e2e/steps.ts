@@ -1,0 +1,48 @@
+// What a person does in the app before a journey, or a measurement, begins.
+import type { Page } from 'playwright-core';
+
+export const phone = { width: 360, height: 740 };
+export const tablet = { width: 768, height: 1024 };
+export const desktop = { width: 1280, height: 800 };
+
+/** From the first screen to the sign-in form. */
+export async function connect(page: Page, url: string) {
+  await page.getByLabel('Server URL').fill(url);
+  await page.getByRole('button', { name: 'Connect', exact: true }).click();
+  await page.getByRole('button', { name: 'Use a different server' }).waitFor();
+}
+
+/** Fills the sign-in form in and sends it. */
+export async function enter(page: Page, email = 'ana@example.com', password = 'demo') {
+  await page.getByLabel(/^(E-mail|Correo)/).fill(email);
+  await page.getByLabel(/^(Password|Contraseña)/).fill(password);
+  await page.getByRole('button', { name: /^(Sign in|Iniciar sesión)$/ }).click();
+}
+
+/** The bell shows as soon as the drawer and its first screen are there. */
+export const the_bell = (page: Page) => page.getByRole('button', { name: /^Notifica(tions|ciones)/ }).first();
+
+/** From the first screen to the drawer's first screen, as one of the demo users. */
+export async function sign_in(page: Page, url: string, email?: string) {
+  await connect(page, url);
+  await enter(page, email);
+  await the_bell(page).waitFor();
+}
+
+export async function open_menu(page: Page) {
+  await page
+    .getByRole('button', { name: /^(Open menu|Abrir menú)$/ })
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Cerrar sesión' }).waitFor();
+}
+
+/** Goes to a route through the menu, and through its categories, outermost first. */
+export async function open_route(page: Page, name: string, ...categories: string[]) {
+  await open_menu(page);
+  for (const category of categories) {
+    const row = page.getByRole('button', { name: category, exact: true });
+    if ((await row.getAttribute('aria-expanded')) !== 'true') await row.click();
+  }
+  await page.getByRole('menuitem', { name, exact: true }).click();
+}

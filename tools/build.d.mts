@@ -1,0 +1,3 @@
+export const root: string;
+/** Answers the folder. */
+export function build_app(folder: string): Promise<string>;
