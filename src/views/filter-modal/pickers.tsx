@@ -38,6 +38,7 @@ export const GroupByWidget = observer(({ screen }: { screen: SpreadsheetScreen }
       <Select
         multi
         options={screen.group_by_fields}
+        picked={screen.group_by.flatMap(name => screen.get_field_by_name(name) ?? [])}
         value={names.join(', ')}
         rec_name="description"
         dialog_title={title}

@@ -110,6 +110,9 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   );
 });
 
+/** With lines of text alone, and the gap below it. */
+export const card_height = (lines: number) => 66 + lines * typography.body.lineHeight;
+
 const styles = StyleSheet.create({
   card: { padding: spacing.md, gap: 2 },
   child: { marginLeft: 12, width: 'auto' },

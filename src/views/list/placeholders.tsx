@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useState } from 'react';
-import { Animated, type DimensionValue, Easing, StyleSheet, Text, View } from 'react-native';
+import { useContext } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../../core';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
@@ -11,8 +11,7 @@ import {
   ErrorState,
   Icon,
   Paper,
-  palette,
-  radii,
+  ShimmerBlock,
   spacing,
   typography,
   useTokens,
@@ -104,23 +103,6 @@ export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
   );
 });
 
-function ShimmerBlock({ width, height }: { width: DimensionValue; height: number }) {
-  const [opacity] = useState(() => new Animated.Value(0.4));
-  useEffect(() => {
-    const to = (toValue: number) =>
-      Animated.timing(opacity, {
-        toValue,
-        duration: 700,
-        easing: Easing.inOut(Easing.ease),
-        useNativeDriver: false,
-      });
-    const pulse = Animated.loop(Animated.sequence([to(0.8), to(0.4)]));
-    pulse.start();
-    return () => pulse.stop();
-  }, [opacity]);
-  return <Animated.View style={[styles.block, { width, height, opacity }]} />;
-}
-
 /** Stands where the first records will be. */
 export function SkeletonList({ count = 6 }: { count?: number }) {
   const translate = useTranslate();
@@ -148,7 +130,6 @@ const styles = StyleSheet.create({
     paddingVertical: spacing.xs,
   },
   notice_text: { flex: 1 },
-  block: { backgroundColor: palette.gray300, borderRadius: radii.sm },
   skeletons: { flexGrow: 1, gap: spacing.sm, paddingVertical: spacing.sm },
   skeleton: { padding: spacing.md },
 });

@@ -1,12 +1,13 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useCallback, useLayoutEffect, useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { spacing, VirtualList } from '../../ui';
+import { card_grid, shared_card_rows } from './card-layout';
 import { GroupHeaderItem } from './group-header-item';
-import { Item } from './item';
+import { card_height, Item } from './item';
 import { ListHeader } from './list-header';
 import { EmptyState, FailedState, NoResultsState, refresh, SkeletonList, StaleNotice } from './placeholders';
 import { SelectionActionBar } from './selection-action-bar';
@@ -27,6 +28,14 @@ const Placeholder = observer(({ screen }: { screen: SpreadsheetScreen }) => {
   return <EmptyState screen={screen} />;
 });
 
+/** The first pass draws what fits the window, as all that is more makes people wait for it. */
+function useFirstRows(screen: SpreadsheetScreen): number {
+  const { height } = useWindowDimensions();
+  if (screen.group_by.length) return 15;
+  const lines = shared_card_rows(card_grid(screen.view_layout), screen.visible_fields).length;
+  return Math.min(15, Math.ceil(height / card_height(lines)));
+}
+
 const Gap = () => <View style={styles.gap} />;
 
 /** A list of records as cards. */
@@ -38,6 +47,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
 
   const { data, visible_fields } = screen;
   const { records } = data;
+  const first_rows = useFirstRows(screen);
   const menu = useMemo(
     () => computed(() => [...screen.all_menu_actions, ...screen.visible_button_actions]),
     [screen],
@@ -64,14 +74,16 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         row_key={record => record.id}
         render_row={draw}
         empty={<Placeholder screen={screen} />}
-        initialNumToRender={15}
+        initialNumToRender={first_rows}
         ItemSeparatorComponent={Gap}
         onRefresh={() => refresh(screen)}
         refreshing={data.loading && records.length > 0}
         scrollEnabled={scrollEnabled}
         label={screen.title}
-        style={[styles.list, scrollEnabled && styles.inset]}
-        contentContainerStyle={records.length ? styles.content : undefined}
+        contentContainerStyle={[
+          records.length ? styles.content : undefined,
+          scrollEnabled ? styles.inset : styles.embedded,
+        ]}
       />
     </View>
   );
@@ -80,7 +92,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   gap: { height: spacing.sm },
-  list: { marginBottom: spacing.sm },
   inset: { paddingHorizontal: spacing.sm },
+  embedded: { marginBottom: spacing.sm },
   content: { paddingTop: spacing.sm, paddingBottom: spacing.xxxl },
 });
