@@ -2,6 +2,8 @@ const handlers: (() => boolean)[] = [];
 
 function key_down(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.defaultPrevented) return;
+  // An open window closes by the same key, and what lies below must stay.
+  if (document.querySelector('[aria-modal="true"]')) return;
   if (handlers.toReversed().some(handler => handler())) event.preventDefault();
 }
 

@@ -39,7 +39,10 @@ export const DateField = observer((props: WidgetProps) => {
   }, [has_focus, readonly]);
 
   const text = field.get_string_value(record);
-  const show = () => set_open(true);
+  const show = () => {
+    field.set_focus(true);
+    set_open(true);
+  };
   return (
     <>
       <Pressable
@@ -50,7 +53,7 @@ export const DateField = observer((props: WidgetProps) => {
         aria-haspopup="dialog"
         aria-required={!!state_attrs.required}
         disabled={readonly}
-        onPress={() => set_open(!open)}
+        onPress={show}
         {...(readonly ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
         style={({ pressed }) => [styles.row, pressed && { backgroundColor: colors.lightSelected }]}
       >

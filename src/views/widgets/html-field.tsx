@@ -9,7 +9,7 @@ import type { WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
 
-const page_css = 'body{padding:8px}p{margin:0}';
+const page_css = 'body{padding:8px 12px}p{margin:0}';
 
 /** A formatted text: shown as it is, and edited on a sheet of its own. */
 export const HtmlField = observer(({ field, record, state_attrs }: Props) => {

@@ -21,7 +21,8 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
 
   const { screen, new_record_button: own_button } = field;
   const editable = !!field.view_form && !state_attrs.readonly;
-  const count = (screen?.data.show_records_count && screen.data.count) || 0;
+  // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
+  const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
   const error = (record as any)._errors?.[field.name];
   const add = () => {
     // The form is drawn by the list, so the list must be there.
