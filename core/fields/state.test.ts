@@ -108,3 +108,13 @@ test('a section tells how much of it is filled in, those inside it included', ()
   outer.collapse(record);
   expect([outer.collapsed, field<Divider>('inner').collapsed]).toEqual([false, true]);
 });
+
+test('one field of a form has the focus, also without a layout', () => {
+  const { field, screen } = sketch([
+    { name: 'a', type: 'char' },
+    { name: 'b', type: 'char' },
+  ]);
+  field('a').set_focus(true);
+  field('b').set_focus(true);
+  expect(screen.fields.map(({ focused }) => focused)).toEqual([false, true]);
+});
