@@ -21,11 +21,16 @@ export function ensure_packages() {
     .digest('hex');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages...');
-  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  });
+  // `ci` starts from an empty folder; a later change of the lock file needs only the difference.
+  execFileSync(
+    'npm',
+    [existsSync(at('node_modules')) ? 'install' : 'ci', '--no-audit', '--no-fund', '--loglevel=error'],
+    {
+      cwd: root,
+      stdio: 'inherit',
+      shell: process.platform === 'win32',
+    },
+  );
   writeFileSync(mark, lock);
 }
 
