@@ -68,10 +68,11 @@ export const FormView = observer((props: FormViewProps) => {
     custom_header
   );
   return (
-    <View style={styles.fill}>
+    <View style={modal ? styles.fit : styles.fill}>
       {fields.length && active_record ? (
         <VirtualList
           rows={fields}
+          style={modal ? styles.fit : undefined}
           row_key={field => field.name}
           ListHeaderComponent={header}
           contentContainerStyle={styles.content}
@@ -95,6 +96,8 @@ export const FormView = observer((props: FormViewProps) => {
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
+  // A dialog is as high as its fields, up to the height that there is.
+  fit: { flexGrow: 0, flexShrink: 1, flexBasis: 'auto' },
   title: { textAlign: 'center', padding: spacing.lg },
   // Lines that run across a desk screen can't be read.
   content: { padding: spacing.lg, width: '100%', maxWidth: 720, alignSelf: 'center' },
