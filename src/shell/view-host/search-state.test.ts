@@ -3,7 +3,7 @@ import { search_state } from './search-state';
 
 test('the address of a record opens the view filtered, with its chat', () => {
   expect(search_state({ id: '=;12', _chat: 'room-1' })).toMatchObject({
-    current_search: [['id', '=', 12]],
+    current_search: [['id', '=', '12']],
     chat_session: 'room-1',
   });
 });

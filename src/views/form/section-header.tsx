@@ -21,10 +21,11 @@ interface SectionHeaderProps {
 export const SectionHeader = observer((props: SectionHeaderProps) => {
   const { field, record, style, arrow_color, lines, onPress } = props;
   const { colors } = useTokens();
-  // It follows every field of the section, and is another text only now and then.
+  // Both follow many fields, and are other texts only now and then.
   const percentage = useMemo(() => computed(() => field.completion_percentage), [field]);
+  const title = useMemo(() => computed(() => field.get_content(record)), [field, record]);
   const { collapsible, collapsed } = field;
-  const content = field.get_content(record);
+  const content = title.get();
   const text = [typography.titleSmall, { color: colors.text.primary }, text_part(style)];
   return (
     <Pressable

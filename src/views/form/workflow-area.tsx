@@ -58,6 +58,6 @@ const styles = StyleSheet.create({
     maxWidth: 960,
     alignSelf: 'center',
   },
-  state: { flexGrow: 1, flexBasis: '100%', maxWidth: '100%' },
-  button: { flexGrow: 1, flexBasis: 120 },
+  state: { flexGrow: 1, flexBasis: 100, maxWidth: 320, marginRight: 'auto' },
+  button: { flexGrow: 1, flexBasis: 100, maxWidth: 240 },
 });

@@ -1,0 +1,121 @@
+/**
+ * The app in a browser: how long a key press takes until it is painted in a form of 150 fields, beside a bare text
+ * input in the same page, how much is drawn for it, and how the start of the app divides up.
+ */
+import { chromium, type Page } from 'playwright-core';
+import { startServer } from '../devserver/server.ts';
+import { connect, enter, open_route, the_bell } from '../e2e/steps.ts';
+import { build_app } from '../tools/build.mjs';
+import { find_chromium } from '../tools/chromium.mjs';
+
+const keys = 60;
+
+const median = (times: number[]) =>
+  [...times].sort((one, other) => one - other)[times.length >> 1] ?? Number.NaN;
+const print = (what: string, value: number, unit = 'ms') =>
+  console.log(`${what.padEnd(58)} ${value.toFixed(1).padStart(8)} ${unit}`);
+
+/** Runs in the page before the app does. */
+function watch_page() {
+  const seen: any = { paints: [], drawn: 0, store: 0 };
+  (window as any).seen = seen;
+
+  const read = Storage.prototype.getItem;
+  Storage.prototype.getItem = function (name) {
+    const value = read.call(this, name);
+    if (!performance.getEntriesByType('resource').some(entry => entry.name.includes('/app/v1')))
+      seen.store = performance.now();
+    return value;
+  };
+
+  // Paint is the end of the frame that the key press causes.
+  const { port1, port2 } = new MessageChannel();
+  const pressed: number[] = [];
+  port1.onmessage = () => seen.paints.push(performance.now() - pressed.shift()!);
+  addEventListener(
+    'keydown',
+    event => {
+      pressed.push(event.timeStamp);
+      requestAnimationFrame(() => port2.postMessage(0));
+    },
+    true,
+  );
+
+  // React tells each commit to a hook that is there when it starts.
+  const is_component = (fiber: any) =>
+    typeof (fiber.type?.type ?? fiber.type?.render ?? fiber.type) === 'function';
+  const count = (fiber: any) => {
+    if (is_component(fiber) && fiber.flags & 1) seen.drawn++;
+    if (fiber.child === fiber.alternate?.child) return;
+    for (let child = fiber.child; child; child = child.sibling) count(child);
+  };
+  (window as any).__REACT_DEVTOOLS_GLOBAL_HOOK__ = {
+    supportsFiber: true,
+    renderers: new Map(),
+    inject: () => 1,
+    onScheduleFiberRoot() {},
+    onCommitFiberUnmount() {},
+    onPostCommitFiberRoot() {},
+    onCommitFiberRoot: (_id: number, root: any) => count(root.current),
+  };
+}
+
+async function type_into(page: Page, label: string) {
+  await page.getByLabel(label, { exact: true }).focus();
+  await page.evaluate(() => Object.assign((window as any).seen, { paints: [], drawn: 0 }));
+  for (let at = 0; at < keys; at++) {
+    await page.keyboard.press('abcdefgh'[at % 8]!);
+    await page.waitForTimeout(20);
+  }
+  return page.evaluate(() => (window as any).seen as { paints: number[]; drawn: number });
+}
+
+async function print_start(page: Page) {
+  await page.reload();
+  await the_bell(page).waitFor();
+  const shown = await page.evaluate(() => performance.now());
+  const phases = await page.evaluate(() => {
+    const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+    const end_of = (part: string) =>
+      Math.max(...entries.filter(({ name }) => name.includes(part)).map(e => e.responseEnd));
+    return {
+      'bundle loaded': end_of('.js'),
+      'stored session read': (window as any).seen.store,
+      'session answered': end_of('/user/context'),
+      'routes answered': end_of('/user/menu'),
+    };
+  });
+  for (const [phase, at] of Object.entries(phases)) print(`start: ${phase} after`, at);
+  print('start: first screen drawn after', shown);
+}
+
+const server = await startServer({ dist: await build_app('dist') });
+const browser = await chromium.launch({ executablePath: find_chromium(), args: ['--no-sandbox'] });
+try {
+  const page = await browser.newPage({ viewport: { width: 360, height: 740 } });
+  await page.addInitScript(watch_page);
+  await page.goto(server.url);
+  await connect(page, server.url);
+  await enter(page);
+  await the_bell(page).waitFor();
+  await open_route(page, 'Inspections', 'Samples');
+  await page.getByText('Inspection 1').first().click();
+  await page.getByLabel('Title', { exact: true }).waitFor();
+  await page.evaluate(() => {
+    const bare = document.createElement('input');
+    bare.setAttribute('aria-label', 'bare input');
+    bare.style.cssText = 'position:fixed;top:0;left:100px;z-index:9';
+    document.body.append(bare);
+  });
+  await type_into(page, 'Title');
+  const bare = await type_into(page, 'bare input');
+  const field = await type_into(page, 'Title');
+  print('key press to paint, bare input', median(bare.paints));
+  print('key press to paint, form of 150 fields', median(field.paints));
+  print('the form takes longer by (aim: below 16)', median(field.paints) - median(bare.paints));
+  print('components drawn for a key press', field.drawn / keys, '');
+  await print_start(page);
+} finally {
+  await browser.close();
+  await server.close();
+}
