@@ -73,7 +73,7 @@ export class DateField extends TemporalField {
     if (typeof limit !== 'string' || !limit.includes('{')) return false;
     let path = limit.replace('{', '').replace('}', '');
     if (this.filter) path = this.nameInFilters(path) || path;
-    const found = browseObject(record._values, path);
+    const found = browseObject(record.values_along(path), path);
     if (!found || found === path) return false;
     const day = this.date_from_string(found);
     return day.isValid() ? day : false;

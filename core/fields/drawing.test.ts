@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
 import { open_view } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
+import { ScreenGroup } from '../session/screen-group';
 import { signedIn } from '../session/testing';
 
 let server: DevServer;
@@ -41,4 +42,35 @@ test.each([
   expect(texts.filter(text => /\[object|NaN/.test(text))).toEqual([]);
   expect(records.map(record => record._changed)).toEqual(records.map(() => ({})));
   expect(problems).not.toHaveBeenCalled();
+});
+
+test('typing into a field draws no field that has nothing to do with it', async () => {
+  const screen = await open_view(
+    connection,
+    21,
+    { current_search: [['id', '=', 1]] },
+    {},
+    new ScreenGroup(connection, true),
+  );
+  const [record] = screen.data.records;
+  const drawn = new Set<string>();
+  const stops = screen.fields.map(field =>
+    autorun(() => {
+      drawn.add(field.name);
+      field.get_state_attrs(record!);
+      field.get_string_value(record!);
+      (field as any).get_min_value?.(record);
+      (field as any).get_key_fields_values?.(record);
+    }),
+  );
+  const drawn_by = (name: string, value: unknown) => {
+    drawn.clear();
+    screen.get_field_by_name(name)!.set_value(value, record!);
+    return [...drawn];
+  };
+  expect(drawn_by('comment', 'Typed')).toEqual(['comment']);
+  expect(drawn_by('party', { id: 2, rec_name: 'Other' })).toEqual(
+    expect.arrayContaining(['contact', 'address']),
+  );
+  for (const stop of stops) stop();
 });

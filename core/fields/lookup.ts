@@ -45,7 +45,7 @@ export class LookUpField extends Field {
 
   get_raw_value(record: DataRecord): Json {
     if (this.expression === this.name || !this.pre_readed_value) return record.get_value(this.name);
-    const found = browseObject(record._values, this.expression);
+    const found = browseObject(record.values_along(this.expression), this.expression);
     return found === null || found === undefined || found === this.expression ? ' ' : found;
   }
   parse_value(raw: Json, flag: Json = false): Json {

@@ -56,14 +56,15 @@ function resolve_name(field: Many2OneField, record: DataRecord, name: string): s
 function read_path(record: DataRecord, path: string, parent_record: DataRecord | undefined): Json {
   // A field without a value is empty, not the text of its name.
   if (record.isField(path) && record.get_value(path) === undefined) return undefined;
-  const above = parent_record ? values_for(parent_record, path.split('.')[1]) : {};
-  return browseObject(values_for(record, path.split('.')[0]), path, undefined, undefined, above);
+  const above = parent_record ? values_for(parent_record, path.split('.').slice(1).join('.')) : {};
+  return browseObject(values_for(record, path), path, undefined, undefined, above);
 }
 
 /** Asked while drawing: the rows of embedded lists are gathered only for a path that goes through them. */
-function values_for(record: DataRecord, head: string | undefined): Json {
+function values_for(record: DataRecord, path: string): Json {
+  const head = path.split('.', 1)[0];
   const goes_through_rows = record.group && record.group.o2m_fields.some(({ name }) => name === head);
-  return goes_through_rows ? record.get_all_values() : record._values;
+  return goes_through_rows ? record.get_all_values() : record.values_along(path);
 }
 
 /** Wanted columns of an endpoint of the field's own. */

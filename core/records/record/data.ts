@@ -30,6 +30,8 @@ interface RecordWork {
   readonly edits: EditLog;
   on_change?: PendingRequest;
   saving?: Promise<Json>;
+  /** Position of the edits that the latest save has taken along. */
+  sent_at?: number;
   /** Identity of the load of the rows below a group row. */
   childs_load?: object;
 }
@@ -92,6 +94,16 @@ export abstract class RecordData extends watched_members {
   get_value(name: string): Json {
     this.observed(name);
     return this.stored[name];
+  }
+  /** The values that a path may lead through. Whoever draws by the path watches these alone. */
+  values_along(path: string): RecordValues {
+    const head = path.replace(/[{}]/g, '').split('.', 1)[0]!;
+    const values: RecordValues = {};
+    for (const name of [head, `${head}.`, path]) {
+      this.observed(name);
+      if (name in this.stored) values[name] = this.stored[name];
+    }
+    return values;
   }
   private own(copy: RecordValues): RecordValues {
     this.is_answer = false;
