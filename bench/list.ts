@@ -4,30 +4,42 @@
  */
 import path from 'node:path';
 import { build } from 'esbuild';
-import { type CDPSession, chromium, type Page } from 'playwright-core';
+import { type CDPSession, chromium, type Page, type Request } from 'playwright-core';
 import { startServer } from '../devserver/server.ts';
 import { connect, enter, open_route, phone, the_bell } from '../e2e/steps.ts';
 import { build_app, root } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
 
 const first_row = 'M-00001';
+const fields =
+  'reference date time product quantity direction shelf employee cost weight checked remark'.split(' ');
 const runs = 7;
 
-/** Runs in the page: when the first row has been painted, in the page's own time. */
-function watch_for(text: string) {
-  const page = globalThis as any;
-  page.painted = new Promise<number>(done => {
+/** Runs in the page: notes when a text has been painted below an element, in the page's own time. */
+function watch_for([text, selector]: readonly [string, string]) {
+  const host = document.querySelector(selector)!;
+  (globalThis as any).painted = new Promise<number>(done => {
     const observer = new MutationObserver(() => {
-      if (!document.body.textContent?.includes(text)) return;
+      if (!host.textContent?.includes(text)) return;
       observer.disconnect();
       requestAnimationFrame(() => setTimeout(() => done(performance.now())));
     });
-    observer.observe(document.body, { childList: true, subtree: true });
+    observer.observe(host, { childList: true, subtree: true });
   });
+}
+
+/** From the moment the last byte of the answer was there. */
+async function time_since_answer(page: Page, address: string): Promise<number> {
+  return page.evaluate(async url => {
+    const painted = await (globalThis as any).painted;
+    return painted - (performance.getEntriesByName(url).at(-1) as PerformanceResourceTiming).responseEnd;
+  }, address);
 }
 
 /** Runs in the page: flings the tallest scroller and counts the frames that came late or blank. */
 async function fling(seconds: number) {
+  // The rows below the window are drawn after the first ones.
+  await new Promise(done => setTimeout(done, 1000));
   const scrollers = [...document.querySelectorAll('*')].filter(
     each => each.clientHeight > 300 && each.scrollHeight > 2 * each.clientHeight,
   );
@@ -54,6 +66,12 @@ const middle = (numbers: number[]) => numbers.sort((one, other) => one - other)[
 const print = (what: string, value: number, unit: string) =>
   console.log(`${what.padEnd(52)} ${value.toFixed(value < 10 ? 1 : 0).padStart(7)} ${unit}`);
 
+function print_fling(what: string, { frames, dropped, blank, worst }: Awaited<ReturnType<typeof fling>>) {
+  print(`${what}: frames dropped in a fling of 5 s`, dropped, `of ${frames + dropped}`);
+  print(`${what}: longest frame`, worst, 'ms');
+  print(`${what}: frames without a row in the middle`, blank, '');
+}
+
 async function megabytes(session: CDPSession) {
   await session.send('HeapProfiler.collectGarbage');
   return (await session.send('Runtime.getHeapUsage')).usedSize / 2 ** 20;
@@ -73,26 +91,33 @@ async function bare_list(): Promise<string> {
   return built.outputFiles[0]!.text;
 }
 
-async function app_list(page: Page, url: string) {
+/** Opens the list as a person does. */
+async function open_list(page: Page, url: string): Promise<Request> {
   await page.goto(url);
   await connect(page, url);
   await enter(page);
   await the_bell(page).waitFor();
-  await page.evaluate(watch_for, first_row);
-  const asked = page.waitForRequest(
-    request =>
-      request.url().includes('/data/get') &&
-      request.url().includes('view_id=50') &&
-      !request.url().includes('count'),
-  );
+  await page.evaluate(watch_for, [first_row, 'body'] as const);
+  const asked = page.waitForRequest(request => /\/data\/get.*view_id=50(?!.*count=)/.test(request.url()));
   await open_route(page, 'Stock movements', 'Warehouse');
-  const request = await asked;
-  const painted: number = await page.evaluate(() => (globalThis as any).painted);
-  const answered = await page.evaluate(
-    address => performance.getEntriesByName(address).at(-1)!.toJSON().responseEnd as number,
-    request.url(),
-  );
-  return { took: painted - answered, request };
+  return asked;
+}
+
+/** The same request and rows, in place of the app. */
+async function open_bare_list(page: Page, request: Request, bundle: string) {
+  await page.evaluate(() => {
+    document.getElementById('root')!.style.display = 'none';
+    const host = document.body.appendChild(document.createElement('div'));
+    host.id = 'bare';
+    host.style.cssText = 'display: flex; flex-direction: column; height: 100vh';
+  });
+  await page.addScriptTag({ content: bundle });
+  await page.evaluate(watch_for, [first_row, '#bare'] as const);
+  const { authorization = '' } = await request.allHeaders();
+  const question = { address: request.url(), headers: { authorization }, fields, first_rows: 3 };
+  await page.evaluate(asked => {
+    (globalThis as any).show_bare_list(document.getElementById('bare'), asked);
+  }, question);
 }
 
 const dist = await build_app(process.env.DIST ?? 'dist');
@@ -101,48 +126,18 @@ const browser = await chromium.launch({ executablePath: ensure_chromium(), args:
 try {
   const bundle = await bare_list();
   const times = { app: [] as number[], bare: [] as number[] };
-  for (let run = 0; run < runs; run++) {
+  for (let run = 1; run <= runs; run++) {
     const context = await browser.newContext({ viewport: phone, hasTouch: true, locale: 'en-GB' });
     const page = await context.newPage();
-    const session = await context.newCDPSession(page);
-    const { took, request } = await app_list(page, server.url);
-    times.app.push(took);
-    const last = run === runs - 1;
-    if (last) {
-      const app = await page.evaluate(fling, 5);
-      print('list: frames dropped in a fling of 5 s', app.dropped, `of ${app.frames + app.dropped}`);
-      print('list: longest frame', app.worst, 'ms');
-      print('list: frames without a row in the middle', app.blank, '');
-      print('list: memory of the whole app', await megabytes(session), 'MB');
+    const request = await open_list(page, server.url);
+    times.app.push(await time_since_answer(page, request.url()));
+    if (run === runs) {
+      print_fling('list', await page.evaluate(fling, 5));
+      print('list: memory of the whole app', await megabytes(await context.newCDPSession(page)), 'MB');
     }
-
-    const answer = await (await fetch(request.url(), { headers: await request.allHeaders() })).text();
-    const fields = 'reference date time product quantity direction shelf employee cost weight checked remark'
-      .split(' ')
-      .map(name => ({ name, description: name }));
-    await page.evaluate(() => {
-      document.body.innerHTML =
-        '<div id="bare" style="display:flex;flex-direction:column;height:100vh"></div>';
-    });
-    await page.addScriptTag({ content: bundle });
-    await page.evaluate(watch_for, first_row);
-    const bare = await page.evaluate(
-      async ([text, columns]) => {
-        const start = performance.now();
-        (globalThis as any).show_bare_list(document.getElementById('bare'), text, columns, 3);
-        return (await (globalThis as any).painted) - start;
-      },
-      [answer, fields] as const,
-    );
-    times.bare.push(bare);
-    if (last) {
-      const plain = await page.evaluate(fling, 5);
-      print(
-        'bare FlatList: frames dropped in the same fling',
-        plain.dropped,
-        `of ${plain.frames + plain.dropped}`,
-      );
-    }
+    await open_bare_list(page, request, bundle);
+    times.bare.push(await time_since_answer(page, request.url()));
+    if (run === runs) print_fling('bare FlatList', await page.evaluate(fling, 5));
     await context.close();
   }
   const [app, bare] = [middle(times.app), middle(times.bare)];

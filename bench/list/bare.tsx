@@ -3,13 +3,15 @@ import { AppRegistry, FlatList, StyleSheet, Text, View } from 'react-native';
 
 type Row = Record<string, any>;
 
-function show(
-  host: HTMLElement,
-  answer: string,
-  fields: { name: string; description: string }[],
-  first_rows: number,
-) {
-  const rows: Row[] = JSON.parse(answer);
+interface Question {
+  address: string;
+  headers: Record<string, string>;
+  fields: string[];
+  first_rows: number;
+}
+
+async function show(host: HTMLElement, { address, headers, fields, first_rows }: Question) {
+  const rows: Row[] = await (await fetch(address, { headers })).json();
   const text = (row: Row, name: string) => String(row[`${name}.`]?.rec_name ?? row[name] ?? '');
   const List = () => (
     <FlatList
@@ -20,9 +22,9 @@ function show(
       renderItem={({ item }) => (
         <View style={styles.card}>
           <Text style={styles.title}>{item.reference}</Text>
-          {fields.map(({ name, description }) => (
+          {fields.map(name => (
             <Text key={name} numberOfLines={1} style={styles.value}>
-              <Text style={styles.label}>{description}: </Text>
+              <Text style={styles.label}>{name}: </Text>
               {text(item, name)}
             </Text>
           ))}
