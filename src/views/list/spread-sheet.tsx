@@ -79,6 +79,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         onRefresh={() => refresh(screen)}
         refreshing={data.loading && records.length > 0}
         scrollEnabled={scrollEnabled}
+        style={scrollEnabled ? undefined : styles.whole}
         label={screen.title}
         contentContainerStyle={[
           records.length ? styles.content : undefined,
@@ -91,6 +92,8 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
+  // Inside a form, which does the scrolling.
+  whole: { flexGrow: 0, flexShrink: 0, flexBasis: 'auto' },
   gap: { height: spacing.sm },
   inset: { paddingHorizontal: spacing.sm },
   embedded: { marginBottom: spacing.sm },
