@@ -9,8 +9,9 @@ export interface IconButtonProps {
   color?: string;
   onPress?: () => void;
   disabled?: boolean;
-  containerStyle?: StyleProp<ViewStyle>;
   style?: StyleProp<TextStyle>;
+  /** Also takes over the room around the glyph. */
+  containerStyle?: StyleProp<ViewStyle>;
   /** What the button does, for screen readers and tests: a glyph says nothing. */
   label: string;
   testID?: string;
@@ -52,9 +53,8 @@ export function IconButton({
       android_ripple={disabled ? undefined : { color: colors.lightSelected, radius: 64, foreground: true }}
       style={({ pressed }) => [
         styles.circle,
-        { padding: reach, margin: -reach },
         { opacity: disabled ? 0.4 : pressed ? 0.7 : 1 },
-        containerStyle,
+        containerStyle ?? { padding: reach, margin: -reach },
       ]}
     >
       <Icon name={name} size={size} color={glyphColor(colors, color)} style={style} />

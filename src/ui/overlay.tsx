@@ -44,6 +44,7 @@ export function Overlay({
       animationType={animation}
       onRequestClose={() => onClose?.()}
       statusBarTranslucent
+      aria-label={label}
     >
       <SafeAreaProvider>
         <View style={[StyleSheet.absoluteFill, { backgroundColor: colors.surface.overlay }]}>
@@ -55,13 +56,7 @@ export function Overlay({
               style={[styles.fill, styles[align]]}
               pointerEvents="box-none"
             >
-              <View
-                role="dialog"
-                aria-modal
-                aria-label={label}
-                style={styles.content}
-                pointerEvents="box-none"
-              >
+              <View style={styles.content} pointerEvents="box-none">
                 {children}
               </View>
             </KeyboardAvoidingView>

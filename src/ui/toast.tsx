@@ -21,8 +21,6 @@ interface Toast extends ToastOptions {
 
 const durations: Record<ToastType, number> = { success: 3000, info: 4500, error: 6000 };
 const most_shown = 3;
-/** A screen's header and its buttons stay in reach. */
-const below_header = 68;
 
 const toasts = observable.array<Toast>([], { deep: false });
 /** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
@@ -86,7 +84,11 @@ const ToastCard = ({ toast }: { toast: Toast }) => {
   );
 };
 
-/** Draws the toasts above its siblings. The root of the app and every overlay hold one. */
+/**
+ * Draws the toasts above its siblings, over the header: below it lie the bars whose buttons people press next,
+ * at the foot the keyboard and what they type in.
+ * The root of the app and every overlay hold one.
+ */
 export const ToastLayer = observer(() => {
   const [me] = useState(() => ({}));
   const insets = useSafeAreaInsets();
@@ -96,7 +98,7 @@ export const ToastLayer = observer(() => {
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
   return (
-    <View style={[styles.layer, { top: insets.top + below_header }]}>
+    <View style={[styles.layer, { top: insets.top + spacing.xs }]}>
       {toasts.map(toast => (
         <ToastCard key={toast.id} toast={toast} />
       ))}
@@ -123,7 +125,8 @@ const styles = StyleSheet.create({
     gap: spacing.md,
     borderWidth: 1,
     borderRadius: radii.lg,
-    paddingVertical: spacing.md,
+    minHeight: 52,
+    paddingVertical: spacing.sm,
     paddingHorizontal: spacing.lg,
     ...elevation.high,
   },

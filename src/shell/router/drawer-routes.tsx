@@ -101,6 +101,6 @@ export const DrawerRoutes = observer(() => {
 });
 
 const styles = StyleSheet.create({
-  menu: { marginHorizontal: spacing.xs },
+  menu: { padding: spacing.sm, marginHorizontal: spacing.xs },
   bells: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, marginHorizontal: spacing.md },
 });
