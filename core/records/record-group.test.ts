@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
+import { Record } from './record/record';
 import { plain_screen, settled } from './testing';
 
 const ids = (records: readonly { id: number }[]) => records.map(({ id }) => id);
@@ -52,6 +53,47 @@ test('a lost connection leaves the rows and ends the loading', async () => {
   await asked[2].lose();
   await next;
   expect([ids(data.records), data.loading, data.current_page, snacks.length]).toEqual([[1], false, 1, 1]);
+});
+
+test('a page that the server refuses is not turned to', async () => {
+  const { data, asked } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
+  void data.loadData();
+  await asked[0].answer([{ id: 1 }]);
+  await asked[1].answer(3);
+  const next = data.nextPage();
+  await asked[2].answer(false);
+  await next;
+  expect([ids(data.records), data.current_page]).toEqual([[1], 1]);
+});
+
+test('what is typed while rows are read again stays, as a change', async () => {
+  const { data, asked } = plain_screen();
+  void data.loadData();
+  await asked[0].answer([{ id: 1, name: 'Ana', price: 1 }]);
+  data.records[0].set_value('price', 2);
+  void data.loadData();
+  data.records[0].set_value('name', 'Bea');
+  data.addRecord({ values: { name: 'New' } }).set_changed(['name']);
+  await asked[1].answer([{ id: 1, name: 'Ana', price: 3 }]);
+  expect(data.records.map(({ _values, _changed }) => [_values, _changed])).toEqual([
+    [{ id: 1, name: 'Bea', price: 3 }, { name: true }],
+    [{ id: -1, name: 'New' }, { name: true }],
+  ]);
+  expect(data._changed).toBe(true);
+  void data.loadData();
+  await asked[2].answer([{ id: 1, name: 'Ana', price: 3 }]);
+  expect([data.records.length, data._changed]).toEqual([1, false]);
+});
+
+test('a late save does not replace the next new record, which has the same id', () => {
+  const { screen, data } = plain_screen({ type: 'form' });
+  const saved = data.addRecord({ values: { name: 'first' } });
+  data.clearRecords();
+  const next = data.addRecord({ values: { name: 'next' } });
+  screen.active_record = next;
+  expect(saved.id).toBe(next.id);
+  data.replaceRecord(saved, new Record({ id: 5 }, screen, data));
+  expect(screen.active_record).toBe(next);
 });
 
 test.each([
@@ -135,6 +177,14 @@ test('rows that arrive for a closed or replaced group are dropped', async () => 
   await asked[3].answer([group_row(-10, 'a')]);
   await asked[2].answer([{ id: 1 }]);
   expect(ids(data.records)).toEqual([-10]);
+});
+
+test('what runs on a group that is being opened waits for its rows', async () => {
+  const { data, asked } = await grouped_list();
+  data.records[0].set_groupby_expanded();
+  const leaves = data.records[0].get_leaf_records();
+  await asked[1].answer([{ id: 1 }, { id: 2 }]);
+  expect(ids(await leaves)).toEqual([1, 2]);
 });
 
 test('opening an open group loads its rows anew, and closing takes nested rows along', async () => {

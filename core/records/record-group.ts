@@ -171,7 +171,10 @@ export class RecordGroup {
     replacement.group = this;
     this.records = this.records.map(record => (record === old ? replacement : record));
     const { active_record } = this.screen;
-    if (active_record && active_record.id === old.id) this.screen.set_active_record(replacement);
+    // New records share ids: another one may be shown by now.
+    const is_shown = active_record && (active_record === old || (old.id > 0 && active_record.id === old.id));
+    if (is_shown) this.screen.set_active_record(replacement);
+    this.screen.apply_workflow_locks?.();
     return replacement;
   }
   @action moveRecord(from: number, to: number) {
@@ -205,12 +208,9 @@ export class RecordGroup {
   private async show_page(page: number) {
     const former = this.current_page;
     this.current_page = page;
-    try {
-      await this.loadData();
-    } catch {
-      // The rows of the former page are still there.
-      if (this.current_page === page) this.current_page = former;
-    }
+    const answer = await this.loadData().catch(() => false);
+    // The rows of the former page are still there.
+    if (answer === false && this.current_page === page) this.current_page = former;
   }
   get_pagination_status(reset = false): { limit?: number | null; offset?: number } {
     if (!this.pagination_enabled) return {};

@@ -52,6 +52,7 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
     order: [],
     action_params: [],
     parent_selected_records: [],
+    current_modals: [],
     record_style: '',
     get_search_args: () => ({ search: screen.current_search, action_params: screen.action_params }),
     set_active_record(record: Json) {

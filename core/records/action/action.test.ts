@@ -74,6 +74,26 @@ describe('saving', () => {
     expect(stored(active(form).id).comment).toBe('sent');
   });
 
+  test('what is typed during a save outlives the form being opened on the saved record', async () => {
+    const form = await new_sale();
+    connection.setRouter({ routes: connection.routes, navigate: false });
+    form.navigate = (_name: string, search: Json) => void form.do_search(search);
+    server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+    const saving = form.default_save_action!.execute([active(form)]);
+    await new Promise(resolve => setTimeout(resolve, 30));
+    form.get_field_by_name('comment')!.set_value('typed later', active(form));
+    await saving;
+    await settled(form);
+    expect([active(form).get_value('comment'), active(form)._changed]).toEqual([
+      'typed later',
+      { comment: true },
+    ]);
+    // Without new edits the form does go there.
+    await form.default_save_action!.execute([active(form)]);
+    await settled(form);
+    expect([form.current_search, form.is_dirty]).toEqual([[['id', '=', active(form).id]], false]);
+  });
+
   test('a cut connection loses nothing and reports no success', async () => {
     const form = await new_sale();
     form.get_field_by_name('comment')!.set_value('typed', active(form));

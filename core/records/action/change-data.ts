@@ -57,9 +57,9 @@ function save_record(action: Action, record: Record): Promise<Record | false> {
 }
 
 async function save_and_replace(action: Action, record: Record): Promise<Record | false> {
-  const sent = record.work.edits.position;
   const answer = await record.save(action);
   if (!succeeded(answer)) return false;
+  const sent = record.work.sent_at ?? 0;
   const [saved] = map_new_records(action.screen, [record], [answer]);
   // What was typed while the save was on its way is not in the answer.
   const typed = Object.keys(record._changed).filter(name => record.work.edits.is_later(name, sent));

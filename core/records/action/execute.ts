@@ -79,7 +79,12 @@ function chosen_records({ screen }: Action, given?: readonly Record[]): Record[]
 
 export async function execute(action: Action, given: ExecuteArguments): Promise<Json> {
   const { screen } = action;
-  const records = chosen_records(action, given.records);
+  let records = chosen_records(action, given.records);
+  if (records.some(record => record.is_answer_due)) {
+    // What the server makes of the latest edits belongs to them.
+    await Promise.all(records.map(record => record.answered()));
+    records = current_records(records);
+  }
   if (!action.multiple_records && records.length > 1) {
     const message = 'Seleccione sólo un registro para ejecutar esta acción';
     screen.notifications.addSnack({ message, level: 'error' });

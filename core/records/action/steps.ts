@@ -91,17 +91,24 @@ export function toggle_single_record_processing(action: Action, value: boolean |
   toggle_processing(action.screen, value ? action.loading_message || value : false);
 }
 
-/** Shows the screen on this record: a dialog reads it again, a route is opened on it. */
+/**
+ * Shows the screen on this record: a dialog reads it again, a route is opened on it. What was typed since the
+ * record was saved stays, and a route would read the record from scratch.
+ */
 export async function self_reload(screen: Screen, record: Record): Promise<Record> {
   const route = screen.connection.getRouteById(screen.id);
-  if (!route || screen.modal || !screen.navigate) {
-    await record.reload_values();
+  if (!route || screen.modal || !screen.navigate || is_edited(record)) {
+    await record.reload_values({ keep_changes: true });
     return record;
   }
   const search = [['id', '=', record.id]];
   if (route.path) screen.navigate(route.path + screen.connection.createUrl({ search }), {});
   else screen.navigate(route.name, { current_search: search });
   return record;
+}
+
+function is_edited(record: Record): boolean {
+  return Object.keys({ ...record._changed, ...record.get_changed_childs_records() }).length > 0;
 }
 
 /** A blank record with the server's defaults takes the active one's place and keeps the named values. */

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import { latestOnly } from '../../session/latest';
+import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
 import type { LoadOptions } from '../types';
@@ -11,6 +12,8 @@ export class Loads {
   private full?: AbortController;
   private readonly full_loads = latestOnly();
   readonly counts = latestOnly();
+  /** Rows edited since the latest full load began, each with its place in the edits before. */
+  private edited = new Map<Record, number>();
   /** The search that the rows answer. */
   answered = '';
 
@@ -19,9 +22,18 @@ export class Loads {
     this.running++;
     const abort = new AbortController();
     if (partial) return { abort, is_wanted: () => true };
+    this.edited.clear();
     this.full?.abort();
     this.full = abort;
     return { abort, is_wanted: this.full_loads() };
+  }
+  note_edit(record: Record) {
+    if (this.running && !this.edited.has(record)) this.edited.set(record, record.work.edits.position - 1);
+  }
+  take_edited(): Map<Record, number> {
+    const { edited } = this;
+    this.edited = new Map();
+    return edited;
   }
   /** Whether that was the last one. */
   end(): boolean {
@@ -79,11 +91,26 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
   } else if (partial) {
     return;
   } else if (is_list) {
+    const edited = group.loads.take_edited();
     group.records = group.records_of(answer);
     group.setChanged(false);
+    put_back(group, edited);
     if (seedsActiveRecord(screen) && group.records.length) screen.set_active_record(group.records[0]);
   } else {
     fail(group, 'refused', search);
+  }
+}
+
+/** What was typed while the rows were on their way is newer than they are. */
+function put_back(group: RecordGroup, edited: Map<Record, number>) {
+  for (const [record, position] of edited) {
+    if (record.id > 0) {
+      const names = Object.keys(record._changed).filter(name => record.work.edits.is_later(name, position));
+      group.get_record_by_id(record.id)?.adopt_edits(record, names);
+    } else if (!group.single_record) {
+      group.addRecord({ existing_record: record });
+      group.setChanged(true);
+    }
   }
 }
 

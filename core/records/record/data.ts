@@ -26,14 +26,14 @@ const watched_members = watched({
   on_change_callback: false as ChangeCallback,
 });
 
-interface RecordWork {
+export interface RecordWork {
   readonly edits: EditLog;
   on_change?: PendingRequest;
   saving?: Promise<Json>;
   /** Position of the edits that the latest save has taken along. */
   sent_at?: number;
-  /** Identity of the load of the rows below a group row. */
-  childs_load?: object;
+  /** The latest load of the rows below a group row. */
+  childs_load?: { done?: Promise<void> };
 }
 
 /** What a record keeps. Without decorators: they would make each member of ten thousand rows dearer. */

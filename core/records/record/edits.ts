@@ -14,6 +14,10 @@ export class EditLog {
     this.count++;
     for (const name of names) this.last.set(name, this.count);
   }
+  /** The server's answer to an edit moves the log on, so that who copied the values takes them again. */
+  note_answer() {
+    if (this.count) this.count++;
+  }
   is_later(name: string, position: number): boolean {
     return (this.last.get(field_of(name)) ?? 0) > position;
   }

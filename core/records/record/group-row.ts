@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import { andDomains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
 import type { GroupingOptions, LoadOptions } from '../types';
+import type { RecordWork } from './data';
 import type { Record } from './record';
 
 /** Without a flag the row toggles. The rows below arrive later. */
@@ -28,6 +29,13 @@ function group_above(record: Record): Record | undefined {
 }
 
 export async function load_childs(record: Record, options: GroupingOptions): Promise<void> {
+  const load: RecordWork['childs_load'] = {};
+  record.work.childs_load = load;
+  load.done = insert_childs(record, options, load);
+  await load.done;
+}
+
+async function insert_childs(record: Record, options: GroupingOptions, load: object): Promise<void> {
   const { group, work } = record;
   if (!group) return;
   const domain = options.domain ?? record.get_group_by_domain();
@@ -41,8 +49,6 @@ export async function load_childs(record: Record, options: GroupingOptions): Pro
     limit: undefined,
     offset: undefined,
   };
-  const load = {};
-  work.childs_load = load;
   const rows = await group.loadData(false, false, request);
   // Closed, opened anew or replaced by a reload meanwhile: the rows belong nowhere.
   if (work.childs_load !== load || !Array.isArray(rows)) return;
@@ -67,7 +73,10 @@ export function remove_childs(record: Record) {
 
 export async function get_leaf_records(record: Record): Promise<Record[]> {
   if (!record.grouped_by) return [record];
-  if (!record.groupby_expanded) {
+  if (record.groupby_expanded) {
+    // The rows of a group that was opened just now are still on their way.
+    await record.work.childs_load?.done;
+  } else {
     await record.loadChilds();
     record.groupby_expanded = true;
   }

@@ -10,6 +10,8 @@ export interface PendingRequest {
   silent: boolean;
   /** What the user edits after this point is newer than the answer. */
   edits_at: number;
+  /** A save waits for it: what the user sees is what must be stored. */
+  done: Promise<void>;
 }
 
 /** A newer request takes over the names of the open one, whose answer is then ignored. */
@@ -23,9 +25,15 @@ export async function server_on_change(record: Record, names: string[], silent: 
     names: open ? [...new Set([...open.names, ...names])] : names,
     silent: silent && (open?.silent ?? true),
     edits_at: work.edits.position,
+    done: Promise.resolve(),
   };
   work.on_change = request;
+  request.done = ask(record, request);
+  await request.done;
+}
 
+async function ask(record: Record, request: PendingRequest): Promise<void> {
+  const { screen, work } = record;
   const body = { view_id: screen.id, values: record.get_all_values(), changed_fields: request.names };
   const answer: Json = await screen.connection
     .dispatch('POST', '/data/on_change', body, false, false, false, request.abort, { silent: request.silent })
@@ -44,6 +52,20 @@ export async function server_on_change(record: Record, names: string[], silent: 
   }
 }
 
+/** Until no request is open: a newer one may have taken over. */
+export async function answered(record: Record): Promise<void> {
+  while (record.work.on_change) await record.work.on_change.done;
+}
+
+/** Another record has taken this one's place, and its values: the answer is for that one. */
+export function hand_over(record: Record, heir: Record) {
+  const open = record.work.on_change;
+  if (!open) return;
+  open.abort.abort();
+  record.work.on_change = undefined;
+  void server_on_change(heir, open.names, open.silent);
+}
+
 export function apply_answer(record: Record, answer: RecordValues) {
   record.store(answer);
   const writable = Object.keys(answer).filter(name => {
@@ -51,4 +73,5 @@ export function apply_answer(record: Record, answer: RecordValues) {
     return field && !field.readonly;
   });
   record.mark_changed(writable);
+  record.work.edits.note_answer();
 }

@@ -167,6 +167,50 @@ test('a changed list of children goes with its parent, whole, until it was saved
   expect(send().sent).toBeUndefined();
 });
 
+test.each<[string, Json, Json]>([
+  ['named in the answer', [4, 7, 8, 9], [7, 4, 8, 9]],
+  ['that the answer does not tell apart', [4, 7, 8, 9, 10], [7, 4]],
+  ['of an answer without them', undefined, [7, 4]],
+])('created rows are never created again: %s', async (_case, saved, expected) => {
+  const { record, asked, lines } = with_lines();
+  lines.insertRows([{ id: 7 }, { id: 4 }], 0);
+  for (const name of ['a', 'b']) lines.addRecord({ values: { name } }).set_changed(['name']);
+  const save = record.save();
+  // Someone goes on with one of them before the answer comes.
+  lines.records[2].set_value('name', 'typed meanwhile');
+  await asked[0].answer({ 3: { id: 3, lines: saved } });
+  await save;
+  expect(lines.records.map(({ id }) => id)).toEqual(expected);
+  void record.save();
+  const again = asked[1].args.values[3].lines;
+  expect(again.map(({ id }: Json) => id)).toEqual(expected);
+  if (expected.length > 2) expect(again[2].name).toBe('typed meanwhile');
+});
+
+test('a save waits for the answer to the latest edit', async () => {
+  const { record, asked } = with_record();
+  record.set_value('name', 'Tea');
+  void record.server_on_change(['name']);
+  const save = record.save();
+  await settled();
+  expect(asked).toHaveLength(1);
+  await asked[0].answer({ price: 7 });
+  expect(asked[1].args.values[3]).toEqual({ id: 3, name: 'Tea', price: 7 });
+  await asked[1].answer({ 3: { id: 3 } });
+  await save;
+});
+
+test('the answer to an edit reaches the record that has taken the place of the edited one', async () => {
+  const { record, data, asked } = with_record();
+  record.set_value('name', 'Tea');
+  void record.server_on_change(['name']);
+  const saved = new Record({ id: 3, name: 'Coffee', price: 1 }, record.screen, data);
+  saved.adopt_edits(record);
+  await asked[0].answer({ price: 6 });
+  await asked[1].answer({ price: 7 });
+  expect([saved.get_value('name'), saved.get_value('price')]).toEqual(['Tea', 7]);
+});
+
 test('the rows of a field that shows another record are not sent', () => {
   const { record, data, lines } = with_lines();
   const other = data.addRecord({ values: { id: 4 } });

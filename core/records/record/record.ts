@@ -35,6 +35,7 @@ export class Record extends RecordData {
   /** Values that nobody typed, such as defaults: marked and told like any change, but no edit of the user. */
   @action take_values(given: RecordValues) {
     this.store(given);
+    this.work.edits.note_answer();
     const names = Object.keys(given);
     this.mark_changed(names.filter(name => this.isField(name)));
     this.run_on_change_callbacks(names);
@@ -66,6 +67,11 @@ export class Record extends RecordData {
     const added = names.filter(name => !this._changed[name]);
     if (!added.length) return;
     this._changed = { ...this._changed, ...Object.fromEntries(added.map(name => [name, true as const])) };
+  }
+  /** Older ones have been saved. */
+  keep_changes_since(position: number) {
+    const later = Object.keys(this._changed).filter(name => this.work.edits.is_later(name, position));
+    this._changed = Object.fromEntries(later.map(name => [name, true as const]));
   }
   @action set_changed(names: string[], force = false) {
     values.set_changed(this, names, force);
@@ -131,6 +137,13 @@ export class Record extends RecordData {
 
   server_on_change(names: string[], options: { silent?: boolean } = {}): Promise<void> {
     return on_change.server_on_change(this, names, options.silent ?? false);
+  }
+  get is_answer_due(): boolean {
+    return !!this.running?.on_change;
+  }
+  /** Once the server has answered the latest edits. */
+  answered(): Promise<void> {
+    return on_change.answered(this);
   }
   @action apply_server_on_change(answer: RecordValues) {
     on_change.apply_answer(this, answer);

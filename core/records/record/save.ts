@@ -7,6 +7,7 @@ import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
 import type { ErrorMap, RecordValues } from '../types';
 import type { Record } from './record';
+import { lists_saved, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
 
 /** Without the attachments that did not change: they are large, and the server keeps them. */
@@ -60,13 +61,21 @@ export function validate_childs(record: Record): boolean {
   return !results.includes(false);
 }
 
-/** Files that are still being read, here and in the lists that go along. */
-function files_in_reading(record: Record): Promise<boolean>[] {
-  const reading = Object.values(record._values).flatMap(value => {
+/**
+ * What a save must wait for, here, in the lists that go along and in their open forms: files that are still
+ * being read, and answers to the latest edits. Without those a line would be stored at the price of another.
+ */
+function unfinished(record: Record): Promise<unknown>[] {
+  const pending: Promise<unknown>[] = Object.values(record._values).flatMap(value => {
     return value instanceof BinaryValue && value.reading ? [value.reading] : [];
   });
+  if (record.is_answer_due) pending.push(record.answered());
+  const forms = (record.group ? record.group.o2m_fields : [])
+    .filter(field => embeds(field, record))
+    .flatMap(field => ((field as Json).open_screens ?? []).slice(1))
+    .flatMap(({ active_record }) => active_record || []);
   const childs = Object.values(record.get_changed_childs_records()).flat();
-  return [...reading, ...childs.flatMap(files_in_reading)];
+  return [...pending, ...[...forms, ...childs].flatMap(unfinished)];
 }
 
 export function save(record: Record, save_action?: Action): Promise<Json> {
@@ -78,17 +87,15 @@ export function save(record: Record, save_action?: Action): Promise<Json> {
 }
 
 async function post(record: Record, given_action?: Action): Promise<Json> {
-  const reading = files_in_reading(record);
-  if (reading.length && (await Promise.all(reading)).includes(false)) return false;
+  const pending = unfinished(record);
+  if (pending.length && (await Promise.all(pending)).includes(false)) return false;
   if (!record.validate()) return false;
 
   const { screen } = record;
   const save_action = given_action ?? screen.default_save_action;
   const custom_path = save_action?.custom_path;
-  const lists = Object.keys(record.get_changed_childs_records()).map(name => {
-    const list = embedded_list(record.get_field(name)!)!;
-    return { list, changes: list.changes };
-  });
+  const lists = sent_lists(record);
+  record.work.sent_at = record.work.edits.position;
   const body = save_body(record, save_action);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   let answer: Json;
@@ -103,8 +110,7 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
     if (answer) take_refusal(record, answer);
     return false;
   }
-  // A row edited since the request left is still to be saved.
-  for (const { list, changes } of lists) if (list.changes === changes) list.setChanged(false);
+  lists_saved(lists, isRecord(answer) ? Object.values(answer)[0] : undefined);
   return answer;
 }
 
@@ -155,7 +161,7 @@ function parsed(text: Json): { [key: string]: Json } {
 
 export function set_record_status(record: Record) {
   const status = parsed(record.get_value('record_status'));
-  const readonly = Boolean(status._readonly);
+  const readonly = Boolean(status._readonly || record.screen.is_record_locked?.(record.id));
   if (readonly !== record._readonly) {
     record.set_readonly(readonly);
     void record.set_state_attrs();

@@ -5,6 +5,7 @@ import { NewCalculatedValue } from '../holders/calculated-value';
 import type { RecordGroup } from '../record-group';
 import type { RecordValues } from '../types';
 import { field_index } from './field-index';
+import { hand_over } from './on-change';
 import type { Record } from './record';
 
 export interface RawOptions {
@@ -33,6 +34,7 @@ export function adopt_edits(record: Record, former: Record, names: string[]) {
     typed[name] = value;
   }
   record.set_values(typed);
+  hand_over(former, record);
 }
 
 export function strict_set_values(record: Record, given: RecordValues) {
@@ -45,7 +47,10 @@ export function set_changed(record: Record, names: string[], force: boolean) {
   if (entered.length) {
     record.work.edits.note(entered);
     record.mark_changed(entered);
-    if (record.group) record.group.setChanged(true);
+    if (record.group) {
+      record.group.setChanged(true);
+      record.group.loads.note_edit(record);
+    }
   }
   const pending = record.on_change();
   if (pending.length) void Promise.allSettled(pending).then(() => record.run_on_change_callbacks(names));

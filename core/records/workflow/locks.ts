@@ -56,20 +56,17 @@ export function set_agent_turn(screen: Screen, record_id: RecordId, manager: Jso
 }
 
 /** A record is read-only while a background step or an agent works on it. */
-export function apply_lock(screen: Screen, record_id: RecordId) {
-  const record = record_id > 0 ? screen.get_record_by_id(record_id) : undefined;
-  if (!record) return;
+export function is_locked(screen: Screen, record_id: RecordId): boolean {
+  if (!(record_id > 0)) return false;
   // A run over a set has a record of another model, whose id may be that of any row here.
   const locks = ({ lock, record: of }: WorkflowWait) =>
     lock !== false && (of?.model ?? screen.model) === screen.model;
   const waits = screen.workflow_waits[record_id] ?? [];
-  const locked = waits.some(locks) || Boolean(screen.agent_turns[record_id]?.length);
-  if (!locked) {
-    record.set_record_status();
-  } else if (!record._readonly) {
-    record.set_readonly(true);
-    void record.set_state_attrs();
-  }
+  return waits.some(locks) || Boolean(screen.agent_turns[record_id]?.length);
+}
+
+export function apply_lock(screen: Screen, record_id: RecordId) {
+  if (record_id > 0) screen.get_record_by_id(record_id)?.set_record_status();
 }
 
 /** Rows that were loaded anew come without their locks. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Json } from '../../expr/types';
 import { plain_screen, settled } from '../testing';
-import { add_waits, set_agent_turn, set_record_waits } from './locks';
+import { add_waits, is_locked, set_agent_turn, set_record_waits } from './locks';
 import { run_workflow } from './runs';
 
 /** A list inside a record. `saved` is what the server holds once the record was saved. */
@@ -48,7 +48,11 @@ test.each<[string, Json, boolean]>([
   const { screen, data } = plain_screen({ workflow_waits: {}, agent_turns: {} });
   const record = data.addRecord({ values: { id: 3 } });
   screen.get_record_by_id = id => data.get_record_by_id(id);
+  screen.is_record_locked = id => is_locked(screen, id);
   add_waits(screen, [{ id: 1, ...wait }]);
+  expect(record._readonly).toBe(locked);
+  // Values that are read meanwhile say nothing of the step.
+  record.set_record_status();
   expect(record._readonly).toBe(locked);
 
   // An agent's turn ends, the step goes on.

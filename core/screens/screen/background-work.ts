@@ -39,6 +39,9 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   @action _apply_workflow_lock(record_id: RecordId): void {
     locks.apply_lock(this.self, record_id);
   }
+  is_record_locked(record_id: RecordId): boolean {
+    return locks.is_locked(this.self, record_id);
+  }
   @action apply_workflow_locks(): void {
     locks.apply_locks(this.self);
   }

@@ -21,7 +21,7 @@ export async function load_actions(screen: Screen, use_cache: boolean): Promise<
   // Without an answer the actions of an earlier load stay usable.
   if (screen.actions_failed && screen.actions.length) return false;
   runInAction(() => {
-    screen.createActions(definitions || []);
+    screen.createActions(screen.actions_failed ? [] : definitions);
     if (screen.on_load_actions) screen.on_load_actions(screen);
     screen.create_view_group_actions();
   });
