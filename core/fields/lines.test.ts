@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
+import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { open_view, settled, until } from '../screens/testing';
@@ -106,6 +107,7 @@ test('a line is edited in the place of the list, and stepping goes from one to t
     .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
   const field = await shown_lines(form);
+  declareEnvironment('node');
   const [first, second] = field.getRecords();
   const member = field.openMemberForm(first) as Screen;
   await until(() => member.active_record && member.default_save_action, 'the form of the line');

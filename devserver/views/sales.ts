@@ -187,6 +187,7 @@ export const sale_views: ViewSource[] = [
           display_view: 'line.rows',
           display_form_view: 'line.form',
           relate_field: 'sale',
+          record_form_action: { name: 'edit_line' },
           new_record_button: { text: 'New line', color: 'primary' },
           readonly_if: is_in('state', ['done', 'cancelled']),
         },
@@ -254,7 +255,8 @@ export const sale_views: ViewSource[] = [
     show_records_count: true,
     mobile_record_title: '{product.rec_name}',
     fields: ['product', 'quantity', 'price', 'discount', 'amount', 'note', 'sale'],
-    actions: [save, remove],
+    // Within a sale the row opens in its form; the sale saves it.
+    actions: [save, remove, { name: 'edit_line', description: 'Edit', type: 'link', default: true }],
   },
   {
     id: 23,

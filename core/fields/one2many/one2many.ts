@@ -1,4 +1,5 @@
 import { _isComputingDerivation, action, computed, observable, observableRef } from 'mobx';
+import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
@@ -75,6 +76,8 @@ export class One2ManyField extends Many2OneField {
     return this.inline_form_screen || this.list_screen;
   }
   get effective_navigation_mode(): 'inline' | 'modal' {
+    // The phone shows the list and its dialogs, and no form in the place of the list.
+    if (environment() === 'native') return 'modal';
     const group = this.list_screen?.view_group_info;
     return this.navigation_mode || (group && group.navigation_mode) || 'inline';
   }
