@@ -64,4 +64,4 @@ export const FormField = observer(({ field, record, plain, ...form }: FormFieldP
   );
 });
 
-const styles = StyleSheet.create({ stretched: { width: '100%', height: 50 } });
+const styles = StyleSheet.create({ stretched: { width: '100%', minHeight: 50 } });

@@ -98,7 +98,7 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   // A dialog is as high as its fields, up to the height that there is.
   fit: { flexGrow: 0, flexShrink: 1, flexBasis: 'auto' },
-  title: { textAlign: 'center', padding: spacing.lg },
+  title: { textAlign: 'center', paddingHorizontal: spacing.lg, paddingBottom: spacing.lg },
   // Lines that run across a desk screen can't be read.
   content: { padding: spacing.lg, width: '100%', maxWidth: 720, alignSelf: 'center' },
   row: { marginBottom: spacing.md },

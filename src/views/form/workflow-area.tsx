@@ -59,5 +59,6 @@ const styles = StyleSheet.create({
     alignSelf: 'center',
   },
   state: { flexGrow: 1, flexBasis: 100, maxWidth: 320, marginRight: 'auto' },
-  button: { flexGrow: 1, flexBasis: 100, maxWidth: 240 },
+  // A long title takes a row of its own.
+  button: { flexGrow: 1, minWidth: 100, maxWidth: '100%' },
 });

@@ -29,7 +29,7 @@ export const GridItem = observer((props: GridItemProps) => {
       style={[
         styles.cell,
         {
-          left: x * column_width,
+          left: x * column_width + gap_factor / 2,
           width: column_width * w - gap_factor + extra_width,
           top: top ?? 0,
           opacity: top === undefined ? 0 : 1,

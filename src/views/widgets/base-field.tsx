@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
-import { no_outline, useTokens } from '../../ui';
+import { no_outline, typography, useTokens } from '../../ui';
 import type { WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'value' | 'state_attrs' | 'onChange' | 'style'> & {
@@ -80,7 +80,7 @@ export const BaseField = observer(
 );
 
 const styles = StyleSheet.create({
-  input: { flex: 1, width: '100%', padding: 0, fontSize: 16, fontWeight: '500' },
+  input: { flex: 1, width: '100%', padding: 0, ...typography.body, fontWeight: '500' },
   line: { paddingTop: Platform.select({ android: 5, default: 2 }) },
   multiline: { textAlignVertical: 'top', paddingTop: Platform.select({ ios: 25, default: 0 }) },
 });

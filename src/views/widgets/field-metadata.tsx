@@ -24,7 +24,7 @@ export const ContextMenuButton = observer(
       <IconButton
         name="more-vert"
         size={20}
-        color="primary"
+        color="muted"
         label={`${translate('More')}: ${field.description}`}
         onPress={() => field.open_context_menu(field, record)}
       />
