@@ -4,6 +4,7 @@ import type { Action } from '../records/action/action';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition } from '../screens/types';
+import { environment } from './environment';
 import type { Menu } from './menu';
 
 /** One element of the menu tree as the server sends it: a view's id, or an object with a `type`. */
@@ -170,6 +171,7 @@ export class RecordCategoryMenuEntry extends MenuEntry {
 
   /** Loads the records; the children appear once the first search has answered. */
   start() {
+    if (this.screen) return;
     const { menu } = this;
     this.screen = menu.group.addScreen(
       this.attributes.child_records_view,
@@ -199,6 +201,7 @@ export class RecordCategoryMenuEntry extends MenuEntry {
   }
 
   @action override select() {
+    this.start();
     this.set_expanded(!this.expanded);
     this.set_childs();
   }
@@ -222,7 +225,8 @@ export function createEntry(
   if (raw.type === 'category') entry = new CategoryMenuEntry(raw, menu, level, parent);
   else if (raw.type === 'child_records') {
     const category = new RecordCategoryMenuEntry(raw, menu, level, parent);
-    category.start();
+    // The phone's menu shows no records: they would be loaded for nobody.
+    if (environment() !== 'native') category.start();
     entry = category;
   } else throw new Error(`Unsupported Menu Type: ${raw.type}`);
   entry.set_childs();

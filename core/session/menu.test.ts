@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Connection } from './connection/connection';
+import { declareEnvironment } from './environment';
 import { type CategoryMenuEntry, Menu, type RecordCategoryMenuEntry, type ViewMenuEntry } from './menu';
 
 const items = new Map<string, string>();
@@ -10,7 +11,10 @@ beforeEach(() => {
     setItem: (key: string, value: string) => void items.set(key, value),
   });
 });
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  declareEnvironment(undefined);
+});
 
 const routes = [{ id: 7, type: 'list', name: 'Sales', icon: 'cart' }];
 function new_menu(user?: number) {
@@ -96,6 +100,25 @@ test('opening a root closes the others, but not the one around the entry', () =>
   expect([first, second, third].map(root => root!.expanded)).toEqual([false, false, true]);
 });
 
+const teams = {
+  type: 'child_records',
+  name: 'Teams',
+  child_records_view: { id: 9, type: 'list' },
+  child_records_action: { id: 3 },
+  child_records_rec_name: 'title',
+};
+
+test('the phone, whose menu shows no records, loads none before their category is opened', () => {
+  declareEnvironment('native');
+  const menu = new_menu();
+  const load = vi.spyOn(menu.group, 'addScreen').mockReturnValue({ data: { records: [] } } as any);
+  menu.setup_tree([], [teams]);
+  expect(load).not.toHaveBeenCalled();
+  menu.tree[0]!.select();
+  menu.tree[0]!.select();
+  expect(load).toHaveBeenCalledTimes(1);
+});
+
 test('the records of a view become entries that open them', () => {
   const menu = new_menu();
   const execute = vi.fn();
@@ -108,18 +131,7 @@ test('the records of a view become entries that open them', () => {
     loaded = args[10];
     return screen as any;
   });
-  menu.setup_tree(
-    [],
-    [
-      {
-        type: 'child_records',
-        name: 'Teams',
-        child_records_view: { id: 9, type: 'list' },
-        child_records_action: { id: 3 },
-        child_records_rec_name: 'title',
-      },
-    ],
-  );
+  menu.setup_tree([], [teams]);
   const category = menu.tree[0] as RecordCategoryMenuEntry;
   expect(category.childs).toEqual([]);
   const record = { _values: { id: 11, title: 'North' } };

@@ -43,6 +43,16 @@ test('a server without a theme: the built-in one, and nothing more is asked', as
   expect(asked).toEqual(['/theme/host_theme']);
 });
 
+test('those who ask at the same time share one load, unless the server has changed', async () => {
+  const { theme, asked } = theme_of({});
+  await Promise.all([theme.getTheme(), theme.getTheme()]);
+  expect(asked).toHaveLength(1);
+  const former = theme.getTheme();
+  theme.connection.api_path = 'https://other.example/app/v1';
+  await Promise.all([former, theme.getTheme()]);
+  expect(asked).toHaveLength(3);
+});
+
 test("the server's values lie over the built-in ones, and its answer stays as it was", async () => {
   const answer = Object.freeze({ id: 4, primary: '#000000', secondary: '', tab_name: 'Ana' });
   const { theme } = theme_of({

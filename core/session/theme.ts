@@ -53,6 +53,7 @@ export class Theme {
   @observable accessor default = true;
   tooltip_templates: TooltipTemplate[] = [];
   private readonly loads = latestOnly();
+  private under_way: { from: string | false; load: Promise<Theme> } | undefined;
   private readonly retry = new Retry();
   private disposed = false;
 
@@ -77,8 +78,22 @@ export class Theme {
     this.tooltip_templates = Array.isArray(templates) ? templates : [];
   }
 
-  /** Ends with values in force in any case; after a failure it goes on trying in the background. */
-  async getTheme(): Promise<this> {
+  /**
+   * Ends with values in force in any case; after a failure it goes on trying in the background. Those who ask
+   * one server at the same time share one load.
+   */
+  getTheme(): Promise<Theme> {
+    const from = this.connection.api_path;
+    if (this.under_way?.from === from) return this.under_way.load;
+    const under_way = { from, load: this.load_and_apply() };
+    this.under_way = under_way;
+    void under_way.load.then(() => {
+      if (this.under_way === under_way) this.under_way = undefined;
+    });
+    return under_way.load;
+  }
+
+  private async load_and_apply(): Promise<Theme> {
     const is_latest = this.loads();
     try {
       const values = await this.load(is_latest);

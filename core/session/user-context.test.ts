@@ -24,16 +24,24 @@ async function sign_in() {
 const posts = () => server.world.requests.filter(({ path }) => path === '/user/context/update').length;
 const settled = (connection: Connection) => vi.waitFor(() => expect(connection.loading).toBe(false));
 
-test('requests carry the context, also when its form could not be fetched at first', async () => {
-  server.world.faults.add({ path: '/user/context_view', drop: true, times: 1 });
-  const connection = await signedIn(server.url);
-  const context = connection.user_context || undefined;
-  expect(context!.initialized).toBe(false);
-  await vi.waitFor(() => expect(context!.initialized).toBe(true), { timeout: 5000 });
-  const args: { _user_context?: string } = {};
-  await connection.dispatch('GET', '/notifications/unread-count', args);
-  expect(JSON.parse(args._user_context!)).toMatchObject({ portal_company: 1, lang: 'en' });
-});
+test.each([
+  ['lost', { drop: true }],
+  ['answered by a server that is starting', { status: 503 }],
+])(
+  'the context form and the words of the language come, also when a request was %s',
+  async (_case, fault) => {
+    server.world.faults.add({ path: '/user/context_view', times: 1, ...fault });
+    server.world.faults.add({ path: '/public/lang/es/terms', times: 1, drop: true });
+    const connection = await signedIn(server.url, 'luis@example.com');
+    const context = connection.user_context || undefined;
+    expect(context!.initialized).toBe(false);
+    await vi.waitFor(() => expect(context!.initialized).toBe(true), { timeout: 5000 });
+    const args: { _user_context?: string } = {};
+    await connection.dispatch('GET', '/notifications/unread-count', args);
+    expect(JSON.parse(args._user_context!)).toMatchObject({ portal_company: 1, lang: 'es' });
+    await vi.waitFor(() => expect(connection.locale.local_translations).not.toEqual({}));
+  },
+);
 
 test('another company is posted once, and menu, form and members follow', async () => {
   const { connection, context, form, main_screen } = await sign_in();
@@ -70,12 +78,14 @@ test.each([
 test('another language forgets screens and cached answers, and brings its words', async () => {
   const { connection, context, form, group } = await sign_in();
   connection.cache.set('kept', true);
+  await connection.ensureRouteDefinition(connection.routes[0]!.id);
   form().set_value('lang', 'es');
   expect(group.clear).toHaveBeenCalled();
   expect(connection.cache.get('kept')).toBeUndefined();
   await settled(connection);
   expect([context.lang, connection.locale.lang]).toEqual(['es', 'es']);
   expect(connection.locale.date_format).toBe('%d/%m/%Y');
+  expect(connection.full_definitions.size).toBe(0);
 });
 
 test('the last of two quick changes stands', async () => {

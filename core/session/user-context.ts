@@ -81,7 +81,8 @@ export class UserContext {
   private filling = false;
   private updates: Promise<unknown> = Promise.resolve();
   private updates_waiting = 0;
-  private readonly retry = new Retry();
+  private readonly form_retry = new Retry();
+  private readonly terms_retry = new Retry();
 
   constructor(
     readonly connection: Connection,
@@ -100,9 +101,16 @@ export class UserContext {
   /** Fetches the context form; until it is there, requests carry no context. */
   start() {
     const { token } = this.connection;
+    // A server that is being restarted answers, too; one that has no such form goes on saying so.
+    let answered = 0;
     const load = () => {
       if (this.initialized || this.connection.token !== token) return;
-      this.getUserContextView().catch(() => this.retry.later(load));
+      this.getUserContextView().then(
+        () => {
+          if (!this.initialized && ++answered < 5) this.form_retry.later(load);
+        },
+        () => this.form_retry.later(load),
+      );
     };
     load();
   }
@@ -173,7 +181,17 @@ export class UserContext {
     if (!this.locale) return;
     const new_lang = values?.lang && values.lang !== this.locale.lang ? values.lang : undefined;
     this.locale.set_values(values as any);
-    if (new_lang) void this.locale.loadLocalTranslations(new_lang);
+    if (new_lang) this.load_terms(new_lang);
+  }
+
+  /** Without the server's terms half of the app stays in English, so a lost request is sent again. */
+  private load_terms(lang: string) {
+    const { locale } = this;
+    const load = () => {
+      if (this.connection.locale !== locale || locale.lang !== lang) return;
+      locale.loadLocalTranslations(lang).catch(() => this.terms_retry.later(load));
+    };
+    load();
   }
 
   reloadRole(role?: Json) {
@@ -210,6 +228,10 @@ export class UserContext {
       tellNetworkFailure(connection, answer);
       if (this.updates_waiting <= 1) this.restore_record();
       return;
+    }
+    // Definitions carry texts of the language in which they were asked for.
+    if (context_key(answer.lang) && context_key(answer.lang) !== context_key(this.lang)) {
+      connection.forgetDefinitions();
     }
     try {
       await connection.loadRoutes();

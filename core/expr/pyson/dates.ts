@@ -36,11 +36,15 @@ function add_time(value: Temporal, hours: Json, minutes: Json, seconds: Json, mi
 
 let today: Temporal = marked(moment(0), 'date');
 let tomorrow = 0;
+let offset = 0;
 
 /** Local midnight of the current day. Shared: clone it before changing it. */
 function current_day(): Temporal {
   const now = Date.now();
-  if (now < today.valueOf() || now >= tomorrow) {
+  // A traveller's phone changes its zone while the app runs, and with it where the day begins.
+  const offset_now = new Date(now).getTimezoneOffset();
+  if (now < today.valueOf() || now >= tomorrow || offset_now !== offset) {
+    offset = offset_now;
     today = marked(moment(now).startOf('day'), 'date');
     tomorrow = today.clone().add(1, 'day').startOf('day').valueOf();
   }

@@ -208,3 +208,15 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo', 'Europe/Madrid'])('da
     expect(evaluate(node('Bool', { v: node('Date', {}) }))).toBe(true);
   });
 });
+
+test('today follows a phone that travels', () => {
+  const before = process.env.TZ;
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-14T12:00:00Z') });
+  for (const zone of ['Europe/Madrid', 'America/Mexico_City']) {
+    process.env.TZ = zone;
+    const day = read_stored('2026-05-14', 'date');
+    expect(evaluate(node('Equal', { s1: Eval('day'), s2: node('Date', {}) }), { day }), zone).toBe(true);
+  }
+  process.env.TZ = before;
+  vi.useRealTimers();
+});

@@ -125,6 +125,15 @@ test.each(['/user/context', '/user/menu'])(
   },
 );
 
+test('a device that stores nothing still opens the session', async () => {
+  const connection = await phoneConnection(server.url);
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  vi.spyOn(connection, 'writeScopedItem').mockRejectedValue(new Error('QuotaExceededError'));
+  await connection.login(ana);
+  expect([connection.opening_failed, connection.routes.length > 0]).toEqual([false, true]);
+  vi.restoreAllMocks();
+});
+
 test('a manifest is completed once for many askers', async () => {
   const connection = await signedIn(server.url);
   const { id } = connection.routes.find(route => route.__manifest)!;

@@ -321,6 +321,11 @@ export class Connection {
   ensureRouteDefinition(view_id: ViewId, options: { force?: boolean } = {}): Promise<ViewDefinition | false> {
     return routes.ensureRouteDefinition(this, view_id, options.force);
   }
+  /** The next look at a view asks for its definition again. Screens that are open keep theirs. */
+  @action forgetDefinitions() {
+    this.full_definitions.clear();
+    this._definition_promises = new Map();
+  }
   @action replaceRoute(route: ViewDefinition) {
     routes.replaceRoute(this, route);
   }

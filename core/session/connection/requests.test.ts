@@ -46,6 +46,7 @@ test.each<[string, typeof next, unknown, string?]>([
   ['DELETE', { status: 204 }, { success: true }],
   ['GET', { status: 204, type: 'text/plain' }, ''],
   ['GET', { body: 'plain', type: 'text/plain' }, 'plain'],
+  ['GET', { body: '' }, ''],
   ['POST PUT PATCH DELETE', { status: 400, body: '{"error":"No"}' }, false, 'No'],
   ['POST PUT PATCH', { status: 400, body: JSON.stringify(refusal) }, refusal, 'No'],
   ['GET', { status: 400, body: '{"error":"No"}' }, [], 'No'],

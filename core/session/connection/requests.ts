@@ -184,8 +184,9 @@ export async function fetchGet(
     if (environment() === 'native') return { ok, result: await handleNativeBlobResponse(answer) };
     return { ok, result: { filename: answer.headers.get('x-filename'), data: await answer.blob() } };
   }
+  const text = await answer.text();
   const is_json = answer.headers.get('Content-Type')?.includes('application/json');
-  return { ok, result: is_json ? await answer.json() : await answer.text() };
+  return { ok, result: is_json && text ? JSON.parse(text) : text };
 }
 
 /** POST, PUT and PATCH. A failure is always in the answer: false, `{error: "retry"}` or the server's refusals. */

@@ -40,8 +40,7 @@ export async function initialize(
     connection.unopened_session = undefined;
     connection.routes = [];
     connection.routes_loaded = false;
-    connection.full_definitions.clear();
-    connection._definition_promises = new Map();
+    connection.forgetDefinitions();
     connection.navigation_sessions = new Map();
     connection.router = { routes: [], navigate: false };
     connection.cache = new Cache();
@@ -135,7 +134,8 @@ export async function setSession(
     if (restore) record.context = await connection.loadUserContext();
     if (!is_current()) return;
     if (!isRecord(record.context)) throw new Error('The server gave no user context');
-    await connection.saveSessionToStorage(record);
+    // A full or locked store costs the next start a sign-in, not this one its session.
+    await connection.saveSessionToStorage(record).catch(logFailure);
     if (!is_current()) return;
     connection.setUserContext(record.context);
     if (record.token && record.couch_db?.enabled === true) {

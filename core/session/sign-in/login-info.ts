@@ -14,6 +14,11 @@ export async function read_login_info(connection: Connection): Promise<LoginInfo
   }
 }
 
+/** Never rejects: what can't be remembered is typed again. */
 export async function write_login_info(connection: Connection, info: LoginInfo): Promise<void> {
-  await connection.writeScopedItem(LOGIN_INFO_STORAGE_KEY, JSON.stringify(info));
+  try {
+    await connection.writeScopedItem(LOGIN_INFO_STORAGE_KEY, JSON.stringify(info));
+  } catch (error) {
+    console.warn('The sign-in details could not be stored', error);
+  }
 }
