@@ -72,10 +72,12 @@ export function build(sources: ViewSource[]): Map<number, View> {
         ...definition,
       },
       fields: fields.map((field, index) => field_of(source, field, index)),
-      // People save a form by its own button; a list's rows are saved with what changed them.
+      // People save a form by its own button; a list's rows are saved with what changed them. What is done with
+      // chosen rows stands above the list.
       actions: actions.map((action, index) => ({
         id: source.id * 100 + index + 1,
-        ...(source.type === 'form' && action.default_save && { show_button: true }),
+        ...(action.default_save && (source.type === 'form' ? { show_button: true } : { invisible: true })),
+        ...(action.visible_on_select && action.type !== 'delete_record' && { show_button: true }),
         ...action,
       })),
       widgets: widgets.map((widget, index) => ({ id: source.id * 100 + index + 1, ...widget })),

@@ -75,15 +75,23 @@ export interface SheetProps extends Omit<OverlayProps, 'label' | 'align' | 'anim
   footer?: ReactNode;
   /** Off when the children scroll by themselves, as a list does. */
   scroll?: boolean;
+  /** For a sheet with controls side by side: a phone's window has no room to spare. */
+  wide?: boolean;
 }
 
 /** A card with a title and a close button, over the app. */
-export function Sheet({ open, title, onClose, footer, scroll = true, children }: SheetProps) {
+export function Sheet({ open, title, onClose, footer, scroll = true, wide, children }: SheetProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
   return (
     <Overlay open={open} onClose={onClose} animation="slide" label={title}>
-      <View style={[styles.card, { backgroundColor: colors.surface.raised, maxHeight: height * 0.85 }]}>
+      <View
+        style={[
+          styles.card,
+          { backgroundColor: colors.surface.raised, maxHeight: height * 0.85 },
+          wide && styles.wide,
+        ]}
+      >
         <View style={[styles.header, { borderColor: colors.border.subtle }]}>
           <IconButton name="close" size={24} color="primary" label="Close" onPress={onClose} />
           <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
@@ -116,6 +124,7 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
     ...elevation.high,
   },
+  wide: { width: '96%' },
   header: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -56,6 +56,7 @@ export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScr
   };
   return (
     <Sheet
+      wide
       open={open}
       title={title}
       onClose={toogleFilters}

@@ -85,6 +85,6 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
 const styles = StyleSheet.create({
   row: { gap: spacing.sm },
   pickers: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
-  field: { flex: 2 },
-  operator: { flex: 1 },
+  field: { flex: 3 },
+  operator: { flex: 2 },
 });

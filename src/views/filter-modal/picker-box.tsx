@@ -26,7 +26,7 @@ const styles = StyleSheet.create({
     minWidth: 0,
     minHeight: 44,
     justifyContent: 'center',
-    paddingHorizontal: spacing.md,
+    paddingLeft: spacing.md,
     borderWidth: 1,
     borderRadius: radii.md,
   },

@@ -19,6 +19,12 @@ export const is_text = (field: Field) => !widget_heights.has(field.type);
 
 export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
 
+/** A value as text. A flag has a mark, as its own text is the word "true" in every language. */
+export function value_of(field: Field, record: DataRecord): string {
+  const value = field.get_string_value(record);
+  return field.type === 'boolean' && value === 'true' ? '✓' : (value ?? '');
+}
+
 export interface FieldValueProps {
   record: DataRecord;
   field: Field;
@@ -43,7 +49,7 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
       {label ? (
         <Text style={[styles.label, { color: colors.text.muted }, field.label_style as object]}>{label}</Text>
       ) : null}
-      {field.get_string_value(record)}
+      {value_of(field, record)}
     </Text>
   );
 });

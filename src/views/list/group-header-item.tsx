@@ -4,7 +4,7 @@ import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
-import { is_text, label_of } from './field-value';
+import { is_text, label_of, value_of } from './field-value';
 
 export interface GroupHeaderItemProps {
   /** A row that stands for a group. */
@@ -33,8 +33,8 @@ export const GroupHeaderItem = observer(({ record, screen, visible_fields }: Gro
   const open = record.groupby_expanded;
   const summary = visible_fields.flatMap(shown => {
     if (!is_text(shown) || shown.name === grouping) return [];
-    const value = shown.get_string_value(record);
-    return value === '' || value === null || value === undefined ? [] : [{ shown, value }];
+    const value = value_of(shown, record);
+    return value === '' ? [] : [{ shown, value }];
   });
   return (
     <Pressable

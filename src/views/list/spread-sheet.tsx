@@ -4,6 +4,7 @@ import { useCallback, useLayoutEffect, useMemo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { sameId } from '../../../core/session/answers';
 import { spacing, VirtualList } from '../../ui';
 import { card_grid, shared_card_rows } from './card-layout';
 import { GroupHeaderItem } from './group-header-item';
@@ -49,7 +50,13 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   const { records } = data;
   const first_rows = useFirstRows(screen);
   const menu = useMemo(
-    () => computed(() => [...screen.all_menu_actions, ...screen.visible_button_actions]),
+    () =>
+      computed(() =>
+        [...screen.all_menu_actions, ...screen.visible_button_actions].filter(
+          // The views of a group link to each other, and to themselves.
+          ({ group_action, target_view }) => !(group_action && sameId(target_view, screen.id)),
+        ),
+      ),
     [screen],
   );
   const menu_actions = menu.get();
