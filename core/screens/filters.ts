@@ -170,6 +170,9 @@ export class Filters {
     this.record.discard_field_edit(row.id, undefined);
   }
   @action clean(): void {
+    // What it would search for goes too.
+    if (this.quick_filter_timeout) clearTimeout(this.quick_filter_timeout);
+    this.quick_filter_timeout = false;
     this.active_filters = [];
     this.record = this.create_record();
   }

@@ -66,6 +66,14 @@ test('from a list to its third record, on across the end of the page, and back',
   form.request_flip('prev');
   await until(() => name() === page[2]);
 
+  // A step that fails is no step.
+  server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+  await form._do_flip(form.flip_session as Json, 'prev');
+  expect(name()).toBe(page[2]);
+  await form._do_flip(form.flip_session as Json, 'prev');
+  expect(name()).toBe(page[1]);
+  await form._do_flip(form.flip_session as Json, 'next');
+
   await form.back_to_list();
   await until(() => shown() === list);
   await until(() => list.pending_scroll_restore);

@@ -86,6 +86,19 @@ test('refreshing asks what to do with unsaved changes', async () => {
   expect([shown(form).get_value('phone'), form.is_dirty]).toEqual(['555', false]);
 });
 
+test('a new record that is discarded makes room for another', async () => {
+  const form = await open_view<FormScreen>(connection, 11);
+  const first = shown(form);
+  type(form, 'phone', 'a slip');
+  await form.request_reload();
+  await choose('Discard & refresh');
+  expect([shown(form) === first, shown(form).id, shown(form).get_value('phone')]).toEqual([
+    false,
+    -1,
+    undefined,
+  ]);
+});
+
 test('a refresh without a connection says so and keeps what is shown', async () => {
   const form = await open_party();
   type(form, 'phone', 'a slip');

@@ -178,6 +178,8 @@ export interface RecordPlacement {
 /** Steps through a result set: the group's navigation session, or one of an embedded list. */
 export interface FlipSession {
   count: number;
+  /** Where the shown record stands. */
+  index: number;
   has_next(): boolean;
   has_prev(): boolean;
   next(): Promise<number | null> | number | null;

@@ -151,6 +151,13 @@ test('a deletion counts only when the server did it', async () => {
   expect(stored(draft.id)).toBeUndefined();
 });
 
+test('a form whose record was deleted shows a new one', async () => {
+  const form = await open_sale(a_draft().id);
+  const gone = active(form);
+  expect(await (form.delete_action as Action).executeDeleteRecord([gone])).toBeTruthy();
+  expect([active(form).id, stored(gone.id), form.data.records]).toEqual([-1, undefined, [active(form)]]);
+});
+
 test('an action on several records asks first, then keeps its records and arguments', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const chosen = list.data.records.slice(0, 2);

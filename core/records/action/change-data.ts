@@ -4,6 +4,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { seed_blank_record } from '../group/loading';
 import { Record } from '../record/record';
 import type { RecordValues } from '../types';
 import { handle_workflow_waiting } from '../workflow/waits';
@@ -86,6 +87,9 @@ export async function delete_records(action: Action, records: readonly Record[])
   }
   screen.data.removeRecords([...records]);
   screen.data.setChanged(true);
+  // A form would go on offering what is gone, and refuse to save it.
+  const shown = screen.active_record;
+  if (screen.single_record && shown && records.includes(shown)) seed_blank_record(screen.data);
   return answer;
 }
 

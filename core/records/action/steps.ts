@@ -127,7 +127,7 @@ export async function run_post_action(
   replace: (answer: Json) => Json,
 ): Promise<Json> {
   const { screen } = action;
-  const close = () => screen.group.removeScreen(screen.id);
+  const close = () => screen.group.removeScreen(screen.view.custom_id || screen.id);
   switch (action.post_action) {
     case 'close_reload':
       in_background(screen.reload_parent());

@@ -135,7 +135,8 @@ function has_edits({ records }: RecordGroup): boolean {
   return records.some(record => Object.keys(record._changed).length > 0);
 }
 
-function seed_blank_record(group: RecordGroup) {
+/** A form without a record of the server shows a new one. */
+export function seed_blank_record(group: RecordGroup) {
   if (!seedsActiveRecord(group.screen)) return;
   group.clearRecords();
   group.setChanged(false);

@@ -1,4 +1,5 @@
 import type { Json } from '../../expr/types';
+import { seed_blank_record } from '../../records/group/loading';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
@@ -21,7 +22,10 @@ export async function reload_data(screen: Screen, discard = false): Promise<void
 }
 
 async function reload_record(record: Record, discard = false): Promise<void> {
-  if (record.id <= 0 && !discard) return;
+  if (record.id <= 0) {
+    if (discard && record.group) seed_blank_record(record.group);
+    return;
+  }
   await record.reload_values({ keep_changes: !discard });
 }
 

@@ -5,7 +5,7 @@ import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
-import type { FlipDirection, FlipSession, ViewGroupMember, ViewId } from '../types';
+import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
 import { is_record_dirty } from './save';
 import type { Screen } from './screen';
@@ -167,8 +167,12 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
     await screen.field_instance.flip_to(screen, session, direction);
     return;
   }
+  const { index } = session;
   const id = await (direction === 'next' ? session.next() : session.prev());
   if (id === null) return;
   const { action_id } = screen;
-  await screen.do_search({ current_search: [['id', '=', id]], action_params: [], action_id });
+  const search = { current_search: [['id', '=', id]], action_params: [], action_id } as SearchState;
+  const answer = await screen.do_search(search).catch(() => false);
+  // The former record is still shown: the next step starts from there.
+  if (answer === false) session.index = index;
 }
