@@ -133,7 +133,7 @@ export async function setSession(
   try {
     if (restore) record.context = await connection.loadUserContext();
     if (!is_current()) return;
-    if (!isRecord(record.context)) throw new Error('The server gave no user context');
+    if (!isRecord(record.context) || record.context.error) throw new Error('The server gave no user context');
     // A full or locked store costs the next start a sign-in, not this one its session.
     await connection.saveSessionToStorage(record).catch(logFailure);
     if (!is_current()) return;
@@ -210,7 +210,7 @@ export function setUserContext(connection: Connection, values: Json) {
 
 export async function resetUserContext(connection: Connection): Promise<void> {
   const values = await connection.loadUserContext();
-  if (!isRecord(values)) return;
+  if (!isRecord(values) || values.error) return;
   const user_context = new UserContext(connection, values);
   connection.user_context = user_context;
   await user_context.getUserContextView({ reset_cache: true });
