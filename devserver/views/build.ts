@@ -195,6 +195,16 @@ export const remove = {
   confirmation_message: '<p>Delete for good?</p>',
 };
 
+/** A button above a list that opens an empty form. */
+export const create = (target_view: string) => ({
+  name: 'create',
+  description: 'New',
+  type: 'link',
+  target_view,
+  show_button: true,
+  button_icon: 'add',
+});
+
 /** Conditions as the client reads them. */
 const value_of = (name: string, otherwise: unknown = '') => ({ __class__: 'Eval', v: name, d: otherwise });
 export const is = (name: string, value: unknown) =>

@@ -1,4 +1,4 @@
-import { grid, is, remove, save, type ViewSource } from './build.ts';
+import { create, grid, is, remove, save, type ViewSource } from './build.ts';
 
 const group = ['party.list', 'party.form'];
 
@@ -43,6 +43,7 @@ export const party_views: ViewSource[] = [
       'open_sales',
     ],
     actions: [
+      create('party.form'),
       save,
       { ...remove, visible_on_select: true },
       {

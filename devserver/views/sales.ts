@@ -1,4 +1,4 @@
-import { grid, is, is_in, not_in, remove, save, type ViewSource } from './build.ts';
+import { create, grid, is, is_in, not_in, remove, save, type ViewSource } from './build.ts';
 
 const group = ['sale.list', 'sale.form'];
 const products = ['product.list', 'product.form'];
@@ -79,6 +79,7 @@ export const sale_views: ViewSource[] = [
       ['state_', { visible: false }],
     ],
     actions: [
+      create('sale.form'),
       save,
       { ...remove, visible_on_select: true },
       {
@@ -292,6 +293,7 @@ export const sale_views: ViewSource[] = [
     mobile_record_title: '{name}',
     fields: ['name', 'code', 'category', 'price', 'stock', 'unit'],
     actions: [
+      create('product.form'),
       save,
       { ...remove, visible_on_select: true },
       {

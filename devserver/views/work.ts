@@ -1,4 +1,4 @@
-import { type FieldSource, remove, save, type ViewSource } from './build.ts';
+import { create, type FieldSource, remove, save, type ViewSource } from './build.ts';
 
 const hidden = (name: string): FieldSource => [name, { visible: false }];
 const tasks = ['task.list', 'task.form', 'task.calendar'];
@@ -31,6 +31,7 @@ export const work_views: ViewSource[] = [
     ],
     fields: ['title', 'assignee', 'due', 'state', 'party', 'progress', 'start'],
     actions: [
+      create('task.form'),
       save,
       { ...remove, visible_on_select: true },
       {
