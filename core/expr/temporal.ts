@@ -1,4 +1,5 @@
 import moment from 'moment';
+import 'moment/locale/es';
 
 /**
  * The one door to the date library. A temporal value is an instant read in local time or in UTC; a mark
@@ -14,6 +15,12 @@ interface TemporalMarks {
 }
 
 export { moment };
+
+// Importing a language also switches to it.
+moment.locale('en');
+
+/** The languages whose month and day names the library has here. English is its own. */
+export const known_language = (lang: string) => (moment.locales().includes(lang) ? lang : 'en');
 
 // A clone keeps its marks.
 (moment as unknown as { momentProperties: string[] }).momentProperties.push('isDate', 'isDateTime', 'isTime');

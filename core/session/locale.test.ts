@@ -74,6 +74,14 @@ test.each([
   expect(locale(spanish).format_date_value(value, kind)).toBe(stored);
 });
 
+test('months and days have the names of the language', () => {
+  const es = locale({ ...spanish, date_format: '%A %d %B %Y' });
+  expect(es.format_date('2026-01-12')).toBe('lunes 12 enero 2026');
+  expect(es.format_date_value('lunes 12 enero 2026')).toBe('2026-01-12');
+  const others = ['en', 'xx'].map(lang => locale({ lang, date_format: '%d %b' }).format_date('2026-01-12'));
+  expect(others).toEqual(['12 Jan', '12 Jan']);
+});
+
 test('texts: the server first, then the built-in Spanish, then the text itself', () => {
   const es = locale(spanish);
   es.local_translations = { Save: 'Grabar', Close: '' };

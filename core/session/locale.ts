@@ -2,6 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import { getDefaultLang } from '../expr/common/language';
 import {
   is_temporal,
+  known_language,
   moment,
   read_date,
   read_time,
@@ -34,6 +35,8 @@ const english: LocaleValues = {
   thousands_sep: ',',
 };
 const catalogues = new Map([['es', new Map(Object.entries(spanish))]]);
+/** Display tokens whose text depends on the language: names, week numbers, its own forms. */
+const in_words = /MMM|d|w|l|L|A/;
 const coarse = ['year', 'month', 'day'];
 
 /**
@@ -139,9 +142,12 @@ export class Locale {
     }
     if (!reading?.isValid()) return '';
     const shown = format || this.formats[kind];
-    return reading.format(
-      this.moment_format(precision ? this.adjustFormatByPrecision(shown, precision, kind) : shown),
+    const tokens = this.moment_format(
+      precision ? this.adjustFormatByPrecision(shown, precision, kind) : shown,
     );
+    // Most formats are digits alone, and lists draw hundreds of them.
+    if (!in_words.test(tokens)) return reading.format(tokens);
+    return reading.clone().locale(known_language(this.lang)).format(tokens);
   }
 
   _parse_time_moment(value: Json): moment.Moment | null {
@@ -158,7 +164,7 @@ export class Locale {
       kind === 'time'
         ? this._parse_time_moment(value)
         : typeof value === 'string'
-          ? moment(value, this.moment_format(this.formats[kind]))
+          ? moment(value, this.moment_format(this.formats[kind]), known_language(this.lang))
           : moment(value);
     if (!reading?.isValid()) return null;
     if (kind === 'datetime') return this.standard_format(reading.clone().utc(), kind);
