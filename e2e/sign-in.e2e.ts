@@ -74,3 +74,10 @@ journey(
     await the_bell(page).waitFor();
   },
 );
+
+journey('a server whose colours never come, or fail, can still be worked with', async ({ page, server }) => {
+  server.world.faults.add({ path: '/theme/host_theme', delay: 60_000, times: 1 });
+  server.world.faults.add({ path: '/theme/host_theme', drop: true });
+  await sign_in(page, server.url);
+  await open_route(page, 'Today');
+});

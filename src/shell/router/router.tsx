@@ -2,7 +2,7 @@ import { NavigationContainer } from '@react-navigation/native';
 import { createNativeStackNavigator } from '@react-navigation/native-stack';
 import { reaction } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useMemo, useState } from 'react';
+import { useContext, useEffect, useMemo } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { NotificationContext, SessionContext, ThemeContext } from '../../../core';
@@ -118,16 +118,15 @@ const Content = observer(() => {
 /** What is on the screen follows the session: the sign-in forms, a loading indicator, or the drawer. */
 export const Router = observer(({ navigationRef }: { navigationRef: NavigationRef }) => {
   const theme = useContext(ThemeContext);
-  const [waited, set_waited] = useState(false);
   useHostCallbacks();
   useBackKey(navigationRef);
   useEffect(() => {
-    const timer = setTimeout(() => set_waited(true), theme_patience);
+    const timer = setTimeout(() => theme.ready || theme.setReady(true), theme_patience);
     return () => clearTimeout(timer);
-  }, []);
+  }, [theme]);
   const insets = useSafeAreaInsets();
   const below_bar = useMemo(() => ({ ...insets, top: 0 }), [insets]);
-  if (!theme.ready && !waited) return <Loading />;
+  if (!theme.ready) return <Loading />;
   // Phones draw the status bar over the app, so its colour is the app's to paint.
   return (
     <>

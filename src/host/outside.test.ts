@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { safe_file_name } from './file-names';
+import { read_message } from './html-document';
+import { may_open } from './safe-links';
+
+test.each([
+  ['https://example.com/a?b=c', true],
+  ['mailto:ana@example.com', true],
+  ['/Sales?id==;3', false],
+  ['javascript:alert(1)', false],
+  [' java\nscript:alert(1)', false],
+  ['DATA:text/html,<script>', false],
+  ['vbscript:x', false],
+  ['file:///etc/passwd', false],
+  [undefined, false],
+])('%j leads out of the app: %s', (url, allowed) => {
+  expect(may_open(url)).toBe(allowed);
+});
+
+test.each([
+  ['Invoice 7.pdf', 'Invoice 7.pdf'],
+  ['../../etc/passwd', 'passwd'],
+  ['C:\\temp\\..\\a.txt', 'a.txt'],
+  ['..', 'Download'],
+  ['', 'Download'],
+])('a file that the server calls %j is written as %j', (given, name) => {
+  expect(safe_file_name(given)).toBe(name);
+});
+
+test('a foreign page can only report a height and a link', () => {
+  expect(read_message('{"height":120}')).toEqual({ height: 120 });
+  expect(read_message('{"height":1e99}')).toEqual({ height: 50_000 });
+  expect(read_message('{"link":"https://example.com","run":"x"}')).toEqual({ link: 'https://example.com' });
+  for (const noise of ['{"height":"100%"}', 'null', '<', { height: 3 }])
+    expect(read_message(noise)).toBeUndefined();
+});
