@@ -61,7 +61,11 @@ export class Divider extends Field {
   }
   /** The description with the record's values in its templates. */
   get_content(record: DataRecord): string {
-    const filled = evalRecordExpr(record, this.description);
+    if (!this.description?.includes('{')) return this.description || '';
+    // A field without a value leaves a gap, not its name.
+    const values = { ...record._values };
+    for (const { name } of record.screen.fields) values[name] ??= '';
+    const filled = evalRecordExpr({ _values: values, screen: record.screen }, this.description);
     return typeof filled === 'string' ? filled : filled.str;
   }
   @action set_collapsed(collapsed: boolean) {

@@ -92,7 +92,7 @@ test('later layers of a style win', () => {
 test('a section tells how much of it is filled in, those inside it included', () => {
   const { record, screen, field } = sketch(
     [
-      { id: 'outer', name: 'outer', type: 'divider', description: 'Of {a}', completion_percentage: true },
+      { id: 'outer', name: 'outer', type: 'divider', description: 'Of {a} {b}', completion_percentage: true },
       { id: 'inner', name: 'inner', type: 'divider', parent_widget: 'outer', collapsible: true },
       { name: 'a', type: 'char', parent_widget: 'outer' },
       { name: 'b', type: 'char', parent_widget: 'inner' },
@@ -103,7 +103,7 @@ test('a section tells how much of it is filled in, those inside it included', ()
   Object.assign(screen, { visible_fields: screen.fields, active_record: record });
   const outer = field<Divider>('outer');
   expect(computed(() => outer.completion_percentage).get()).toBe('  ( 33 % )');
-  expect(outer.get_content(record)).toBe('Of Ana');
+  expect(outer.get_content(record)).toBe('Of Ana ');
   outer.set_collapsed(true);
   outer.collapse(record);
   expect([outer.collapsed, field<Divider>('inner').collapsed]).toEqual([false, true]);

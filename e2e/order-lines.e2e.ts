@@ -1,0 +1,53 @@
+import type { Page } from 'playwright-core';
+import { expect, journey, open_route, sign_in } from './harness.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function choose(page: Page, label: string, text: string) {
+  await page.getByRole('combobox', { name: label }).last().click();
+  await page.getByText(text, { exact: true }).last().click();
+}
+
+async function add_line(page: Page, product: string, quantity: string) {
+  await button(page, 'New line').click();
+  await choose(page, 'Product', product);
+  await page.getByLabel('Quantity').last().fill(quantity);
+  await button(page, 'Save').last().click();
+  await button(page, 'Close').waitFor({ state: 'detached' });
+}
+
+async function new_sale(page: Page, customer: string) {
+  await open_route(page, 'Sales', 'Sales and customers');
+  await button(page, 'New').click();
+  await choose(page, 'Customer', customer);
+}
+
+journey('orders with their lines, one after the other', async ({ page, server }) => {
+  const { db } = server.world;
+  const products = db.all('product').map(row => db.rec_name('product', row));
+  const [one, other] = db.all('party').filter(row => row.kind === 'customer');
+  const sales = db.all('sale').length;
+  const newest = () => db.all('sale').at(-1)!;
+  const lines = () => db.all('sale.line').flatMap(line => (line.sale === newest().id ? [line.quantity] : []));
+
+  await sign_in(page, server.url);
+  await new_sale(page, one.name);
+  for (const [at, quantity] of ['2', '3', '4'].entries()) await add_line(page, products[at], quantity);
+  await button(page, 'Save').first().click();
+  await expect.poll(() => db.all('sale').length).toBe(sales + 1);
+  await expect.poll(lines).toEqual([2, 3, 4]);
+
+  await button(page, `Open ${products[1]}`).click();
+  await page.getByLabel('Quantity').last().fill('30');
+  await button(page, 'Save').last().click();
+  await button(page, 'Close').waitFor({ state: 'detached' });
+  await button(page, 'Save').first().click();
+  await expect.poll(lines).toEqual([2, 30, 4]);
+
+  await new_sale(page, other.name);
+  await page.getByRole('button', { name: 'Lines (0)' }).waitFor();
+  await add_line(page, products[5], '7');
+  await button(page, 'Save').first().click();
+  await expect.poll(() => db.all('sale').length).toBe(sales + 2);
+  await expect.poll(lines).toEqual([7]);
+});
