@@ -34,6 +34,27 @@ const outline = (list: SpreadsheetScreen) =>
     return `${'  '.repeat(level(list, row))}${row.groupby_expanded ? '- ' : ''}${text}`;
   });
 
+test('a list that is read again keeps its filters, page and tab', async () => {
+  const sales = await open_view<SpreadsheetScreen>(connection, 20);
+  await sales.do_search({ current_search: [['date', '>=', '2026-01-01']], order: [['number', 'ASC']] });
+  await settled(sales);
+  const narrowed = server.world.db
+    .all('sale')
+    .filter(({ date, company }) => date >= '2026-01-01' && company === 1);
+  const numbers = (states?: string[]) =>
+    narrowed.filter(({ state }) => !states || states.includes(state)).map(({ number }) => number);
+  await sales.data.nextPage();
+  expect(read(sales, 'number')).toEqual(numbers().slice(20, 40));
+  await sales.do_search(undefined, false, { _preserve_groups: true });
+  await settled(sales);
+  expect(read(sales, 'number')).toEqual(numbers().slice(20, 40));
+
+  // A tab narrows further, from the first page on.
+  sales.apply_tab_domain(sales.tab_domains.find(({ name }) => name === 'Done'));
+  await settled(sales);
+  expect(read(sales, 'number')).toEqual(numbers(['done']).slice(0, 20));
+});
+
 test('a list pages, sorts and changes its page size', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties);
   await until(() => list.data.count);

@@ -60,10 +60,16 @@ export class SpreadsheetScreen extends Screen {
     return loaded;
   }
 
-  /** Starts the search and resolves at once; the records' `loading` tells the rest. */
+  /**
+   * Starts the search and resolves at once; the records' `loading` tells the rest. Without a state the list is
+   * read again as people left it, with its filters and on its page. An embedded one gets its search from its field.
+   */
   override async do_search(given?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
-    const state = { ...(given && !Array.isArray(given) ? given : { current_search: [] }) };
-    const searched = { ...options };
+    const again = !given && !this.field_instance;
+    const state = again
+      ? this.search_state
+      : { ...(given && !Array.isArray(given) ? given : { current_search: [] }) };
+    const searched = again ? { _keep_page: true, ...options } : { ...options };
     const domain: FieldDomain = this.field_instance?.get_domain?.() || {};
     if (domain.empty) {
       this.data.clearRecords();

@@ -171,9 +171,11 @@ export async function load_count(group: RecordGroup): Promise<void> {
   if (args) {
     try {
       const abort = new AbortController();
-      count = (await connection.dispatch('GET', '/data/get', args, false, false, false, abort)) || 0;
-    } catch {
+      const answer = await connection.dispatch('GET', '/data/get', args, false, false, false, abort);
       // The rows are there; the former count does until the next load.
+      if (answer === false) return;
+      count = answer || 0;
+    } catch {
       return;
     }
   }

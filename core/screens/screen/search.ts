@@ -104,8 +104,9 @@ export function apply_tab_domain(screen: Screen, filter: SmartFilter | false | n
   search_with(screen, screen.active_tab_domain);
 }
 
+/** Narrows the search in force, from its first page on: the page shown now may lie beyond the new end. */
 function search_with(screen: Screen, filter: SmartFilter | false): void {
-  in_background(screen.do_search(undefined, false, { custom_filter: filter && filter.domain }));
+  in_background(screen.do_search(screen.search_state, false, { custom_filter: filter && filter.domain }));
 }
 
 export function quick_search(screen: Screen, text: string | undefined): void {
