@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import {
   KeyboardAvoidingView,
-  Modal,
   Platform,
   Pressable,
   ScrollView,
@@ -14,6 +13,7 @@ import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
 import { IconButton } from './icon-button';
 import { ToastLayer } from './toast';
 import { elevation, radii, spacing, typography, useTokens } from './tokens';
+import { Window } from './window';
 
 export interface OverlayProps {
   open: boolean;
@@ -23,6 +23,8 @@ export interface OverlayProps {
   align?: 'center' | 'top' | 'bottom';
   /** Names the dialog for screen readers. */
   label?: string;
+  /** For what is drawn at the root of the app, where other overlays may be open already. */
+  root?: boolean;
   children: ReactNode;
 }
 
@@ -33,12 +35,14 @@ export function Overlay({
   animation = 'fade',
   align = 'center',
   label,
+  root,
   children,
 }: OverlayProps) {
   const { colors } = useTokens();
   if (!open) return null;
   return (
-    <Modal
+    <Window
+      root={root}
       transparent
       visible
       animationType={animation}
@@ -64,7 +68,7 @@ export function Overlay({
         </View>
         <ToastLayer />
       </SafeAreaProvider>
-    </Modal>
+    </Window>
   );
 }
 

@@ -11,6 +11,7 @@ export const CustomContextMenu = observer(() => {
   const menu = useContext(ContextMenuContext);
   return (
     <BottomCard
+      root
       open={!!menu.target_element}
       title={`${(menu.title ?? '').slice(0, 100)}...`}
       onClose={() => menu.close()}
