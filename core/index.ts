@@ -37,6 +37,7 @@ export {
   ThemeContext,
   useNavigation,
 } from './session/contexts';
+export { registerTexts } from './session/locale';
 export { Menu } from './session/menu';
 export { EventPoller } from './session/notification-poller';
 export type { NotificationStore, ServerNotification } from './session/notification-store';

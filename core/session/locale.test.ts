@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { moment } from '../expr/temporal';
 import type { Connection } from './connection/connection';
 import { declareEnvironment } from './environment';
-import { Locale } from './locale';
+import { Locale, registerTexts } from './locale';
 
 const spanish = { lang: 'es', date_format: '%d/%m/%Y', time_format: '%H:%M:%S' };
 const dispatch = vi.fn();
@@ -82,12 +82,14 @@ test('months and days have the names of the language', () => {
   expect(others).toEqual(['12 Jan', '12 Jan']);
 });
 
-test('texts: the server first, then the built-in Spanish, then the text itself', () => {
+test('texts: the server first, then the built-in Spanish, then the host's, then the text itself', () => {
   const es = locale(spanish);
+  registerTexts('es', { Close: 'Tapar', Photo: 'Foto' });
   es.local_translations = { Save: 'Grabar', Close: '' };
-  expect(['Save', 'Close', 'Unheard of', 'constructor'].map(text => es.translate(text))).toEqual([
+  expect(['Save', 'Close', 'Photo', 'Unheard of', 'constructor'].map(text => es.translate(text))).toEqual([
     'Grabar',
     'Cerrar',
+    'Foto',
     'Unheard of',
     'constructor',
   ]);

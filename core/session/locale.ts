@@ -35,6 +35,12 @@ const english: LocaleValues = {
   thousands_sep: ',',
 };
 const catalogues = new Map([['es', new Map(Object.entries(spanish))]]);
+const host_catalogues = new Map<string, Map<string, string>>();
+
+/** A host's translations for a language. Those of the server and of the core come first. */
+export function registerTexts(lang: string, texts: { [english: string]: string }) {
+  host_catalogues.set(lang, new Map(Object.entries(texts)));
+}
 /** Display tokens whose text depends on the language: names, week numbers, its own forms. */
 const in_words = /MMM|d|w|l|L|A/;
 const coarse = ['year', 'month', 'day'];
@@ -110,7 +116,8 @@ export class Locale {
     if (this.lang === 'en') return text;
     const terms = this.local_translations;
     const term = terms && Object.hasOwn(terms, text) && terms[text];
-    return term || catalogues.get(this.lang)?.get(text) || text;
+    const built_in = catalogues.get(this.lang)?.get(text) || host_catalogues.get(this.lang)?.get(text);
+    return term || built_in || text;
   }
 
   /** A server format as the date library's display format. */

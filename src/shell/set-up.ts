@@ -1,11 +1,13 @@
 /** What the device needs before the first component is drawn. */
 import '../host/random';
 import { UIManager } from 'react-native';
-import { registerNativeStore } from '../../core';
+import { registerNativeStore, registerTexts } from '../../core';
 import { hold_splash } from '../host/splash';
 import { storage } from '../host/storage';
+import { spanish } from './texts.es';
 
 hold_splash();
 registerNativeStore(storage);
+registerTexts('es', spanish);
 // Only older Androids offer the switch; elsewhere layout animations are always on.
 UIManager?.setLayoutAnimationEnabledExperimental?.(true);
