@@ -82,7 +82,7 @@ test('months and days have the names of the language', () => {
   expect(others).toEqual(['12 Jan', '12 Jan']);
 });
 
-test('texts: the server first, then the built-in Spanish, then the host's, then the text itself', () => {
+test('texts: the server first, then the built-in Spanish, that of the host, the text itself', () => {
   const es = locale(spanish);
   registerTexts('es', { Close: 'Tapar', Photo: 'Foto' });
   es.local_translations = { Save: 'Grabar', Close: '' };
