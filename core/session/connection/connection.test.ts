@@ -125,6 +125,19 @@ test.each(['/user/context', '/user/menu'])(
   },
 );
 
+test('a refused session leaves alone the one that another tab has stored since', async () => {
+  const store = new MemoryStore();
+  vi.stubGlobal('localStorage', { getItem: (name: string) => store.entries.get(name) ?? null });
+  const tab = await signedIn(server.url, ana.email, store);
+  const other = await signedIn(server.url, 'luis@example.com', store);
+  server.world.sign_out(1);
+  await tab.dispatch('GET', '/notifications');
+  await vi.waitFor(() => expect([tab.status, tab.token]).toEqual([true, other.token]));
+  tab.logout();
+  await vi.waitFor(() => expect([tab.status, store.entries.size]).toEqual([false, 0]));
+  vi.unstubAllGlobals();
+});
+
 test('a device that stores nothing still opens the session', async () => {
   const connection = await phoneConnection(server.url);
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);

@@ -155,8 +155,8 @@ export class Connection {
   login(values: Json): Promise<SessionRecord | false | null> {
     return session.login(this, values);
   }
-  @action logout() {
-    session.logout(this);
+  @action logout(refused = false) {
+    session.logout(this, refused);
   }
   getAvailableHosts(args: Json): Promise<Json> {
     return this.Get(args, `${this.auth_proxy || ''}/mid/v1/user/hosts`, this.getHeaders());

@@ -108,7 +108,7 @@ function mirrored(connection: Connection, type: string, path: string, args: Json
  * one, or a wrong password, must not end or restart another.
  */
 function refused(connection: Connection, headers: Headers) {
-  if (connection.token && headers.Authorization === `Bearer ${connection.token}`) connection.logout();
+  if (connection.token && headers.Authorization === `Bearer ${connection.token}`) connection.logout(true);
 }
 
 function showError(connection: Connection, message: string) {

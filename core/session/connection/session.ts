@@ -11,6 +11,7 @@ import { session_services } from '../services';
 import type { NotificationManager } from '../snacks';
 import {
   applyConnectionConfig,
+  browserStorage,
   createStorage,
   SESSION_STORAGE_KEY,
   scopedStorageKey,
@@ -185,11 +186,19 @@ export async function login(connection: Connection, values: Json): Promise<Sessi
   return record;
 }
 
-export function logout(connection: Connection) {
+/** Browser tabs share the stored session: another one may have signed in anew since this one did. */
+function replaced_in_another_tab(connection: Connection): boolean {
+  const stored = parseSession(browserStorage()?.getItem(storageKey(connection, SESSION_STORAGE_KEY)) ?? '');
+  return !!stored && stored.token !== connection.token;
+}
+
+export function logout(connection: Connection, refused: boolean) {
+  // Who presses "sign out" means it. A refusal is only for the session that was refused.
+  const keep_stored = refused && replaced_in_another_tab(connection);
   connection.status = false;
   connection.token = '';
   // The key is computed at once, before the configured server replaces the one of this session.
-  void removeLocalSession(connection).catch(logFailure);
+  if (!keep_stored) void removeLocalSession(connection).catch(logFailure);
   void connection
     .initialize(connection.notifications, connection.external_handler, connection.db_adapter)
     .catch(logFailure);
