@@ -7,7 +7,7 @@ journey('a message stays in sight, and in reach, above a question that is open',
 
   server.world.faults.add({ path: '*', method: 'POST', error: 'The warehouse is closed', times: 1 });
   await page.getByRole('button', { name: /^Actions S-0002/ }).click();
-  await page.getByText('Check credit').click();
+  await page.getByRole('dialog').getByText('Check credit').click();
   const message = page.getByRole('alert', { name: /The warehouse is closed/ });
   await message.waitFor();
 
