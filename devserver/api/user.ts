@@ -86,7 +86,9 @@ export const user_routes = [
         if (!locale) throw not_found('Unknown language');
         return locale;
       },
-      'GET /public/lang/:lang/terms': ({ params }) => (params.lang === 'es' ? terms : {}),
+      // On the app's buttons "Open" is a verb. States have their own translation in their descriptions.
+      'GET /public/lang/:lang/terms': ({ params }) =>
+        params.lang === 'es' ? { ...terms, Open: 'Abrir' } : {},
     },
     true,
   ),

@@ -45,6 +45,7 @@ Credit limit|Límite de crédito
 E-mail|Correo electrónico
 Contacts|Contactos
 Contact|Contacto
+New|Nuevo
 New contact|Nuevo contacto
 Addresses|Direcciones
 Address|Dirección
