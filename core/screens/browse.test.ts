@@ -53,6 +53,7 @@ test('a list that is read again keeps its filters, page and tab', async () => {
   sales.apply_tab_domain(sales.tab_domains.find(({ name }) => name === 'Done'));
   await settled(sales);
   expect(read(sales, 'number')).toEqual(numbers(['done']).slice(0, 20));
+  await until(() => sales.data.count === numbers(['done']).length, 'the count to follow the tab');
 });
 
 test('a list pages, sorts and changes its page size', async () => {

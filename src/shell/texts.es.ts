@@ -50,6 +50,7 @@ export const spanish: Record<string, string> = {
   'Not supported view': 'Vista no disponible',
   'No unread notifications': 'No hay notificaciones sin leer',
   'Only image files are allowed. Invalid files: ': 'Solo se permiten imágenes. Archivos no válidos: ',
+  Open: 'Abrir',
   'Open menu': 'Abrir menú',
   Photo: 'Foto',
   'Please complete the required fields.': 'Complete los campos obligatorios.',

@@ -19,8 +19,9 @@ export function count_args({ screen }: RecordGroup): Json {
     environment: environment(),
   };
   if (screen.context) args._view_context = screen.context;
-  const filter = screen.active_smart_filter;
-  if (filter && filter.domain) args.custom_filter = filter.domain;
+  // The same filter as the rows have: the count is shown above them, and pages and steps end where it says.
+  const { custom_filter } = screen.get_search_args();
+  if (custom_filter) args.custom_filter = custom_filter;
   if (screen.base_domain) args.base_domain = screen.base_domain;
   if (screen.base_domain_search?.length) args.base_domain_search = JSON.stringify(screen.base_domain_search);
   if (screen.free_text_search !== false && screen.search_text) args.search_text = screen.search_text;

@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
-import { StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { typography, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
+import { transformToNativeStyle } from '../form/native-style';
 
 /** Drawn by their form widget: their value is no line of text. */
 const widget_heights = new Map([
@@ -25,6 +26,14 @@ export function value_of(field: Field, record: DataRecord): string {
   return field.type === 'boolean' && value === 'true' ? '✓' : (value ?? '');
 }
 
+/** The row's own background belongs to its card: behind single values it would be patches. */
+function style_of(field: Field, record: DataRecord): TextStyle {
+  const { backgroundColor, ...style } = transformToNativeStyle(field.get_style(record));
+  return backgroundColor && backgroundColor !== record.base_style.backgroundColor
+    ? { ...style, backgroundColor }
+    : style;
+}
+
 export interface FieldValueProps {
   record: DataRecord;
   field: Field;
@@ -42,12 +51,11 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
   const label = label_of(field);
   // One text, so that a long value is cut and its label never is.
   return (
-    <Text
-      numberOfLines={1}
-      style={[styles.value, { color: colors.text.primary }, field.get_style(record) as object]}
-    >
+    <Text numberOfLines={1} style={[styles.value, { color: colors.text.primary }, style_of(field, record)]}>
       {label ? (
-        <Text style={[styles.label, { color: colors.text.muted }, field.label_style as object]}>{label}</Text>
+        <Text style={[styles.label, { color: colors.text.muted }, transformToNativeStyle(field.label_style)]}>
+          {label}
+        </Text>
       ) : null}
       {value_of(field, record)}
     </Text>

@@ -48,6 +48,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
       style={[
         styles.card,
         record.groupby_parent ? styles.child : undefined,
+        { backgroundColor: record.base_style.backgroundColor ?? colors.surface.default },
         selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
       ]}
     >

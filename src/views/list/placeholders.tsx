@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
-import { useContext } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { SessionContext } from '../../../core';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
+import { watch_network } from '../../host/network';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
@@ -56,12 +56,15 @@ export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
 /** What is said about a load that failed. */
 function useFailure(screen: Screen) {
   const translate = useTranslate();
-  const connection = useContext(SessionContext);
+  // The device itself is asked: each request takes the session back online before it fails.
+  const [connected, set_connected] = useState(true);
+  useEffect(() => watch_network(set_connected), []);
   if (screen.data.load_failure === 'refused')
     return { icon: 'error-outline' as const, title: translate("The records couldn't be loaded") };
-  return connection?.offline_mode
-    ? { icon: 'cloud-off' as const, title: translate('You are offline') }
-    : { icon: 'cloud-off' as const, title: translate("The server can't be reached") };
+  return {
+    icon: 'cloud-off' as const,
+    title: translate(connected ? "The server can't be reached" : 'You are offline'),
+  };
 }
 
 /** No records, because they could not be read. */
