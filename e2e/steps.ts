@@ -30,10 +30,9 @@ export async function sign_in(page: Page, url: string, email?: string) {
 }
 
 export async function open_menu(page: Page) {
-  await page
-    .getByRole('button', { name: /^(Open menu|Abrir menú)$/ })
-    .first()
-    .click();
+  // On a desk screen it stands open.
+  const menu = page.getByRole('button', { name: /^(Open menu|Abrir menú)$/ }).first();
+  if (await menu.count()) await menu.click();
   await page.getByRole('button', { name: 'Cerrar sesión' }).waitFor();
 }
 

@@ -46,6 +46,7 @@ export const BaseField = observer(
         ref={input}
         aria-label={field.description}
         aria-required={!!state_attrs.required}
+        aria-invalid={!!record._errors?.[field.name]}
         value={draft && draft.value === value ? draft.text : as_text(value)}
         onChangeText={change}
         editable={!state_attrs.readonly}

@@ -1,0 +1,177 @@
+import type { Page } from 'playwright-core';
+import { desktop, expect, journey, open_route, phone, sign_in, tablet } from './harness.ts';
+
+const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function open_specimen(page: Page, url: string) {
+  await sign_in(page, url);
+  await open_route(page, 'Every kind of field', 'Samples');
+  await page.getByText('Specimen 1').first().click();
+  await field(page, 'Text line').waitFor();
+}
+
+async function choose(page: Page, label: string, ...options: string[]) {
+  await field(page, label).click();
+  const list = page.getByRole('dialog', { name: label });
+  for (const option of options) await list.getByLabel(option, { exact: true }).click();
+  const ok = list.getByRole('button', { name: 'OK', exact: true });
+  if (await ok.count()) await ok.click();
+  await list.waitFor({ state: 'detached' });
+}
+
+journey(
+  'every field of a form is filled in, and the server holds what was typed',
+  async ({ page, server }) => {
+    await open_specimen(page, server.url);
+    const specimen = () => server.world.db.get('specimen', 1)!;
+    const first = { ...specimen() };
+
+    await field(page, 'Text line').fill('refuse me');
+    await field(page, 'Text area').fill('One line\nand another');
+    await field(page, 'Whole number').fill('12');
+    await field(page, 'Decimal number').fill('-1,5');
+    await field(page, 'Yes or no').click();
+    await choose(page, 'One of several', 'Blue');
+    await choose(page, 'Some of several', 'Wednesday');
+    await choose(page, 'Linked records', 'Wholesale');
+
+    await field(page, 'Day').click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Next month' }).click();
+    await page.getByRole('dialog').getByRole('gridcell').nth(10).click();
+
+    await field(page, 'Day and time').click();
+    await page.getByRole('dialog').getByLabel('Time').fill('9:05');
+    await page.getByRole('dialog').getByRole('button', { name: 'OK', exact: true }).click();
+
+    // The contacts on offer are those of the party.
+    await choose(page, 'Linked record', 'Rossi Supplies');
+    await page
+      .getByRole('radiogroup', { name: 'Linked record that depends' })
+      .getByRole('radio')
+      .first()
+      .click();
+
+    await button(page, 'Edit: Formatted text').click();
+    const editor = page.getByRole('dialog', { name: 'Formatted text' });
+    await editor.frameLocator('iframe').locator('[contenteditable=true]').fill('Written by hand');
+    await editor.getByRole('button', { name: 'OK', exact: true }).click();
+
+    await button(page, 'Remove file: File').click();
+    const picking = page.waitForEvent('filechooser');
+    await button(page, 'Add file: File').click();
+    await page.getByText('Seleccionar archivo').click();
+    await (await picking).setFiles({
+      name: 'plan.pdf',
+      mimeType: 'application/pdf',
+      buffer: Buffer.from('%PDF-'),
+    });
+    await page.getByText('plan.pdf').first().waitFor();
+
+    await button(page, 'New item').click();
+    const line = page.getByRole('dialog').last();
+    await line.getByLabel('Name', { exact: true }).fill('A new item');
+    await line.getByRole('button', { name: 'Save', exact: true }).click();
+    await page.getByRole('button', { name: 'Child records (4)' }).waitFor();
+
+    // A refusal marks its fields, and takes nothing away.
+    await button(page, 'Save').click();
+    await page.getByText('This name is refused').first().waitFor();
+    await expect.poll(() => field(page, 'Text line').getAttribute('aria-invalid')).toBe('true');
+    expect(await field(page, 'Whole number').getAttribute('aria-invalid')).not.toBe('true');
+    expect(await field(page, 'Text area').inputValue()).toBe('One line\nand another');
+    expect(specimen().whole).toBe(7);
+
+    await field(page, 'Text line').fill('Accepted');
+    await button(page, 'Save').click();
+    await expect.poll(() => specimen().name).toBe('Accepted');
+    expect(specimen()).toMatchObject({
+      memo: 'One line\nand another',
+      whole: 12,
+      decimal: -1.5,
+      yes: false,
+      one: 'blue',
+      several: expect.arrayContaining(['mon', 'wed', 'fri']),
+      tags: [4],
+      moment: expect.stringMatching(/:05:00$/),
+      party: server.world.db.all('party').find(party => party.name === 'Rossi Supplies')!.id,
+      page: expect.stringContaining('Written by hand'),
+      file: expect.objectContaining({ name: 'plan.pdf' }),
+    });
+    expect(specimen().day > first.day).toBe(true);
+    expect(specimen().contact).not.toBe(first.contact);
+    expect(server.world.db.all('specimen.item').filter(item => item.specimen === 1)).toHaveLength(4);
+
+    await button(page, 'Add one').click();
+    await expect.poll(() => field(page, 'Whole number').inputValue()).toBe('13');
+    expect(specimen().whole).toBe(13);
+  },
+);
+
+journey(
+  'edits stay when a person looks something up elsewhere, or opens another record',
+  async ({ page, server }) => {
+    await open_specimen(page, server.url);
+    await field(page, 'Text line').fill('Half typed');
+    await open_route(page, 'Every kind of field');
+    await page.getByText('Specimen 2').first().click();
+    const question = page.getByRole('dialog', { name: /unsaved changes/ });
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    expect(await field(page, 'Text line').inputValue()).toBe('Half typed');
+
+    await open_route(page, 'Every kind of field');
+    await page.getByText('Specimen 2').first().click();
+    await question.getByRole('button', { name: 'Save' }).click();
+    await expect.poll(() => field(page, 'Text line').inputValue()).toBe('Specimen 2');
+    expect(server.world.db.get('specimen', 1)!.name).toBe('Half typed');
+  },
+);
+
+journey('a view that could not be read is asked for again', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  server.world.faults.add({ path: '/view/definition', status: 500 });
+  await open_route(page, 'Inspections', 'Samples');
+  await page.getByText("This view couldn't be loaded").waitFor();
+  server.world.faults.clear();
+  await button(page, 'Try again').click();
+  await page.getByText('Inspection 1').first().waitFor();
+});
+
+journey(
+  'a form follows the width of its screen, and the keyboard leads through it',
+  async ({ open, server }) => {
+    for (const viewport of [phone, tablet, desktop]) {
+      const page = await open({ viewport });
+      await sign_in(page, server.url);
+      await open_route(page, 'Sales', 'Sales and customers');
+      await page.getByText('S-0001').first().click();
+      const number = field(page, 'Number');
+      await number.waitFor();
+      await expect.poll(() => page.getByText('Where to').isVisible()).toBe(true);
+
+      // Nothing hangs over an edge, and no field covers another.
+      const frames = await page
+        .locator(
+          '[aria-label="Number"], [aria-label="Date"], [aria-label="Priority"], [aria-label="Customer"], [aria-label="Contact"], [aria-label="Deliver to"]',
+        )
+        .evaluateAll(found => found.map(each => each.getBoundingClientRect().toJSON()));
+      expect(frames).toHaveLength(6);
+      for (const [at, one] of frames.entries()) {
+        expect(one.left >= 0 && one.right <= viewport.width).toBe(true);
+        for (const other of frames.slice(at + 1))
+          expect(
+            one.right <= other.left ||
+              other.right <= one.left ||
+              one.bottom <= other.top ||
+              other.bottom <= one.top,
+          ).toBe(true);
+      }
+
+      await field(page, 'Date').focus();
+      await page.keyboard.press('Tab');
+      const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+      expect(await focused()).toMatch(/Priority/);
+      await page.context().close();
+    }
+  },
+);
