@@ -14,7 +14,14 @@ const values = {
   dotted: { name: 'part' },
 };
 const parent = { company: 'Oak' };
-const selected = [{ id: 1 }, { id: 2 }, { id: 1 }];
+/** Like a record of the app, whose members are not its own. */
+class Selected {
+  constructor(private readonly number: number) {}
+  get _values() {
+    return { id: this.number };
+  }
+}
+const selected = [new Selected(1), new Selected(2), new Selected(1)];
 
 test.each<[string, Json]>([
   ['name', 'Ana'],

@@ -75,7 +75,8 @@ export function browseObject(
   const start = companion_or_member(from, segments[0]);
   if (Array.isArray(start)) {
     const below = segments.slice(1).join('.');
-    const found = new Set(start.map(element => browseObject(element, below)));
+    // Selected records come as such: what they hold lies in their values.
+    const found = new Set(start.map(element => browseObject(element?._values ?? element, below)));
     return [...found].filter(value => !is_empty(value));
   }
   let current = start;
