@@ -43,6 +43,22 @@ test('a time that does not read is kept, and shown as nothing', () => {
   expect(record.get_value('it')).toBe('7.05');
 });
 
+test.each([
+  ['America/Lima', '2026-03-31', ''],
+  ['Pacific/Auckland', '2026-04-01', '2026-04-01'],
+])('in %s a date-time limits a date by the day that it has there', (zone, last_day, next_day) => {
+  process.env.TZ = zone;
+  const { record, field } = sketch([{ name: 'it', type: 'date', max_date: '{end}' }], {
+    it: last_day,
+    end: '2026-03-31 23:30:00',
+  });
+  field<DateField>('it').get_max_value(record);
+  expect(record.get_value('it')).toBe(last_day);
+  record.store({ it: '2026-04-01' });
+  field<DateField>('it').get_max_value(record);
+  expect(record.get_value('it')).toBe(next_day);
+});
+
 const today = new Date().toISOString().slice(0, 10);
 
 test.each<[case_: string, limits: Json, value: string, left: string]>([

@@ -75,8 +75,9 @@ export class DateField extends TemporalField {
     if (this.filter) path = this.nameInFilters(path) || path;
     const found = browseObject(record.values_along(path), path);
     if (!found || found === path) return false;
-    const day = this.date_from_string(found);
-    return day.isValid() ? day : false;
+    // A date-time falls on the day that it has here.
+    const day = /\d:\d/.test(found) ? read_stored(found, 'datetime') : this.date_from_string(found);
+    return day?.isValid() ? day : false;
   }
   get_min_value(record: DataRecord): Temporal | false {
     return this.keep_within(this.min_date, record, (value, limit) => value.isBefore(limit, 'day'));

@@ -107,6 +107,16 @@ test('files that the server would refuse stay out', () => {
   expect(field<BinaryField>('it').get_value(row).available_value).toBe('old.png');
 });
 
+test('a file that went through the form of a row is still there when the list shows it', async () => {
+  const { record: row, field } = sketch([{ name: 'it', type: 'binary' }], { it: null });
+  field('it').set_value(picked('a.txt'), row);
+  await until(() => field('it').has_value(row), 'the file');
+  const sent = row.get_all_values().it;
+  const { record: listed, field: column } = sketch([{ name: 'it', type: 'binary' }], { it: sent });
+  expect(column('it').get_string_value(listed)).toBe('a.txt');
+  expect(listed.get_all_values().it).toEqual(sent);
+});
+
 test('a list of files takes what its rules allow; a failed upload leaves the others', async () => {
   const answers: Json[] = [{ attachments: [{ id: 8, rec_name: 'a.pdf' }] }, { error: 'retry' }];
   const upload_rules = { accept: ['.PDF'], max_file_size: '0.00001', max_files: 3 };

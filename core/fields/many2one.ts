@@ -39,6 +39,8 @@ export class Many2OneField extends Field {
   @observableRef accessor loading: Json[] = [];
   /** The value whose companion was last asked for while drawing, so that a failure isn't asked again and again. */
   private readonly asked = new WeakMap<DataRecord, Json>();
+  /** Not known by id: a reload puts another object in the place of a record whose companion is on its way. */
+  private readonly reading = new WeakSet<DataRecord>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -67,7 +69,8 @@ export class Many2OneField extends Field {
     if (this.has_value(record) && !sameId(companion?.id, record.get_value(this.name))) {
       this.ask_for_companion(record);
     }
-    if (!companion) return null;
+    // A script or an answer of the server clears the id alone.
+    if (!companion || record.get_value(this.name) === null) return null;
     if (id_only) return companion.id;
     if (!this.rec_name_field) return companion;
     const data = companion.data ?? companion;
@@ -112,11 +115,12 @@ export class Many2OneField extends Field {
   }
   /** The rows that describe the record's value. Nothing while they are being read, and when that failed. */
   async read_current_values(record: DataRecord): Promise<Json[] | undefined> {
-    if (this.loading.includes(record.id)) return undefined;
+    if (this.reading.has(record)) return undefined;
     const endpoint = this.widget_context.options_endpoint;
     if (!endpoint && Number(this.id) < 0) return [];
     const screen = this.layout_screen!;
     const value = record.get_value(this.name);
+    this.reading.add(record);
     this.set_loading([...this.loading, record.id]);
     try {
       const answer = endpoint
@@ -133,6 +137,7 @@ export class Many2OneField extends Field {
     } catch {
       return undefined;
     } finally {
+      this.reading.delete(record);
       this.set_loading(this.loading.filter(id => id !== record.id));
     }
   }

@@ -8,6 +8,10 @@ import { sameId } from '../session/answers';
 import { Many2OneField } from './many2one';
 import type { FieldDefinition } from './types';
 
+const has_id = (ids: Json[], id: Json) => ids.some(other => sameId(other, id));
+const names_all = (targets: Json[], ids: Json[]) =>
+  targets.length === ids.length && targets.every(target => has_id(ids, target?.id));
+
 /**
  * Links to several records of another model: a list of ids, with the list of their companions beside it. On
  * a form the targets can be shown as an embedded list.
@@ -51,8 +55,12 @@ export class MultiLinkField extends Many2OneField {
   }
   override get_value(record: DataRecord): Json {
     const targets = record.get_value(this.data_name);
-    if (!targets && this.has_value(record)) this.ask_for_companion(record);
-    return targets;
+    const ids = record.get_value(this.name);
+    if (!this.has_value(record)) return ids === null ? null : targets;
+    const has_changed = Array.isArray(targets) && !this.value_field && !names_all(targets, ids);
+    // A script or an answer of the server changes the ids alone; a target that the user may not see has no name.
+    if (!targets || (has_changed && record._changed[this.name])) this.ask_for_companion(record);
+    return has_changed ? targets.filter((target: Json) => has_id(ids, target?.id)) : targets;
   }
   override has_value(record: DataRecord): boolean {
     return record.get_value(this.name)?.length > 0;
@@ -69,7 +77,7 @@ export class MultiLinkField extends Many2OneField {
   }
   override async extend_value(record: DataRecord): Promise<Json> {
     const ids = record.get_value(this.name);
-    if (!ids) return undefined;
+    if (!ids?.length) return undefined;
     const rows = await this.read_current_values(record);
     if (record.get_value(this.name) !== ids) return this.extend_value(record);
     // A failed read leaves what is there; the ids stay in any case.

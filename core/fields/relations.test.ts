@@ -2,7 +2,7 @@ import { autorun } from 'mobx';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
 import type { Json } from '../expr/types';
-import type { Record } from '../records/record/record';
+import { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { open_view, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
@@ -60,6 +60,41 @@ test('the answer for a target that is no longer chosen is dropped', async () => 
   waiting[0]([option(5, 'Former')]);
   await reading;
   expect(party.get_string_value(record)).toBe('Chosen');
+});
+
+test('a target that a script or the server has taken out is no longer shown', async () => {
+  const companions = { 'party.': option(5), 'tags.': [option(1), option(2)] };
+  const { record, requests, field } = sketch(
+    [
+      { name: 'party', type: 'many2one' },
+      { name: 'tags', type: 'multi_link' },
+    ],
+    { party: 5, tags: [1, 2], ...companions },
+    {},
+    (_path, { ids }) => ids.map((id: number) => option(id)),
+  );
+  record.set_values({ party: null, tags: [2, 3] });
+  const shown = () => ['party', 'tags'].map(name => field(name).get_string_value(record));
+  expect(shown()).toEqual([null, 'Row 2']);
+  await later();
+  expect([shown(), requests.length]).toEqual([[null, 'Row 2,Row 3'], 1]);
+  record.set_value('tags', null);
+  expect(shown()).toEqual([null, '']);
+});
+
+test('a record that takes the place of another gets its own companion', async () => {
+  const waiting: ((rows: Json) => void)[] = [];
+  const { record, screen, field } = sketch([{ name: 'party', type: 'many2one' }], { party: 5 }, {}, () => {
+    return new Promise(done => waiting.push(done));
+  });
+  const reloaded = new Record({ id: record.id, party: 5 }, screen);
+  for (const each of [record, reloaded]) {
+    field('party').get_value(each);
+    await later();
+  }
+  for (const answer of waiting) answer([option(5)]);
+  await later();
+  expect(field('party').get_string_value(reloaded)).toBe('Row 5');
 });
 
 test('options are narrowed by other values, each target is offered once', async () => {

@@ -66,6 +66,11 @@ export class SelectionField extends OptionField {
   override set_value(value: Json, record: DataRecord) {
     return super.set_value(plain_value(value), record);
   }
+  /** An option may stand for 0 or false. */
+  override has_value(record: DataRecord): boolean {
+    const value = record.get_value(this.name);
+    return Boolean(value) || ((value === 0 || value === false) && this.option_of(value) !== undefined);
+  }
 }
 
 function read_list(value: Json): Json[] {
@@ -95,8 +100,10 @@ export class MultiSelectionField extends OptionField {
     const [first] = read_list(value);
     return first === undefined ? {} : this.color_of(plain_value(first));
   }
+  /** A text is a list as the server keeps it. */
   override set_value(values: Json, record: DataRecord) {
-    return super.set_value(values?.length ? values.map(plain_value) : '', record);
+    const chosen = Array.isArray(values) && values.length ? values.map(plain_value) : '';
+    return super.set_value(typeof values === 'string' ? values : chosen, record);
   }
   override has_value(record: DataRecord): boolean {
     return Boolean(super.get_value(record)?.length);

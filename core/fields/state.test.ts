@@ -1,4 +1,4 @@
-import { autorun, computed } from 'mobx';
+import { computed } from 'mobx';
 import { expect, test, vi } from 'vitest';
 import type { Json } from '../expr/types';
 import type { Divider } from './containers';
@@ -57,20 +57,33 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
   expect(Object.entries(state).flatMap(([flag, on]) => (on ? [flag] : []))).toEqual(flags ? [flags] : []);
 });
 
-test('a field that an expression requires is asked for when the record is checked', async () => {
+test('a field that an expression requires is asked for, though it was never drawn', () => {
   const { record, field, snacks } = sketch([
     { name: 'kind', type: 'char' },
     { name: 'it', type: 'char', required_if: is('kind', 'a') },
+    { name: 'not in the view', type: 'char', required_if: is('kind', 'a'), visible: false },
   ]);
-  const drawn: boolean[] = [];
-  const stop = autorun(() => drawn.push(field('it').get_state_attrs(record).required));
   expect(record.validate()).toBe(true);
   field('kind').set_value('a', record);
-  await Promise.resolve();
-  expect(drawn.at(-1)).toBe(true);
   expect(record.validate()).toBe(false);
   expect(snacks).toEqual(['Please complete the required fields. it']);
-  stop();
+  field('it').set_value('x', record);
+  expect(record.validate()).toBe(true);
+});
+
+test('a condition on a file asks whether there is one, drawn or not', () => {
+  const { record, field } = sketch(
+    [
+      { name: 'file', type: 'binary' },
+      { name: 'it', type: 'char', readonly_if: is('file', null) },
+      { name: 'old', type: 'char', states: '{"readonly": [["{file}", "=", null]]}' },
+    ],
+    { file: null },
+  );
+  const states = () => ['it', 'old'].map(name => field(name).get_state_attrs(record).readonly);
+  expect(states()).toEqual([true, true]);
+  field('file').get_string_value(record);
+  expect(states()).toEqual([true, true]);
 });
 
 test('later layers of a style win', () => {

@@ -34,6 +34,7 @@ test.each<[type: string, given: Json, stored: Json, text: string, more?: Json]>(
   ['selection', options[2], '', 'None', { selection_options: options }],
   ['selection', 'x', 'x', '', { selection_options: options }],
   ['multi_selection', options.slice(0, 2), ['a', 'b'], 'First,Second', { selection_options: options }],
+  ['multi_selection', '["b"]', '["b"]', 'Second', { selection_options: options }],
   ['multi_selection', [], '', '', { selection_options: options }],
   ['date', '2026-03-01', '2026-03-01', '01/03/2026'],
   ['time', '7:05', '7:05', '07:05'],
@@ -46,6 +47,9 @@ test.each<[type: string, given: Json, stored: Json, text: string, more?: Json]>(
 });
 
 test.each<[type: string, value: Json, has: boolean]>([
+  ['selection', 0, true],
+  ['selection', false, false],
+  ['selection', '', false],
   ['char', '', false],
   ['integer', 0, true],
   ['integer', null, false],
@@ -57,7 +61,10 @@ test.each<[type: string, value: Json, has: boolean]>([
   ['binary', 'report.pdf', true],
   ['binary', null, false],
 ])('a required %s holding %j is filled in: %s', (type, value, has) => {
-  const { record, field } = sketch([{ name: 'it', type, filename_field: 'nowhere' }], { it: value });
+  const { record, field } = sketch(
+    [{ name: 'it', type, filename_field: 'nowhere', selection_options: [{ value: 0, label: 'None' }] }],
+    { it: value },
+  );
   expect(field('it').has_value(record)).toBe(has);
 });
 

@@ -82,8 +82,8 @@ export function open_panel(field: Field, record: DataRecord | undefined, tab: st
 }
 
 export function open_new_note(field: Field, record: DataRecord) {
-  if (environment() === 'native') field.open_quick_note_capture(record);
-  else open_panel(field, record, 'comments', true);
+  if (environment() !== 'native') open_panel(field, record, 'comments', true);
+  else if (field.layout_screen?.record_metadata_enabled) field.open_quick_note_capture(record);
 }
 
 const unsaved_messages = {

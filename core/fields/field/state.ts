@@ -56,12 +56,7 @@ export function get_state_attrs(field: Field, record: DataRecord, depth: number)
     if (readonly !== undefined) flags.readonly = Boolean(record._readonly) || readonly;
   }
   if (field.pyson_required_expr) {
-    const required = field.eval_pyson_state(record, field.pyson_required_expr);
-    if (required !== undefined) {
-      flags.required = required;
-      // The record's required check reads the holder. It must not be written while a component draws.
-      if (holder && holder.required !== required) queueMicrotask(() => holder.set_required(required));
-    }
+    flags.required = field.eval_pyson_state(record, field.pyson_required_expr) ?? flags.required;
   }
 
   const container =

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import { readFile } from '../../expr/common/files';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import { isRecord } from '../../session/answers';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
 
@@ -32,6 +33,15 @@ export class BinaryValue extends watched_members {
     this.available_value = available_value ?? null;
     this.id = id || -1;
     if (available_value) this.name = '1 Archivo Disponible';
+  }
+
+  /** From what the server has sent, or from the plain form in which a row went through another form. */
+  static of(field: Field, record: Record, stored: Json): BinaryValue {
+    if (!isRecord(stored) || !('data_changed' in stored))
+      return new BinaryValue(field, record, stored, stored);
+    const holder = new BinaryValue(field, record);
+    const { id, data } = stored;
+    return Object.assign(holder, stored, { available_value: data ? true : id !== -1 && id });
   }
 
   /** What is sent to the server. */

@@ -113,7 +113,10 @@ export class StateAttrs extends watched_members {
     const dot = path.indexOf('.');
     const field = this.field_by_name(dot < 0 ? path : path.slice(0, dot));
     if (!field) throw new Error(`No field ${path}`);
-    if (dot < 0) return field.get_value(this.record, true);
+    if (dot < 0) {
+      const value = field.get_value(this.record, true);
+      return value instanceof BinaryValue ? value.available_value : value;
+    }
     return browseObject(field.get_value(this.record, false), path.slice(dot + 1));
   }
   reload(): this {

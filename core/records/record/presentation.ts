@@ -5,6 +5,7 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import { isRecord } from '../../session/answers';
+import { BinaryValue } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
 import type { RecordValues } from '../types';
@@ -84,7 +85,8 @@ export function get_string_value(record: Record, fields?: readonly Field[]): str
   return cells.join('\t');
 }
 
-const date_types = ['date', 'datetime', 'time'];
+/** Conditions compare dates as dates, and of a file they know whether there is one. */
+const converted_types = ['date', 'datetime', 'time', 'binary', 'attachment'];
 
 /**
  * The values that a condition reads, or all of them; related records under the names it knows them by.
@@ -112,9 +114,11 @@ export function eval_pyson_expr(record: Record, expression: Json): Json {
   if (expression === '[]' || expression === '{}') return false;
   const context = condition_context(record, names_read(expression));
   const index = field_index(record.screen);
-  for (const type of date_types) {
+  for (const type of converted_types) {
     for (const field of index.of_type(type)) {
-      if (field.name in context) context[field.name] = field.get_value(record);
+      if (!(field.name in context)) continue;
+      const value = field.get_value(record);
+      context[field.name] = value instanceof BinaryValue ? value.available_value : value;
     }
   }
   context.active_id = record.id;

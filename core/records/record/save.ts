@@ -31,9 +31,17 @@ export function get_changed_childs_records(record: Record): { [field_name: strin
   return lists;
 }
 
+/**
+ * A condition is read here, as its field may never have been drawn. Not that of a field which the view leaves
+ * out: nobody could fill it in.
+ */
 export function required_fields(record: Record): Field[] {
   const { state_attrs, screen } = record;
-  return screen.fields.filter(field => state_attrs[field.name]?.get_value().required);
+  return screen.fields.filter(field => {
+    const condition = field.visible && field.pyson_required_expr;
+    const required = condition ? field.eval_pyson_state(record, condition) : undefined;
+    return required ?? state_attrs[field.name]?.get_value().required;
+  });
 }
 
 export function validate(record: Record, fields: readonly Field[] = record.required_fields): boolean {

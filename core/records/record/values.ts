@@ -157,7 +157,7 @@ export function extend_values(record: Record, names: string[] | undefined, flag:
 export function binary_value(record: Record, field: Field): BinaryValue {
   const stored = record.get_value(field.name);
   if (stored instanceof BinaryValue) return stored;
-  const holder = new BinaryValue(field, record, stored, stored);
+  const holder = BinaryValue.of(field, record, stored);
   record.store({ [field.name]: holder });
   return holder;
 }
