@@ -1,5 +1,5 @@
 import moment from 'moment';
-import 'moment/locale/es';
+import 'moment/locale/es.js';
 
 /**
  * The one door to the date library. A temporal value is an instant read in local time or in UTC; a mark
