@@ -17,6 +17,9 @@ export interface PollerOptions {
   pause_when_hidden?: boolean;
 }
 
+/** How long a round may take before the next one begins beside it. */
+const patience = 30_000;
+
 const page = () => (typeof document === 'undefined' ? undefined : document);
 
 /** Runs named handlers one after another, again and again. */
@@ -26,6 +29,7 @@ export class EventPoller {
   readonly pause_when_hidden: boolean;
   timer: ReturnType<typeof setInterval> | null = null;
   _running = false;
+  private round_began: number | null = null;
 
   constructor(
     readonly connection: Connection,
@@ -80,10 +84,21 @@ export class EventPoller {
     this.timer = null;
   }
 
-  /** One round. It never fails, and it ends early when the session that it began in has ended. */
+  /**
+   * One round. It never fails, and it ends early when the session that it began in has ended. While a slow
+   * server still answers the last one nothing is asked: phones and browsers open only a few connections to
+   * it, and people's own requests need them.
+   */
   async _pollAll(): Promise<void> {
     const token = this.connection?.token;
-    if (!token) return;
+    const began = Date.now();
+    if (!token || (this.round_began !== null && began - this.round_began < patience)) return;
+    this.round_began = began;
+    await this.run_handlers(token);
+    if (this.round_began === began) this.round_began = null;
+  }
+
+  private async run_handlers(token: string) {
     for (const handler of [...this.handlers.values()]) {
       try {
         if (handler.poll) await handler.poll(this.connection);

@@ -124,6 +124,18 @@ test('polls at once and then regularly; the list only while somebody looks', asy
   expect(server.asked).toEqual([]);
 });
 
+test('a server that is slow to answer is not asked again and again', async () => {
+  const dispatch = vi.fn(() => new Promise(() => {}));
+  const poller = new EventPoller({ token: 'one', dispatch } as unknown as Connection);
+  poller.registerHandler('count', { getEndpoint: () => '/notifications/unread-count' });
+  poller.start();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(dispatch).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(dispatch).toHaveBeenCalledTimes(2);
+  poller.destroy();
+});
+
 test('an answer that comes after the sign-out reaches nobody', async () => {
   const { connection } = inbox([1]);
   const onData = vi.fn();
