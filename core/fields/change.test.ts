@@ -74,6 +74,23 @@ test('a change script works through the record that it gets', async () => {
   expect(record._changed).toEqual({ total: true, note: true });
 });
 
+test('a save waits for the script that an edit has started', async () => {
+  const { record, field, screen } = sketch([
+    { name: 'price', type: 'float' },
+    { name: 'total', type: 'float' },
+  ]);
+  const sent: Json[] = [];
+  screen.connection.dispatch = async (_method, _path, body) => void sent.push(body.values);
+  field('price').on_change = async ({ value, record: changed }) => {
+    await later();
+    changed.set_value('total', value * 3);
+  };
+  field('price').set_value(2, record);
+  field('price').custom_on_change({ value: 2, record });
+  await record.save();
+  expect(sent).toEqual([{ 7: { id: 7, price: 2, total: 6 } }]);
+});
+
 test('a change script that can not be read is reported once and switched off', async () => {
   const { record, field, snacks } = sketch([
     { name: 'it', type: 'char', description: 'Price', on_change: 'if (' },

@@ -6,6 +6,7 @@ import type { Screen } from '../screens/screen/screen';
 import { open_view, settled, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { signedIn } from '../session/testing';
+import { createField } from './create-field';
 import type { One2ManyField } from './one2many/one2many';
 
 let server: DevServer;
@@ -99,6 +100,42 @@ test('the lines of two new orders in a row stay apart', async () => {
   field.get_state_attrs(other);
   await until(() => field.is_bound_to(other), 'the list of the other order');
   expect(quantities(field)).toEqual([]);
+});
+
+test('unsaved lines wait for their order while the form shows another one', async () => {
+  const form = await new_sale();
+  const field = await shown_lines(form);
+  await add_line(field, 1, '5');
+  const one = form.active_record as Record;
+  const other = form.data.addRecord();
+  form.set_active_record(other);
+  await shown_lines(form);
+  expect([quantities(field), other._changed.lines]).toEqual([[], undefined]);
+  form.set_active_record(one);
+  await shown_lines(form);
+  expect(quantities(field)).toEqual([5]);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored((form.active_record as Record).id).map((line: any) => line.quantity)).toEqual([5]);
+});
+
+test('an order whose view of the lines is not known does not take those of the former order', async () => {
+  const form = await new_sale();
+  const { attributes } = lines_of(form);
+  const by_record = createField(
+    { ...attributes, widget_context: { target_view_expr: 'line_view' } },
+    form,
+  ) as One2ManyField;
+  form.fields = form.fields.map(field => (field.name === 'lines' ? by_record : field));
+  const one = form.active_record as Record;
+  one.store({ line_view: attributes.display_view.id });
+  by_record.initialize(one);
+  await until(() => by_record.list_screen?.fields.length, 'the list of lines');
+  by_record.addRecord({ values: { quantity: 5 } });
+  const other = form.data.addRecord({ values: { id: 1 } });
+  by_record.initialize(other);
+  expect(by_record.getRecords()).toEqual([]);
+  expect(other.get_changed_childs_records()).toEqual({});
+  expect(one.get_value('lines')).toMatchObject([{ quantity: 5 }]);
 });
 
 test('a line is edited in the place of the list, and stepping goes from one to the next', async () => {

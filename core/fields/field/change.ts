@@ -49,7 +49,9 @@ export function custom_on_change(
   field: Field,
   { value, record }: { value: Json; record: DataRecord | undefined },
 ): void {
-  if (record) void follow_up(field, value, record);
+  if (!record) return;
+  const done = follow_up(field, value, record);
+  if (field.on_change) record.note_script(done);
 }
 
 async function follow_up(field: Field, value: Json, record: DataRecord) {

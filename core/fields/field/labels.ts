@@ -10,7 +10,7 @@ export function label_field(field: Field): Field {
       widget: false,
       name: `${definition.name}_label`,
       original_name: `${field.original_name}_label`,
-      original_id: `${definition.id}_label`,
+      original_id: definition.id,
       id: `${definition.id}_label`,
       external_label: false,
       type: 'divider',

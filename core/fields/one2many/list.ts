@@ -35,14 +35,27 @@ export function initialize(
     field.flush_open_form();
     field.return_to_list();
   }
-  // The list is built anew for the same record: its unsaved rows go along.
-  const unsaved =
-    is_same && field.list_screen?.data._changed ? (field.get_value() as RecordValues[]) : undefined;
+  // A list that is built anew for the same record takes its unsaved rows along.
+  const changed = field.list_screen?.data._changed ? (field.get_value() as RecordValues[]) : undefined;
+  const unsaved = is_same ? changed : undefined;
+  if (!is_same) leave(field, changed);
   field.current_record = record;
 
   const view = view_for(field, record, options);
   if (!view) return undefined;
   return embed(field, owner, record, view, unsaved, options);
+}
+
+/** The rows of the former record must not be taken for those of the next one. Unsaved ones wait in its values. */
+function leave(field: One2ManyField, changed: RecordValues[] | undefined) {
+  const former = field.current_record;
+  runInAction(() => {
+    field.list_screen = undefined;
+    field.initialized = false;
+    if (changed && former && former.group && former.group.records.includes(former)) {
+      former.set_value(field.name, changed);
+    }
+  });
 }
 
 /** The view to embed. One that must be read first ends the set-up, which then starts again. */

@@ -129,7 +129,6 @@ export function confirm_form(
   on_confirm?.(form_id);
   const rows = field.getRecords();
   field.custom_on_change({ value: rows, record: rows });
-  field._notify_parent_on_change();
   return true;
 }
 

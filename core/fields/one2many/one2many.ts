@@ -5,6 +5,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
+import { isRecord } from '../../session/answers';
 import { run_script } from '../field/change';
 import { Many2OneField } from '../many2one';
 import type { FieldDefinition, FieldState } from '../types';
@@ -143,12 +144,13 @@ export class One2ManyField extends Many2OneField {
     this.list_screen?.data.clearRecords();
   }
   override get_value(record?: DataRecord): Json {
-    if (record && this.current_record && !this.is_bound_to(record)) return record.get_value(this.name) ?? [];
+    if (record && !this.is_bound_to(record)) return record.get_value(this.name) ?? [];
     return this.getRecords().map(row => row.get_all_values());
   }
-  /** Rows for a record that the list doesn't show wait in its values. */
+  /** Rows for a record that the list doesn't show wait in its values; bare ids name rows that the server has. */
   @action override set_value(rows: Json, record?: DataRecord): Json {
-    if (record && (!this.initialized || !this.is_bound_to(record))) return record.set_value(this.name, rows);
+    const is_shown = this.initialized && (!record || this.is_bound_to(record));
+    if (record && (!is_shown || !(rows || []).every(isRecord))) return record.set_value(this.name, rows);
     this.clearRecords();
     this.addRecords(rows || []);
     this.list_screen?.data.setChanged(true);
@@ -232,7 +234,8 @@ export class One2ManyField extends Many2OneField {
 
   /** The rows are the value; what follows a change is asked of the record that they belong to. */
   override custom_on_change(edit: { value: Json; record: Json }) {
-    void run_script(this, edit.value, edit.record);
+    const done = run_script(this, edit.value, edit.record).then(() => this._notify_parent_on_change());
+    if (this.current_record) this.current_record.note_script(done);
   }
   _notify_parent_on_change() {
     const active = this.parent?.active_record;

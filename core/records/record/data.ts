@@ -29,6 +29,8 @@ const watched_members = watched({
 export interface RecordWork {
   readonly edits: EditLog;
   on_change?: PendingRequest;
+  /** Runs while scripts that follow an edit may still change values. */
+  scripts?: Promise<unknown>;
   saving?: Promise<Json>;
   /** Position of the edits that the latest save has taken along. */
   sent_at?: number;

@@ -52,9 +52,25 @@ async function ask(record: Record, request: PendingRequest): Promise<void> {
   }
 }
 
-/** Until no request is open: a newer one may have taken over. */
+/** Until no script runs and no request is open: a newer one may have taken over. */
 export async function answered(record: Record): Promise<void> {
-  while (record.work.on_change) await record.work.on_change.done;
+  const { work } = record;
+  while (work.scripts || work.on_change) await (work.scripts ?? work.on_change?.done);
+}
+
+/** A script that saves the record itself would wait for its own end. */
+const longest_wait = 3000;
+
+export function note_script({ work }: Record, running: Promise<unknown>) {
+  let timer: ReturnType<typeof setTimeout>;
+  const too_long = new Promise(resolve => {
+    timer = setTimeout(resolve, longest_wait);
+  });
+  const scripts = Promise.race([Promise.all([work.scripts, running]), too_long]).finally(() => {
+    clearTimeout(timer);
+    if (work.scripts === scripts) work.scripts = undefined;
+  });
+  work.scripts = scripts;
 }
 
 /** Another record has taken this one's place, and its values: the answer is for that one. */

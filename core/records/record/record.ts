@@ -139,7 +139,11 @@ export class Record extends RecordData {
     return on_change.server_on_change(this, names, options.silent ?? false);
   }
   get is_answer_due(): boolean {
-    return !!this.running?.on_change;
+    return !!(this.running?.on_change || this.running?.scripts);
+  }
+  /** A save waits for what a script does after an edit. */
+  note_script(running: Promise<unknown>) {
+    on_change.note_script(this, running);
   }
   /** Once the server has answered the latest edits. */
   answered(): Promise<void> {
