@@ -25,8 +25,21 @@ export function build_workflow_definition(step: HumanInputStep): WorkflowDefinit
 const step_path = (token: string, operation: string) =>
   `/workflow/human_input/${encodeURIComponent(token)}/${operation}`;
 
+/** The tokens of the steps whose forms are open now. They end with the screens of their session. */
+const all_open_steps = new WeakMap<object, Set<string>>();
+
+function open_steps({ connection }: Screen): Set<string> {
+  const session = connection.main_screen_group || connection;
+  const steps = all_open_steps.get(session) ?? new Set();
+  all_open_steps.set(session, steps);
+  return steps;
+}
+
 /** Opens the form in which a person answers a step of a workflow. False when its view can't be loaded. */
 export async function open_human_input_modal(screen: Screen, step: HumanInputStep): Promise<Screen | false> {
+  // A list and a form that follow the same step learn of it both.
+  if (open_steps(screen).has(step.pending_token)) return false;
+  open_steps(screen).add(step.pending_token);
   const view: Json = await screen.connection
     .dispatch('GET', '/view/definition', { view_id: step.view_id })
     .catch(() => false);
@@ -102,6 +115,7 @@ class HumanInputForm {
   }
 
   cancel() {
+    open_steps(this.screen).delete(this.step.pending_token);
     if (this.submitted) return;
     this.submitted = true;
     this.post('cancel', {}).catch(() => {});

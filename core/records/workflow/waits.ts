@@ -100,7 +100,7 @@ export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<vo
   if (wait.record) screen._apply_workflow_lock(wait.record.id);
   screen.note_workflow_settled(wait);
   if (wait.next_action?.type === 'open_form_modal') {
-    await screen.open_human_input(wait.next_action);
+    if (!is_asked_by_form(screen, wait)) await screen.open_human_input(wait.next_action);
     return;
   }
   const name = wait.node || wait.workflow;
@@ -115,6 +115,15 @@ export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<vo
     );
     screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
   }
+}
+
+/** A list leaves the question to the form that shows the record: what is answered there must show there. */
+function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
+  const group = screen.connection.main_screen_group;
+  if (screen.single_record || !group) return false;
+  return [...group.screens.values()].some(
+    other => other.single_record && other._workflow_watched.has(wait.id),
+  );
 }
 
 /** Which of a list's records have steps that still run. */

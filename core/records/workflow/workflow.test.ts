@@ -92,6 +92,20 @@ test('a sale is confirmed: checked in the background, approved by a person, done
   expect(offered()).toEqual(['deliver', 'cancel']);
 });
 
+test('a list that knows of the step leaves the question to the form of the record', async () => {
+  const id = draft();
+  const form_screen = await open_sale(id);
+  await press(form_screen, 'confirm');
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  await until(() => list._workflow_watched.size, 'the list to follow the step');
+  const asked_before = asked('/waits/status');
+  server.world.workflows.settle();
+  await step_form(form_screen);
+  await until(() => !list._workflow_watched.size && asked('/waits/status') > asked_before + 1);
+  await settled(list);
+  expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([1, 0]);
+});
+
 test('a form that is closed without a choice cancels its step once', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
