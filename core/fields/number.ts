@@ -32,6 +32,17 @@ export class IntegerField extends NumberField {
   }
 }
 
+const grouped = [/^-?\d{1,3}(?:\.\d{3})+,\d*$/, /^-?\d{1,3}(?:\.\d{3}){2,}$/];
+const grouped_in_english = [/^-?\d{1,3}(?:,\d{3})+\.\d*$/, /^-?\d{1,3}(?:,\d{3}){2,}$/];
+
+/** A typed number without its separators of thousands. One separator alone is the decimal one. */
+export function without_groups(typed: string): string {
+  const text = typed.trim();
+  if (grouped.some(form => form.test(text))) return text.replaceAll('.', '');
+  if (grouped_in_english.some(form => form.test(text))) return text.replaceAll(',', '');
+  return typed;
+}
+
 const formats = new Map<number | undefined, Intl.NumberFormat>();
 
 /** Numbers are written the same way for every user: "12.345,50". */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
 import { createField } from './create-field';
-import type { FloatField } from './number';
+import { type FloatField, without_groups } from './number';
 import { normalizeSelectionOptions } from './selection';
 import { sketch } from './testing';
 
@@ -75,6 +75,18 @@ test('options come as a list, as JSON or as lines', () => {
     { value: 'b', label: 'Second', color: 'blue' },
   ]);
   for (const none of ['5', ' ', null]) expect(normalizeSelectionOptions(none)).toEqual([]);
+});
+
+test.each([
+  ['1.234.567,50', '1234567,50'],
+  ['1.234,', '1234,'],
+  ['-1,234.5', '-1234.5'],
+  ['1,234,567', '1234567'],
+  ['1.234', '1.234'],
+  ['1,234', '1,234'],
+  ['1.23,4', '1.23,4'],
+])('the typed number "%s" is read as "%s"', (typed, read) => {
+  expect(without_groups(typed)).toBe(read);
 });
 
 test('an unknown type is refused as it was written', () => {

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
+import { without_groups } from '../../../core/fields/number';
 import { no_outline, typography, useTokens } from '../../ui';
 import type { WidgetProps } from './types';
 
@@ -18,7 +19,8 @@ const keyboards: Record<string, KeyboardTypeOptions> = {
 /** A number that is still being typed: its text must stay, or a decimal separator could never be typed. */
 const unfinished = /^-$|^-?\d*[.,](\d*0)?$/;
 
-const as_text = (value: unknown) => (value == null || value === false ? '' : String(value));
+const as_text = (value: unknown) =>
+  value == null || value === false || Number.isNaN(value) ? '' : String(value);
 
 /** One text input for every field that is typed in. It always shows the record's value. */
 export const BaseField = observer(
@@ -37,8 +39,11 @@ export const BaseField = observer(
     });
 
     function change(text: string) {
-      onChange(text);
-      set_draft(is_number && unfinished.test(text) ? { text, value: field.get_value(record) } : undefined);
+      const read = field.type === 'float' ? without_groups(text) : text;
+      onChange(read);
+      const stored: unknown = field.get_value(record);
+      const keeps_text = is_number && (unfinished.test(read) || Number.isNaN(stored));
+      set_draft(keeps_text ? { text, value: stored } : undefined);
     }
 
     return (
@@ -47,7 +52,7 @@ export const BaseField = observer(
         aria-label={field.description}
         aria-required={!!state_attrs.required}
         aria-invalid={!!record._errors?.[field.name]}
-        value={draft && draft.value === value ? draft.text : as_text(value)}
+        value={draft && Object.is(draft.value, value) ? draft.text : as_text(value)}
         onChangeText={change}
         editable={!state_attrs.readonly}
         secureTextEntry={!!field.hide_value}
