@@ -1,0 +1,56 @@
+import type { Page } from 'playwright-core';
+import { expect, journey, open_route, sign_in } from './harness.ts';
+
+const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
+
+async function open_specimen(page: Page, url: string) {
+  await sign_in(page, url);
+  await open_route(page, 'Every kind of field', 'Samples');
+  await page.getByText('Specimen 1').first().click();
+  await field(page, 'Text line').waitFor();
+}
+const shown = (page: Page, label: string) => field(page, label).getAttribute('aria-valuetext');
+
+journey(
+  'numbers and times come back as they were entered, wherever a person is',
+  async ({ open, server }) => {
+    const specimen = () => server.world.db.get('specimen', 1)!;
+    for (const [timezoneId, hours_from_utc] of [
+      ['America/Lima', -5],
+      ['Pacific/Kiritimati', 14],
+    ] as const) {
+      const page = await open({ timezoneId });
+      await open_specimen(page, server.url);
+
+      // Key by key: what is not a number yet must not be taken out of the person's hands.
+      const number = field(page, 'Decimal number');
+      await number.fill('');
+      await number.pressSequentially('1.234.567,05');
+      expect(await number.inputValue()).toBe('1234567.05');
+
+      await field(page, 'Day').click();
+      const calendar = page.getByRole('dialog');
+      await calendar.getByRole('button', { name: 'Next month' }).click();
+      await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
+      await field(page, 'Day and time').click();
+      await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
+      await calendar.getByLabel('Time').fill('23:45');
+      await calendar.getByRole('button', { name: 'OK', exact: true }).click();
+      const entered = [await shown(page, 'Day'), await shown(page, 'Day and time')];
+      expect(entered.map(text => text?.includes('17'))).toEqual([true, true]);
+
+      await page.getByRole('button', { name: 'Save', exact: true }).click();
+      await expect.poll(() => specimen().decimal).toBe(1234567.05);
+      expect(specimen().day).toMatch(/-17$/);
+      const local = new Date(
+        Date.parse(`${specimen().moment.replace(' ', 'T')}Z`) + hours_from_utc * 3_600_000,
+      );
+      expect(local.toISOString()).toMatch(/-17T23:45:00/);
+
+      const again = await open({ timezoneId });
+      await open_specimen(again, server.url);
+      expect([await shown(again, 'Day'), await shown(again, 'Day and time')]).toEqual(entered);
+      server.world.reset();
+    }
+  },
+);
