@@ -105,7 +105,6 @@ export const spanish: { [english: string]: string } = {
   Delete: 'Eliminar',
   'Open link': 'Abrir enlace',
   portal: 'portal',
-  Tryton: 'Tryton',
   'Re-summarize': 'Volver a resumir',
   'Ask an agent in the record chat to re-read this attachment':
     'Pedir a un agente en el chat del registro que vuelva a leer este adjunto',
