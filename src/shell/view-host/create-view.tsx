@@ -17,6 +17,12 @@ export interface CreateViewProps {
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet']);
 
+const closing_words = ({ message, is_html }: { message: string; is_html?: boolean }) => ({
+  message,
+  html: !!is_html,
+  actions: [{ name: 'OK', color: 'primary', callback: () => true }],
+});
+
 /** The route's full definition: the session's, or the server's. `retry` asks anew after a failure. */
 function useDefinition(view: ViewDefinition) {
   const connection = useContext(SessionContext);
@@ -65,9 +71,14 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
 
   useEffect(() => {
     if (!definition) return;
+    const navigate = (name: string, given?: any) => {
+      // The closing words of a transition have a page of their own in the browser.
+      if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given));
+      else navigation.navigate(name, given);
+    };
     const open = () => {
       searched.current = true;
-      shown.current = group.addScreen(definition, navigation.navigate, search_state(params));
+      shown.current = group.addScreen(definition, navigate, search_state(params));
       set_screen(shown.current);
     };
     const former = group.getScreen(definition.id);

@@ -25,5 +25,5 @@ export function ask_before_leaving(screen: Screen, go_on: () => void) {
     { name: t('Cancel'), color: 'transparent_border', callback: () => true },
   ];
   const message = t('You have unsaved changes. Save them before leaving this form?');
-  screen.notifications.addDialog({ message, html: false, actions }, true);
+  screen.notifications.addDialog({ message, html: false, actions });
 }

@@ -1,0 +1,130 @@
+import type { Page } from 'playwright-core';
+import { expect, journey, open_route, sign_in, tablet, the_bell } from './harness.ts';
+
+const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const approval = (page: Page) => page.getByRole('dialog', { name: 'Approval' });
+
+async function open_sale(page: Page, ...categories: string[]) {
+  await open_route(page, 'Sales', ...categories);
+  await page.getByText('S-0001').first().click();
+  await field(page, 'Number').waitFor();
+}
+
+journey(
+  'a sale goes from its draft through the credit check and an approval to its delivery',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_sale(page, 'Sales and customers');
+    const sale = () => server.world.db.get('sale', 1)!;
+    const editable = () => field(page, 'Comment').isEditable();
+
+    await field(page, 'Comment').fill('Typed before');
+    await button(page, 'Confirm').click();
+    await page.getByText(/Credit check is running/).waitFor();
+    expect(sale()).toMatchObject({ state: 'checking', comment: 'Typed before' });
+    await expect.poll(editable).toBe(false);
+    expect(await button(page, 'Confirm').count()).toBe(0);
+
+    server.world.workflows.settle();
+    const form = approval(page);
+    await form.getByRole('button', { name: 'Approve', exact: true }).click();
+    await page
+      .getByText(/complete the required fields/)
+      .first()
+      .waitFor();
+    await form.getByLabel('Reason', { exact: true }).fill('Good customer');
+    await form.getByRole('button', { name: 'Approve', exact: true }).click();
+    await form.waitFor({ state: 'detached' });
+    expect(sale()).toMatchObject({ state: 'confirmed', reason: 'Good customer' });
+    await expect.poll(editable).toBe(true);
+
+    await button(page, 'Deliver').click();
+    await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+    expect(sale().state).toBe('done');
+  },
+);
+
+journey(
+  'the app is started again while a sale waits, and the connection is lost while it is answered',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_sale(page, 'Sales and customers');
+    await button(page, 'Confirm').click();
+    await page.getByText(/Credit check is running/).waitFor();
+
+    await page.reload();
+    await the_bell(page).waitFor();
+    await open_sale(page, 'Sales and customers');
+    await expect.poll(() => field(page, 'Comment').isEditable()).toBe(false);
+    server.world.workflows.settle();
+
+    const form = approval(page);
+    const reason = form.getByLabel('Reason', { exact: true });
+    const approve = form.getByRole('button', { name: 'Approve', exact: true });
+    await reason.fill('Known for years');
+    server.world.faults.add({ path: '/workflow/human_input/*', drop: 'before' });
+    await approve.click();
+    await page
+      .getByText(/Can't reach the server/)
+      .first()
+      .waitFor();
+    expect(await reason.inputValue()).toBe('Known for years');
+    server.world.faults.clear();
+    await approve.click();
+    await form.waitFor({ state: 'detached' });
+    expect(server.world.db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known for years' });
+  },
+);
+
+journey(
+  'two people at the same sale: the second one hears that it has moved on',
+  async ({ open, server }) => {
+    const [ana, ben] = [await open(), await open({ viewport: tablet })];
+    await sign_in(ana, server.url);
+    await sign_in(ben, server.url, 'ben@example.com');
+    await open_sale(ana, 'Sales and customers');
+    await open_sale(ben);
+    await button(ana, 'Confirm').click();
+    await expect.poll(() => server.world.db.get('sale', 1)!.state).toBe('checking');
+    await button(ben, 'Confirm').click();
+    await ben
+      .getByText(/is "checking" by now/)
+      .first()
+      .waitFor();
+    expect(server.world.db.get('sale', 1)!.state).toBe('checking');
+  },
+);
+
+journey(
+  'groups open and close, and a notebook turns its pages, on a phone and on a tablet',
+  async ({ open, server }) => {
+    for (const viewport of [undefined, tablet]) {
+      const page = await open(viewport && { viewport });
+      await sign_in(page, server.url);
+      await open_sale(page, 'Sales and customers');
+      const group = page.getByRole('button', { name: 'Delivery of S-0001' });
+      await field(page, 'Contact').waitFor();
+      const total = () =>
+        field(page, 'Total')
+          .boundingBox()
+          .then(box => box!.y);
+      const below = await total();
+      await group.click();
+      await expect.poll(() => field(page, 'Contact').count()).toBe(0);
+      await expect.poll(total).toBeLessThan(below);
+      await group.click();
+      await expect.poll(total).toBe(below);
+
+      await open_route(page, 'Every kind of field', 'Samples');
+      await page.getByText('Specimen 1').first().click();
+      await field(page, 'On the first page').fill('First');
+      await page.getByRole('tab', { name: 'Second page' }).click();
+      await field(page, 'On the second page').fill('Second');
+      expect(await field(page, 'On the first page').count()).toBe(0);
+      await page.getByRole('tab', { name: 'First page' }).click();
+      expect(await field(page, 'On the first page').inputValue()).toBe('First');
+      await page.context().close();
+    }
+  },
+);
