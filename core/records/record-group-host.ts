@@ -47,6 +47,8 @@ export interface RecordGroupHost {
   extend_record_values?(row: RecordValues, position: number): RecordValues;
   selected_records?: readonly Record[];
   set_selected_record?(records: Record[]): void;
+  /** A row that comes back from the server takes its predecessor's place in the selection. */
+  replace_selected?(old: Record, replacement: Record): void;
   refresh_chat_unread?(): unknown;
   /** Locks the rows that background work holds. New rows come without their locks. */
   apply_workflow_locks?(): void;

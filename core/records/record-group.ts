@@ -170,6 +170,7 @@ export class RecordGroup {
   @action replaceRecord(old: Record, replacement: Record): Record {
     replacement.group = this;
     this.records = this.records.map(record => (record === old ? replacement : record));
+    this.screen.replace_selected?.(old, replacement);
     const { active_record } = this.screen;
     // New records share ids: another one may be shown by now.
     const is_shown = active_record && (active_record === old || (old.id > 0 && active_record.id === old.id));

@@ -43,6 +43,17 @@ test('gestures select rows', async () => {
   expect([list.selected_records, list.active_record]).toEqual([[], false]);
 });
 
+test('a row that an action brings back stays selected, and can be taken out', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const [first, second] = list.data.records;
+  list.set_selected_record([first!, second!]);
+  const mark = list.actions.find(({ name }) => name === 'mark_urgent')!;
+  await mark.execute(undefined, false, true);
+  expect(list.selected_records.map(record => record.get_value('priority'))).toEqual(['urgent', 'urgent']);
+  list.changeSelection({ id: first!.id });
+  expect(list.selected_records.map(({ id }) => id)).toEqual([second!.id]);
+});
+
 test('rows are dragged to another place, which the server keeps', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 40);
   const titles = () => list.data.records.map(record => record.get_value('title'));

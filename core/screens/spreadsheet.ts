@@ -156,6 +156,10 @@ export class SpreadsheetScreen extends Screen {
   @action remove_selected_records(records: readonly Record[]): void {
     this.selection = this.selection.filter(record => !records.includes(record));
   }
+  @action replace_selected(old: Record, replacement: Record): void {
+    if (!this.selection.includes(old)) return;
+    this.selection = this.selection.map(record => (record === old ? replacement : record));
+  }
   @action changeSelection(gesture: SelectionGesture): void {
     const selection = after_gesture(this, gesture);
     if (selection) this.set_selected_record(selection);
