@@ -3,6 +3,7 @@ import type { Json } from '../expr/types';
 import type { Action } from '../records/action/action';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { in_background } from '../session/background';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
@@ -40,7 +41,7 @@ export class Button extends Field {
       const { action } = this;
       if (!action) throw new Error(`The button ${this.name} has no action`);
       // Its own screens and dialogs show how far it is.
-      void action.execute(records, false);
+      in_background(action.execute(records, false));
     } else if (this.action_type === 'method') {
       await this.screen?.run_method(this.method as string, records);
     } else if (this.action_type === 'workflow') {

@@ -66,11 +66,14 @@ export class Many2OneField extends Field {
 
   override get_value(record: DataRecord, id_only = false): Json {
     const companion = record.get_value(this.data_name);
-    if (this.has_value(record) && !sameId(companion?.id, record.get_value(this.name))) {
+    const value = record.get_value(this.name);
+    if (this.has_value(record) && (!companion || (is_set(companion.id) && !sameId(companion.id, value)))) {
       this.ask_for_companion(record);
+      // The former target must not pass for the new one. Rows that hold the value in a field have other ids.
+      if (!this.value_field) return null;
     }
     // A script or an answer of the server clears the id alone.
-    if (!companion || record.get_value(this.name) === null) return null;
+    if (!companion || value === null) return null;
     if (id_only) return companion.id;
     if (!this.rec_name_field) return companion;
     const data = companion.data ?? companion;

@@ -74,6 +74,9 @@ test('a target that a script or the server has taken out is no longer shown', as
     (_path, { ids }) => ids.map((id: number) => option(id)),
   );
   record.set_values({ party: null, tags: [2, 3] });
+  record.set_value('party', 6);
+  expect(field('party').get_value(record)).toBeNull();
+  record.set_value('party', null);
   const shown = () => ['party', 'tags'].map(name => field(name).get_string_value(record));
   expect(shown()).toEqual([null, 'Row 2']);
   await later();

@@ -95,9 +95,10 @@ test('an unknown type is refused as it was written', () => {
 });
 
 test('a label of its own shows the whole description, the field a part of it', () => {
-  const { screen, field } = sketch([
-    { name: 'it', type: 'char', description: 'Customer', external_label: true },
-  ]);
+  const { screen, field, record } = sketch(
+    [{ name: 'it', type: 'char', description: 'Customer', external_label: true, required_if: true }],
+    { it: 'Ana' },
+  );
   const [label] = field('it').get_complementary_fields()!;
   expect([field('it').description, label.description, label.name, label.type]).toEqual([
     'Customer...',
@@ -106,6 +107,7 @@ test('a label of its own shows the whole description, the field a part of it', (
     'divider',
   ]);
   screen.fields = [label, field('it')];
+  expect(record.validate()).toBe(true);
   field('it').set_description('Client');
   expect([label.description, field('it').description]).toEqual(['Client', 'Client...']);
 });

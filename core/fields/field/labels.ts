@@ -17,7 +17,10 @@ export function label_field(field: Field): Field {
       colspan: field.external_label_colspan,
       style: field.label_style,
       states: false,
+      // A label holds no value: required, it would stand in the way of every save.
       required: false,
+      required_if: false,
+      on_change: false,
       tooltip: false,
     },
     field.layout_screen,
