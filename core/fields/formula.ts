@@ -66,7 +66,8 @@ export abstract class FormulaField extends ComputedField {
     this.selection_options = definition.selection_options;
   }
   override get_string_value(record: DataRecord, value: Json = false): string {
-    if (!value && !record.get_value(this.name)) return '';
+    const shown = value || record.get_value(this.name);
+    if (!shown && shown !== 0) return '';
     if (this.hide_value) return masked;
     // Beside "1.234,50" a plain "1234.5" would be misread, and a stored time is not the user's.
     const text = this.field_widget!.get_string_value(record, value || undefined);
@@ -97,5 +98,9 @@ export class FunctionClassMethod extends ComputedField {
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
     this.backend_method_name = definition.backend_method_name || '';
+  }
+  /** As its ordinary type writes it: a number or a day looks the same wherever it comes from. */
+  override get_string_value(record: DataRecord, value?: Json): string {
+    return this.field_widget!.get_string_value(record, value) || super.get_string_value(record, value);
   }
 }

@@ -136,6 +136,17 @@ test('a computed field shows its value as the type below it, masked when it is s
   expect((secret.field_widget as FloatField).type).toBe('float');
 });
 
+test.each([
+  ['formula', 'float', 0, '0,00'],
+  ['formula', 'boolean', false, ''],
+  ['formula', 'integer', null, ''],
+  ['function_classmethod', 'float', 12345.5, '12.345,50'],
+  ['function_classmethod', 'date', '2026-03-01', '01/03/2026'],
+])('a %s of type %s shows %j as "%s"', (type, underlying_field_type, value, text) => {
+  const { record, field } = sketch([{ name: 'it', type, underlying_field_type }], { it: value });
+  expect(field('it').get_string_value(record)).toBe(text);
+});
+
 test('a look-up reads what its root field has read, else what the server sent for it', () => {
   const { record, field } = sketch(
     [
