@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
-import { type ComponentType, type ReactElement, useLayoutEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, useState } from 'react';
+import { Modal, StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { EmptyState, ErrorState } from '../../ui';
@@ -10,8 +10,10 @@ import { NewFormView } from '../../views/form/new-form-view';
 import { SpreadSheet } from '../../views/list/spread-sheet';
 import { ModalView } from '../../views/modal';
 import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
+import { CameraView } from '../camera/camera-view';
 import { useTranslate } from '../translate';
 import { fileHandler } from './file-handler';
+import { may_use_camera, store_photo } from './photos';
 
 export interface ViewProps {
   screen: Screen;
@@ -82,14 +84,32 @@ export const ViewWrapper = observer(({ screen, Component, open, ...props }: View
 
   useLayoutEffect(() => screen.set_file_handler(fileHandler), [screen]);
 
+  const openCamera = useCallback<OpenCamera>(async wanted => {
+    if (!wanted || (await may_use_camera())) set_target(wanted);
+  }, []);
+  const close = useCallback(() => set_target(false), []);
+
   return (
-    <Component
-      {...props}
-      ScreenView={View_}
-      screen={screen}
-      openCamera={set_target}
-      reduce={!!open && !!target}
-    />
+    <>
+      <Component
+        {...props}
+        ScreenView={View_}
+        screen={screen}
+        openCamera={openCamera}
+        reduce={!!open && !!target}
+      />
+      {target ? (
+        <Modal visible onRequestClose={close}>
+          <CameraView
+            open
+            closeCamera={close}
+            onMediaCaptured={async ({ path }) => {
+              if (await store_photo(target, path)) close();
+            }}
+          />
+        </Modal>
+      ) : null}
+    </>
   );
 });
 
