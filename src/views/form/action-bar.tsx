@@ -23,9 +23,19 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const options = screen.all_menu_actions.filter(
     action => !action.floating_button && action.type !== 'delete_record',
   );
-  if (!buttons.length && !deletes && !options.length) return null;
+  const has_list = !screen.modal && !!screen.back_view_id;
+  if (!buttons.length && !deletes && !options.length && !has_list) return null;
   return (
     <Paper style={styles.bar}>
+      {has_list ? (
+        <IconButton
+          name="arrow-back"
+          size={24}
+          color="primary"
+          label={translate('Back to the list')}
+          onPress={() => in_background(screen.back_to_list())}
+        />
+      ) : null}
       <ScrollView
         horizontal
         showsHorizontalScrollIndicator={false}
