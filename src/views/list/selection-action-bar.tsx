@@ -19,14 +19,19 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
   const { data, filterable, filters, delete_action } = screen;
   const selected = screen.selected_records.length;
   const selecting = selected > 0;
-  const buttons = screen.button_actions.filter(action => is_action_visible(action, screen));
+  // What is meant for chosen records comes first: a phone shows little more than one button beside their count.
+  const buttons = screen.button_actions
+    .filter(action => is_action_visible(action, screen))
+    .sort((one, other) => Number(other.visible_on_select) - Number(one.visible_on_select));
   const counted = !selecting && data.show_records_count;
   if (!selecting && !buttons.length && !filterable && !counted) return null;
 
   const color = selecting ? colors.text.inverse : colors.primary;
   const run = (action: Action) => in_background(action.execute());
   const filtered = !!filters && filters.active_filters.length > 0;
-  const all = screen.all_records_selected;
+  // A group's header stands among the records and is none: what is done with "all" must not be done with it.
+  const cards = selecting ? data.records.filter(record => !record.groupby_childs_domain) : [];
+  const all = selected === cards.length;
   return (
     <View
       style={[
@@ -71,13 +76,13 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
           />
         ) : null}
       </ScrollView>
-      {selecting && data.records.length ? (
+      {cards.length ? (
         <IconButton
           name={all ? 'deselect' : 'select-all'}
           size={22}
           color={color}
           label={translate(all ? 'Deselect all' : 'Select all')}
-          onPress={() => screen.toogleSelectAll(!all)}
+          onPress={() => screen.set_selected_record(all ? [] : cards)}
         />
       ) : null}
       {filterable ? (

@@ -1,0 +1,152 @@
+import type { Page } from 'playwright-core';
+import type { DevServer } from '../devserver/server.ts';
+import { expect, journey, open_route, sign_in, tablet } from './harness.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / });
+const sales = ({ world }: DevServer) => world.db.all('sale').filter(({ company }) => company === 1);
+
+async function open_sales(page: Page, server: DevServer) {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001', { exact: false }).first().waitFor();
+}
+
+/** Picks in the sheet that a press on the labelled value opens. */
+async function pick(page: Page, label: string, ...options: string[]) {
+  await page.getByRole('combobox', { name: label, exact: true }).last().click();
+  const list = page.getByRole('dialog', { name: label });
+  for (const option of options) await list.getByLabel(option, { exact: true }).click();
+  const ok = list.getByRole('button', { name: 'OK', exact: true });
+  if (await ok.count()) await ok.click();
+  await list.waitFor({ state: 'detached' });
+}
+
+/** Picks a day of an earlier month; answers it as the server writes it. */
+async function pick_day(page: Page, label: string, months_ago: number, place: number) {
+  const box = page.getByRole('combobox', { name: label, exact: true });
+  await box.click();
+  const calendar = page.getByRole('dialog', { name: label });
+  for (let month = 0; month < months_ago; month++)
+    await calendar.getByRole('button', { name: 'Previous month' }).click();
+  await calendar.getByRole('gridcell').nth(place).click();
+  await calendar.waitFor({ state: 'detached' });
+  const [month, day, year] = (await box.getAttribute('aria-valuetext'))!.split('/');
+  return `${year}-${month}-${day}`;
+}
+
+/** A finger drags the list down. */
+async function pull_down(page: Page) {
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints: y ? [{ x: 180, y }] : [] });
+  await touch('touchStart', 300);
+  for (let y = 320; y <= 460; y += 20) await touch('touchMove', y);
+  await touch('touchEnd');
+}
+
+journey('a person finds sales by date and customer, and sorts them', async ({ page, server }) => {
+  await open_sales(page, server);
+  await button(page, 'Filters').click();
+  const from = await pick_day(page, 'From', 6, 10);
+  const to = await pick_day(page, 'To', 1, 20);
+  const [first, second] = server.world.db
+    .all('party')
+    .filter(({ id }) =>
+      sales(server).some(sale => sale.party === id && sale.date >= from && sale.date <= to),
+    );
+  await pick(page, 'Customer', first!.name, second!.name);
+  await pick(page, 'Ordenar Por', 'Largest first');
+  await button(page, 'Search').click();
+
+  const total = (id: number) =>
+    Number(server.world.db.value('sale', server.world.db.get('sale', id)!, 'total'));
+  const found = sales(server)
+    .filter(({ party, date }) => [first!.id, second!.id].includes(party) && date >= from && date <= to)
+    .sort((one, other) => total(other.id) - total(one.id))
+    .map(({ number }) => number);
+  await page.getByText(`${found.length} Results`).waitFor();
+  const shown = async () => (await cards(page).allTextContents()).map(text => text.slice(0, 6));
+  await expect.poll(shown).toEqual(found.slice(0, 20));
+
+  // A tab narrows what was found; a filter's chip takes the filter away again.
+  await page.getByRole('tab', { name: 'Done' }).click();
+  const done = found.filter(number => sales(server).find(sale => sale.number === number)!.state === 'done');
+  await page.getByText(`${done.length} Results`).waitFor();
+  await page.getByRole('tab', { name: 'Done' }).click();
+  await button(page, 'Remove filter Customer').click();
+  const of_all = sales(server).filter(({ date }) => date >= from && date <= to);
+  await page.getByText(`${of_all.length} Results`).waitFor();
+});
+
+journey('sales are grouped by two fields, and the groups opened', async ({ page, server }) => {
+  await open_sales(page, server);
+  await button(page, 'Filters').click();
+  await pick(page, 'Group By', 'State', 'Salesperson');
+  await button(page, 'Close').click();
+  await button(page, 'Done').click();
+  const [sale] = sales(server).filter(({ state }) => state === 'done');
+  const seller = server.world.db.get('employee', sale!.salesperson)!.name;
+  await page.getByRole('button', { name: seller, expanded: false }).click();
+  await cards(page).filter({ hasText: sale!.number }).waitFor();
+
+  // Refreshing leaves the groups open.
+  await pull_down(page);
+  await page.getByRole('progressbar').waitFor({ state: 'detached' });
+  await cards(page).filter({ hasText: sale!.number }).waitFor();
+  await button(page, 'Done').click();
+  await expect.poll(() => cards(page).count()).toBe(0);
+});
+
+journey(
+  'three sales are marked at once, one is deleted, and a refresh brings news',
+  async ({ page, server }) => {
+    await open_sales(page, server);
+    const chosen = sales(server)
+      .filter(({ state, priority }) => state === 'draft' && priority !== 'urgent')
+      .slice(0, 3);
+    const card = (number: string) => page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) });
+    for (const { number } of chosen) await card(number).click();
+    await page.getByText('3 selected').waitFor();
+    await button(page, 'Mark as urgent').click();
+    await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+    await expect
+      .poll(() => chosen.map(({ id }) => server.world.db.get('sale', id)!.priority))
+      .toEqual(['urgent', 'urgent', 'urgent']);
+
+    // They stay selected, for the next action.
+    for (const { number } of chosen.slice(1)) await card(number).click();
+    await page.getByText('1 selected').waitFor();
+    await button(page, 'Delete').click();
+    await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+    await card(chosen[0]!.number).waitFor({ state: 'detached' });
+    expect(server.world.db.get('sale', chosen[0]!.id)).toBeUndefined();
+
+    server.world.db.get('sale', chosen[1]!.id)!.number = 'S-9999';
+    await page.mouse.move(180, 400);
+    await page.mouse.wheel(0, -9999);
+    const top = async () => (await cards(page).first().boundingBox())!.y;
+    await expect.poll(top).toBeGreaterThan(200);
+    await pull_down(page);
+    await card('S-9999').waitFor();
+  },
+);
+
+journey('a list that fails says so, keeps its rows and can be asked again', async ({ open, server }) => {
+  const page = await open({ viewport: tablet });
+  server.world.faults.add({ path: '/data/get', drop: true });
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText("The server can't be reached").filter({ visible: true }).waitFor();
+  server.world.faults.clear();
+  await button(page, 'Try again').filter({ visible: true }).click();
+  await cards(page).first().waitFor();
+
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  await page.getByRole('tab', { name: 'Done' }).click();
+  await page.getByText("The records couldn't be loaded").waitFor();
+  expect(await cards(page).count()).toBeGreaterThan(0);
+  server.world.faults.clear();
+  await button(page, 'Try again').filter({ visible: true }).click();
+  await expect.poll(() => page.getByText("The records couldn't be loaded").count()).toBe(0);
+});
