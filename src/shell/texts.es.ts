@@ -33,6 +33,7 @@ export const spanish: Record<string, string> = {
   'Max file size is ': 'El tamaño máximo es ',
   Menu: 'Menú',
   'Next month': 'Mes siguiente',
+  'Next record': 'Registro siguiente',
   '{node} failed': '{node} ha fallado',
   '{node} finished': '{node} ha terminado',
   '{node} is running in the background. The list will update when it finishes.':
@@ -55,6 +56,7 @@ export const spanish: Record<string, string> = {
   Photo: 'Foto',
   'Please complete the required fields.': 'Complete los campos obligatorios.',
   'Previous month': 'Mes anterior',
+  'Previous record': 'Registro anterior',
   'Pull down to refresh': 'Deslice hacia abajo para actualizar',
   Read: 'Leídas',
   'Remove file': 'Quitar archivo',
@@ -97,4 +99,7 @@ export const spanish: Record<string, string> = {
     'Tiene cambios sin guardar. ¿Guardarlos antes de salir del formulario?',
   'Your user has no menu on this server. Ask your administrator for access.':
     'Su usuario no tiene menú en este servidor. Pida acceso a su administrador.',
+  'Back to the list': 'Volver a la lista',
+  'Other camera': 'Otra cámara',
+  'Take photo': 'Hacer foto',
 };

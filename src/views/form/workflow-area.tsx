@@ -58,7 +58,7 @@ const styles = StyleSheet.create({
     maxWidth: 960,
     alignSelf: 'center',
   },
-  state: { flexGrow: 1, flexBasis: 100, maxWidth: 320, marginRight: 'auto' },
+  state: { flexGrow: 1, flexBasis: 80, maxWidth: 320, marginRight: 'auto' },
   // A long title takes a row of its own.
   button: { flexGrow: 1, minWidth: 100, maxWidth: '100%' },
 });
