@@ -1,3 +1,4 @@
+import { observable } from 'mobx';
 import type { Json } from '../expr/types';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
@@ -25,11 +26,11 @@ export class ViewNavigationSession {
   origin_view_id: ViewId | null = null;
   search_args: Json = null;
   limit: number | null = null;
-  count = 0;
+  @observable accessor count = 0;
   /** The ids of the page held now. */
   ids: RecordId[] = [];
   window_offset = 0;
-  index = -1;
+  @observable accessor index = -1;
   list_snapshot: ListSnapshot | null = null;
   pending_restore = false;
   restore_target_id: ViewId | null = null;

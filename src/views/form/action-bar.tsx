@@ -8,6 +8,7 @@ import { useTranslate } from '../../shell/translate';
 import { Button, Icon, IconButton, Paper, spacing, useTokens } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
+import { RecordStepper } from './record-stepper';
 
 const run = (action: Action) => in_background(action.execute());
 
@@ -36,6 +37,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           onPress={() => in_background(screen.back_to_list())}
         />
       ) : null}
+      <RecordStepper screen={screen} />
       <ScrollView
         horizontal
         showsHorizontalScrollIndicator={false}

@@ -1,0 +1,34 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, View } from 'react-native';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { useTranslate } from '../../shell/translate';
+import { IconButton } from '../../ui';
+
+/** Steps through the records of the list that the form was opened from. */
+export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
+  const session = screen.flip_session;
+  if (!session || session.count < 2 || !screen.active_record || screen.active_record.id <= 0) return null;
+  return (
+    <View style={styles.row}>
+      <IconButton
+        name="chevron-left"
+        size={28}
+        color="primary"
+        label={translate('Previous record')}
+        disabled={!session.has_prev()}
+        onPress={() => screen.request_flip('prev')}
+      />
+      <IconButton
+        name="chevron-right"
+        size={28}
+        color="primary"
+        label={translate('Next record')}
+        disabled={!session.has_next()}
+        onPress={() => screen.request_flip('next')}
+      />
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({ row: { flexDirection: 'row', gap: 4 } });
