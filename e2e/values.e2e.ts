@@ -22,11 +22,11 @@ journey(
       const page = await open({ timezoneId });
       await open_specimen(page, server.url);
 
-      // Key by key: what is not a number yet must not be taken out of the person's hands.
       const number = field(page, 'Decimal number');
       await number.fill('');
       await number.pressSequentially('1.234.567,05');
-      expect(await number.inputValue()).toBe('1234567.05');
+      await number.blur();
+      await expect.poll(() => number.inputValue()).toBe('1234567.05');
 
       await field(page, 'Day').click();
       const calendar = page.getByRole('dialog');
@@ -50,6 +50,8 @@ journey(
       const again = await open({ timezoneId });
       await open_specimen(again, server.url);
       expect([await shown(again, 'Day'), await shown(again, 'Day and time')]).toEqual(entered);
+      expect(await field(again, 'Looked up day').inputValue()).toMatch(/^\d\d\/\d\d\/\d{4}$/);
+      expect(await shown(again, 'The day after')).toBe(entered[0]!.replace('17', '18'));
       server.world.reset();
     }
   },

@@ -100,6 +100,7 @@ const specimen: Model = {
     double: f.formula('Decimal number times two', 'float', 'decimal', row => (row.decimal ?? 0) * 2, {
       decimals: 3,
     }),
+    day_after: f.formula('The day after', 'date', 'day', row => row.day && add_days(row.day, 1)),
     summary: {
       type: 'function_classmethod',
       description: 'Worked out by the server',
@@ -116,6 +117,14 @@ const specimen: Model = {
       underlying_field_type: 'char',
       readonly: true,
       compute: (row, db) => db.get('party', row.party)?.email ?? null,
+    },
+    since: {
+      type: 'lookup',
+      description: 'Looked up day',
+      lookup_expression: 'party.since',
+      underlying_field_type: 'date',
+      readonly: true,
+      compute: (row, db) => db.get('party', row.party)?.since ?? null,
     },
     secret: f.char('Hidden text', { hide_value: true, searchable: false }),
   },

@@ -109,8 +109,10 @@ export const sample_views: ViewSource[] = [
       ['file_name', { readonly: true }],
       'picture',
       'double',
+      'day_after',
       'summary',
       'email',
+      'since',
       {
         name: 'pages',
         type: 'notebook',

@@ -2,7 +2,6 @@
  * The widgets of the phone app: which one draws which field. A new type needs a line here and a file of its own.
  * Widgets that draw fields again (a group, an embedded list) import `./field`, never this table.
  */
-import type { Json } from '../../../core/expr/types';
 import { FormDivider } from '../form/form-divider';
 import { FormulaField } from '../form/formula-field';
 import { Group } from '../form/group';
@@ -34,7 +33,10 @@ const by_type: Record<string, Widget> = {
   integer: text,
   float: text,
   text: props => text({ ...props, multiline: true }),
-  lookup: ({ handleFieldBlur, onFocus: _, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />,
+  // Never typed in, so it stands there as the user writes such a value.
+  lookup: ({ handleFieldBlur, onFocus: _, ...props }) => (
+    <BaseField {...props} value={props.field.get_string_value(props.record)} onBlur={handleFieldBlur} />
+  ),
   boolean: ({ style: _, ...props }) => <BooleanField {...props} />,
   date,
   datetime: date,
@@ -48,11 +50,14 @@ const by_type: Record<string, Widget> = {
   multi_selection: props => <SelectField {...props} multi />,
   one2many: props => <O2MField {...props} />,
   html: props => <HtmlField {...props} />,
-  formula: props => (
-    <FormulaField {...props}>
-      {fieldTypeWidgets.get((props.field as Json).formula_field_widget)?.(props)}
-    </FormulaField>
-  ),
+  formula: props => {
+    // A widget asks its field for more than a value: a date for its limits, a relation for its options.
+    const field = props.field.field_widget ?? props.field;
+    const value = field.get_value(props.record);
+    return (
+      <FormulaField {...props}>{fieldTypeWidgets.get(field.type)?.({ ...props, field, value })}</FormulaField>
+    );
+  },
   divider: props => <FormDivider {...props} />,
   group: props => <Group {...props} />,
   notebook: props => <Notebook {...props} />,
