@@ -22,3 +22,13 @@ export function getFileName(uri: string, type?: string | null): string {
   const last = uri.split('/').pop() ?? '';
   return last.includes('.') || !type ? last : `${last}.${type.split('/').pop()}`;
 }
+
+/** Letters and digits alone: the name comes from outside, and becomes part of a path. */
+export function extension_of(name: string): string {
+  return (name.split('.').pop() ?? '').replace(/[^a-z0-9]/gi, '');
+}
+
+/** "application/pdf; charset=binary" is a pdf. */
+export function extension_of_type(type: string): string {
+  return extension_of((type.split(';')[0] ?? '').split('/').pop() ?? '');
+}

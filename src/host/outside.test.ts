@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { safe_file_name } from './file-names';
+import { extension_of, extension_of_type, safe_file_name } from './file-names';
 import { read_message } from './html-document';
 import { may_open } from './safe-links';
 
@@ -25,6 +25,13 @@ test.each([
   ['', 'Download'],
 ])('a file that the server calls %j is written as %j', (given, name) => {
   expect(safe_file_name(given)).toBe(name);
+});
+
+test('an extension from outside keeps letters and digits only', () => {
+  expect(extension_of('Offer.v2.pdf')).toBe('pdf');
+  expect(extension_of('a./../../x')).toBe('x');
+  expect(extension_of('README')).toBe('README');
+  expect(extension_of_type('application/pdf; charset=binary')).toBe('pdf');
 });
 
 test('a foreign page can only report a height and a link', () => {

@@ -1,3 +1,4 @@
+import { extension_of, extension_of_type } from '../../host/file-names';
 import { mime_of, save_and_open } from '../../host/files';
 import { show_toast } from '../../ui';
 
@@ -8,16 +9,6 @@ function read_as_data_url(file: Blob): Promise<string> {
     reader.onerror = () => reject(reader.error);
     reader.readAsDataURL(file);
   });
-}
-
-/** Letters and digits alone: the name comes from outside, and becomes part of a path. */
-export function extension_of(name: string): string {
-  return (name.split('.').pop() ?? '').replace(/[^a-z0-9]/gi, '');
-}
-
-/** "application/pdf; charset=binary" is a pdf. */
-export function extension_of_type(type: string): string {
-  return extension_of((type.split(';')[0] ?? '').split('/').pop() ?? '');
 }
 
 /** Writes a report or a download into a file and opens it. The core hands over either a file or a data URL. */
