@@ -4,16 +4,27 @@ export interface HtmlEditorProps {
   label: string;
   /** The whole text, after each change. */
   onChange(html: string): void;
+  /** Escape, which the app doesn't hear while the editor has the keyboard. */
+  onLeave(): void;
   translate(text: string): string;
   accent: string;
 }
+
+/** Three lines of a list, each after its sign. */
+const list_sign = (signs: string[]) =>
+  `<svg width="22" height="22" viewBox="0 0 22 22" fill="currentColor" aria-hidden="true">${signs
+    .map((sign, row) => `${sign.replace('ROW', String(5 + row * 6))}<path d="M8 ${4 + row * 6}h12v2H8z"/>`)
+    .join('')}</svg>`;
+const dot = '<circle cx="4" cy="ROW" r="1.7"/>';
+const digit = (number: number) =>
+  `<text x="2" y="ROW" dy="2.4" font-size="7" font-weight="700">${number}</text>`;
 
 const commands = [
   ['bold', 'Bold', '<b>B</b>'],
   ['italic', 'Italic', '<i>I</i>'],
   ['underline', 'Underline', '<u>U</u>'],
-  ['insertUnorderedList', 'Bulleted list', '&bull;&hairsp;&mdash;'],
-  ['insertOrderedList', 'Numbered list', '1.&hairsp;&mdash;'],
+  ['insertUnorderedList', 'Bulleted list', list_sign([dot, dot, dot])],
+  ['insertOrderedList', 'Numbered list', list_sign([digit(1), digit(2), digit(3)])],
 ] as const;
 
 const escaped = (text: string) => text.replace(/[&<>"]/g, letter => `&#${letter.charCodeAt(0)};`);
@@ -37,9 +48,9 @@ export function editor_page({ html, label, translate, accent }: HtmlEditorProps)
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style>
 html,body{height:100%;margin:0}
-body{display:flex;flex-direction:column;font:16px/1.45 system-ui,-apple-system,Roboto,sans-serif;color:#111827;background:#fff}
+body{display:flex;flex-direction:column;font:16px/1.45 -apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:#111827;background:#fff}
 nav{display:flex;gap:4px;padding:4px 8px;border-bottom:1px solid #e5e7eb}
-button{min-width:44px;height:40px;border:0;border-radius:8px;background:none;font:inherit;color:inherit}
+button{display:inline-flex;align-items:center;justify-content:center;min-width:44px;height:40px;border:0;border-radius:8px;background:none;font:inherit;color:inherit}
 button[aria-pressed=true]{background:${escaped(accent)}22;color:${escaped(accent)}}
 button:focus-visible{outline:2px solid ${escaped(accent)}}
 #text{flex:1;overflow:auto;padding:12px 16px;outline:none;overflow-wrap:anywhere}
@@ -53,6 +64,7 @@ text.innerHTML=${start};
 function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
 function mark(){buttons.forEach(function(b){b.setAttribute('aria-pressed',document.queryCommandState(b.dataset.command))})}
 document.execCommand('defaultParagraphSeparator',false,'p');
+document.addEventListener('keyup',function(e){if(e.key==='Escape')say({leave:true})});
 text.addEventListener('input',function(){say({html:text.innerHTML})});
 document.addEventListener('selectionchange',mark);
 buttons.forEach(function(b){
@@ -63,11 +75,13 @@ setTimeout(function(){text.focus();var s=getSelection();s.selectAllChildren(text
 })()</script></body></html>`;
 }
 
-export function read_html(data: unknown): string | undefined {
+/** Passes on what the page reports. */
+export function receive(data: unknown, { onChange, onLeave }: HtmlEditorProps) {
   if (typeof data !== 'string') return;
   try {
-    const { html } = JSON.parse(data);
-    return typeof html === 'string' ? html : undefined;
+    const { html, leave } = JSON.parse(data);
+    if (typeof html === 'string') onChange(html);
+    if (leave) onLeave();
   } catch {
     // Not from the page's own script.
   }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { WebView } from 'react-native-webview';
-import { editor_page, type HtmlEditorProps, read_html } from './html-editor-page';
+import { editor_page, type HtmlEditorProps, receive } from './html-editor-page';
 
 /** A rich-text editor in a view that can't reach the app. */
 export function HtmlEditor(props: HtmlEditorProps) {
@@ -14,10 +14,7 @@ export function HtmlEditor(props: HtmlEditorProps) {
       incognito
       hideKeyboardAccessoryView
       keyboardDisplayRequiresUserAction={false}
-      onMessage={({ nativeEvent }) => {
-        const text = read_html(nativeEvent.data);
-        if (text !== undefined) props.onChange(text);
-      }}
+      onMessage={({ nativeEvent }) => receive(nativeEvent.data, props)}
       // Nothing in a text that is being edited leads anywhere.
       onShouldStartLoadWithRequest={({ url }) => /^(about|data):/.test(url)}
     />

@@ -1,20 +1,18 @@
 import { useEffect, useRef, useState } from 'react';
-import { editor_page, type HtmlEditorProps, read_html } from './html-editor-page';
+import { editor_page, type HtmlEditorProps, receive } from './html-editor-page';
 
 /** A rich-text editor in a frame without the app's origin. */
 export function HtmlEditor(props: HtmlEditorProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [html] = useState(() => editor_page(props));
-  const report = useRef(props.onChange);
-  report.current = props.onChange;
+  const latest = useRef(props);
+  latest.current = props;
   useEffect(() => {
-    const receive = (event: MessageEvent) => {
-      if (event.source !== frame.current?.contentWindow) return;
-      const text = read_html(event.data);
-      if (text !== undefined) report.current(text);
+    const on_message = ({ source, data }: MessageEvent) => {
+      if (source === frame.current?.contentWindow) receive(data, latest.current);
     };
-    addEventListener('message', receive);
-    return () => removeEventListener('message', receive);
+    addEventListener('message', on_message);
+    return () => removeEventListener('message', on_message);
   }, []);
   return (
     <iframe

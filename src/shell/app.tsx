@@ -10,6 +10,7 @@ import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
 import { widgets } from '../views/widgets';
 import { CustomContextMenu } from '../views/widgets/context-menu';
+import { write_typed_number } from '../views/widgets/typed-number';
 import { ConnectionWrapper } from './connection-wrapper';
 import { ErrorBoundary } from './error-boundary';
 import { MobileNavigationProvider } from './router/navigation-provider';
@@ -74,7 +75,7 @@ export function App() {
     void choice.start().finally(hide_splash);
   }, [choice]);
   return (
-    <GestureHandlerRootView style={styles.fill}>
+    <GestureHandlerRootView style={styles.fill} onTouchStart={write_typed_number}>
       <SafeAreaProvider>
         <ErrorBoundary>
           <ThemeValuesContext.Provider value={built_in_theme}>

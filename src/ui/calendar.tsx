@@ -166,7 +166,7 @@ export function Calendar(props: CalendarProps) {
                       chosen && { backgroundColor: colors.primary },
                     ]}
                   >
-                    <Text style={[typography.body, !open && styles.closed, { color }]}>{day.getDate()}</Text>
+                    <Text style={[typography.body, { color }]}>{day.getDate()}</Text>
                   </Pressable>
                 );
               })}
@@ -225,11 +225,12 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderColor: 'transparent',
   },
-  closed: { textDecorationLine: 'line-through', opacity: 0.6 },
   months: { flexDirection: 'row', flexWrap: 'wrap' },
   month_cell: {
-    width: '33.33%',
-    height: 60,
+    width: '31.33%',
+    height: 44,
+    marginVertical: 8,
+    marginHorizontal: '1%',
     alignItems: 'center',
     justifyContent: 'center',
     borderRadius: radii.pill,

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
 import { without_groups } from '../../../core/fields/number';
 import { no_outline, typography, useTokens } from '../../ui';
+import { hold_typed_number, write_typed_number } from './typed-number';
 import type { WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'value' | 'state_attrs' | 'onChange' | 'style'> & {
@@ -16,18 +17,18 @@ const keyboards: Record<string, KeyboardTypeOptions> = {
   float: 'numeric',
 };
 
-/** A number that is still being typed: its text must stay, or a decimal separator could never be typed. */
-const unfinished = /^-$|^-?\d*[.,](\d*0)?$/;
-
 const as_text = (value: unknown) =>
   value == null || value === false || Number.isNaN(value) ? '' : String(value);
 
-/** One text input for every field that is typed in. It always shows the record's value. */
+/**
+ * One text input for every field that is typed in. Texts go to the record with each key. Numbers go when the field
+ * is left: "3." and "-" are none yet, and conditions and formulas need no 1 and 15 on the way to 150.
+ */
 export const BaseField = observer(
   ({ field, record, value, state_attrs, onChange, onFocus, onBlur, multiline, style }: Props) => {
     const { colors } = useTokens();
     const input = useRef<TextInput>(null);
-    const [draft, set_draft] = useState<{ text: string; value: unknown }>();
+    const [draft, set_draft] = useState<string>();
     const { focused } = field;
     const is_number = field.type in keyboards;
 
@@ -38,12 +39,23 @@ export const BaseField = observer(
       if (!focused && has_keyboard) input.current?.blur();
     });
 
+    // Another record in the same form, or another form: what was typed stays with its own.
+    useEffect(
+      () => () => {
+        write_typed_number();
+        set_draft(undefined);
+      },
+      [record],
+    );
+
     function change(text: string) {
-      const read = field.type === 'float' ? without_groups(text) : text;
-      onChange(read);
-      const stored: unknown = field.get_value(record);
-      const keeps_text = is_number && (unfinished.test(read) || Number.isNaN(stored));
-      set_draft(keeps_text ? { text, value: stored } : undefined);
+      if (!is_number) return onChange(text);
+      set_draft(text);
+      const is_first = hold_typed_number(() =>
+        onChange(field.type === 'float' ? without_groups(text) : text),
+      );
+      // Already an edit: it can be saved, and is asked about before it is left behind.
+      if (is_first) record.set_changed([field.name]);
     }
 
     return (
@@ -52,7 +64,7 @@ export const BaseField = observer(
         aria-label={field.description}
         aria-required={!!state_attrs.required}
         aria-invalid={!!record._errors?.[field.name]}
-        value={draft && Object.is(draft.value, value) ? draft.text : as_text(value)}
+        value={draft ?? as_text(value)}
         onChangeText={change}
         editable={!state_attrs.readonly}
         secureTextEntry={!!field.hide_value}
@@ -68,6 +80,7 @@ export const BaseField = observer(
           if (!field.focused) field.set_focus(true);
         }}
         onBlur={() => {
+          write_typed_number();
           set_draft(undefined);
           // Else the next draw would take the keyboard back from wherever it has gone.
           if (field.focused) field.set_focus(false);

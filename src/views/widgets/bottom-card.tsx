@@ -31,7 +31,11 @@ export function BottomCard({ open, title, label, onClose, root, children }: Prop
       <View
         style={[
           styles.card,
-          { height: height / 2, backgroundColor: colors.surface.raised, borderColor: colors.border.default },
+          {
+            maxHeight: height / 2,
+            backgroundColor: colors.surface.raised,
+            borderColor: colors.border.default,
+          },
         ]}
       >
         <View style={styles.head}>
@@ -44,7 +48,9 @@ export function BottomCard({ open, title, label, onClose, root, children }: Prop
             {title}
           </Text>
         </View>
-        <ScrollView contentContainerStyle={styles.content}>{children}</ScrollView>
+        <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+          {children}
+        </ScrollView>
       </View>
     </Overlay>
   );
@@ -63,5 +69,6 @@ const styles = StyleSheet.create({
   },
   head: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, padding: spacing.md },
   title: { flex: 1, fontStyle: 'italic' },
+  scroll: { flexGrow: 0, flexShrink: 1 },
   content: { paddingHorizontal: spacing.md, paddingBottom: spacing.md },
 });

@@ -38,7 +38,7 @@ export const Field = observer((props: FieldProps) => {
     onFocus: () => field.set_edition(record),
     handleFieldBlur: (_event, next) => {
       field.set_edition(false);
-      void field.custom_on_change({ value: next || value, record });
+      void field.custom_on_change({ value: next || field.get_value(record), record });
     },
   };
   // A named widget that doesn't exist is said, not replaced: the form would look right and be wrong.

@@ -93,6 +93,7 @@ function EditorSheet({ title, html, onClose }: EditorProps) {
           html={html}
           label={title}
           accent={colors.primary}
+          onLeave={close}
           translate={translate}
           onChange={next => {
             text.current = next;
