@@ -113,7 +113,7 @@ test('unsaved lines wait for their order while the form shows another one', asyn
   expect([quantities(field), other._changed.lines]).toEqual([[], undefined]);
   form.set_active_record(one);
   await shown_lines(form);
-  expect(quantities(field)).toEqual([5]);
+  expect([quantities(field), one.get_value('lines')]).toEqual([[5], undefined]);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(stored((form.active_record as Record).id).map((line: any) => line.quantity)).toEqual([5]);
 });

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
 import { createField } from './create-field';
 import { type FloatField, without_groups } from './number';
+import { find_link } from './one2many/list';
+import type { One2ManyField } from './one2many/one2many';
 import { normalizeSelectionOptions } from './selection';
 import { sketch } from './testing';
 
@@ -107,6 +109,7 @@ test('a label of its own shows the whole description, the field a part of it', (
     'divider',
   ]);
   screen.fields = [label, field('it')];
+  expect(find_link({ relate_field: field('it').id } as One2ManyField, screen)).toBe(field('it'));
   expect(record.validate()).toBe(true);
   field('it').set_description('Client');
   expect([label.description, field('it').description]).toEqual(['Client', 'Client...']);

@@ -100,6 +100,8 @@ function embed(
     if (rows.length) {
       runInAction(() => {
         for (const values of rows) add_row(field, values);
+        // From here on the list holds them: a copy would bring them back after they were discarded.
+        if (rows !== unsaved) record.discard_field_edit(field.name, undefined);
       });
     }
     if (value || always_callback) callback?.(record, screen);
@@ -169,7 +171,8 @@ function hide_link(field: One2ManyField, screen: Screen) {
 }
 
 export function find_link(field: One2ManyField, screen: Screen) {
-  return screen.fields.find(
+  // A label of its own stands before its field and goes by the same id.
+  return screen.fields.findLast(
     ({ id, original_id }) => sameId(id, field.relate_field) || sameId(original_id, field.relate_field),
   );
 }
