@@ -11,11 +11,17 @@ function read_as_data_url(file: Blob): Promise<string> {
   });
 }
 
+/** What the session answers to a request for a file. */
+interface Downloaded {
+  mimetype: string | null;
+  data: Blob;
+}
+
 /** Writes a report or a download into a file and opens it. The core hands over either a file or a data URL. */
-export async function fileHandler(file: Blob | false, data_url?: string, name?: string): Promise<void> {
+export async function fileHandler(file: Downloaded | false, data_url?: string, name?: string): Promise<void> {
   try {
-    const url = data_url ?? (await read_as_data_url(file as Blob));
-    const extension = data_url ? extension_of(name ?? '') : extension_of_type((file as Blob).type);
+    const url = file ? await read_as_data_url(file.data) : (data_url ?? '');
+    const extension = file ? extension_of_type(file.mimetype || file.data.type) : extension_of(name ?? '');
     await save_and_open(`report.${extension || 'bin'}`, url, mime_of(url));
   } catch (error) {
     console.warn('A file could not be opened', error);
