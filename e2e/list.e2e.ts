@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { DevServer } from '../devserver/server.ts';
-import { expect, journey, open_route, sign_in, tablet } from './harness.ts';
+import { expect, journey, open_route, pick, sign_in, tablet } from './harness.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / });
@@ -10,16 +10,6 @@ async function open_sales(page: Page, server: DevServer) {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0001', { exact: false }).first().waitFor();
-}
-
-/** Picks in the sheet that a press on the labelled value opens. */
-async function pick(page: Page, label: string, ...options: string[]) {
-  await page.getByRole('combobox', { name: label, exact: true }).last().click();
-  const list = page.getByRole('dialog', { name: label });
-  for (const option of options) await list.getByLabel(option, { exact: true }).click();
-  const ok = list.getByRole('button', { name: 'OK', exact: true });
-  if (await ok.count()) await ok.click();
-  await list.waitFor({ state: 'detached' });
 }
 
 /** Picks a day of an earlier month; answers it as the server writes it. */

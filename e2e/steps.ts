@@ -45,3 +45,13 @@ export async function open_route(page: Page, name: string, ...categories: string
   }
   await page.getByRole('menuitem', { name, exact: true }).click();
 }
+
+/** Picks in the sheet that a press on the labelled value opens. */
+export async function pick(page: Page, label: string, ...options: string[]) {
+  await page.getByRole('combobox', { name: label, exact: true }).last().click();
+  const list = page.getByRole('dialog', { name: label });
+  for (const option of options) await list.getByLabel(option, { exact: true }).click();
+  const ok = list.getByRole('button', { name: 'OK', exact: true });
+  if (await ok.count()) await ok.click();
+  await list.waitFor({ state: 'detached' });
+}

@@ -1,0 +1,73 @@
+import type { Page } from 'playwright-core';
+import type { DevServer } from '../devserver/server.ts';
+import { expect, journey, open_route, pick, sign_in } from './harness.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / }).filter({ visible: true });
+const number = (page: Page) => page.getByLabel('Number', { exact: true }).filter({ visible: true });
+
+async function open_sales(page: Page, server: DevServer) {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await cards(page).first().waitFor();
+}
+
+journey('what a relation offers follows another field of the record', async ({ page, server }) => {
+  const { db } = server.world;
+  const [first, second] = db.all('party').filter(({ kind }) => kind === 'customer');
+  const contacts = page.getByRole('dialog', { name: 'Contact' });
+  await open_sales(page, server);
+  await button(page, 'New').click();
+  for (const customer of [first!, second!]) {
+    await pick(page, 'Customer', customer.name);
+    const own = db.all('contact').flatMap(({ party, name }) => (party === customer.id ? [name] : []));
+    await page.getByRole('combobox', { name: 'Contact', exact: true }).click();
+    const offered = () =>
+      contacts
+        .getByRole('option')
+        .evaluateAll(options => options.map(each => each.getAttribute('aria-label')));
+    await expect.poll(offered).toEqual(own);
+    await contacts.getByRole('button', { name: 'Close' }).click();
+  }
+});
+
+journey('a person steps from a list through its records and finds it as it was', async ({ page, server }) => {
+  await open_sales(page, server);
+  await page.getByRole('tab', { name: 'Open' }).click();
+  const open = server.world.db
+    .all('sale')
+    .filter(
+      ({ state, company }) => company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state),
+    );
+  await page.getByText(`${open.length} Results`).waitFor();
+
+  const last_of_page = cards(page).filter({ hasText: open[19]!.number });
+  await page.mouse.move(180, 500);
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 2000);
+      return last_of_page.count();
+    })
+    .toBe(1);
+  await last_of_page.click();
+  await expect.poll(() => number(page).inputValue()).toBe(open[19]!.number);
+  for (const place of [20, 21]) {
+    await button(page, 'Next record').click();
+    await expect.poll(() => number(page).inputValue()).toBe(open[place]!.number);
+  }
+  await button(page, 'Previous record').click();
+  await expect.poll(() => number(page).inputValue()).toBe(open[20]!.number);
+
+  await button(page, 'Back to the list').click();
+  await last_of_page.waitFor();
+  expect((await last_of_page.boundingBox())!.y).toBeLessThan(740);
+  expect(await page.getByRole('tab', { name: 'Open' }).getAttribute('aria-selected')).toBe('true');
+});
+
+journey('a report of chosen sales is handed over as a file', async ({ page, server }) => {
+  await open_sales(page, server);
+  await page.getByRole('checkbox', { name: /^Select S-0002/ }).click();
+  const file = page.waitForEvent('download');
+  await button(page, 'Print').click();
+  expect((await file).suggestedFilename()).toMatch(/\.pdf$/);
+});
