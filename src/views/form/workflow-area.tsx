@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Button } from '../../../core/fields/button';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { Screen } from '../../../core/screens/screen/screen';
@@ -13,9 +13,13 @@ export interface WorkflowAreaProps {
   renderButton(field: Button): ReactNode;
 }
 
+/** From this width on, buttons as wide as the form would look like bars. */
+const wide = 600;
+
 /** Where the record stands in its workflow, and the steps that can be taken from there. */
 export const WorkflowArea = observer(({ screen, record, renderButton }: WorkflowAreaProps) => {
   const { colors } = useTokens();
+  const is_wide = useWindowDimensions().width >= wide;
   const { workflow } = screen;
   if (!workflow || !record) return null;
   const { state_field, visible_buttons } = workflow;
@@ -38,7 +42,7 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
           </View>
         ) : null}
         {visible_buttons.map(button => (
-          <View key={button.name} style={styles.button}>
+          <View key={button.name} style={[styles.button, is_wide ? styles.own_width : styles.stretched]}>
             {renderButton(button)}
           </View>
         ))}
@@ -54,11 +58,10 @@ const styles = StyleSheet.create({
     flexWrap: 'wrap',
     alignItems: 'center',
     gap: spacing.sm,
-    width: '100%',
-    maxWidth: 960,
-    alignSelf: 'center',
   },
   state: { flexGrow: 1, flexBasis: 80, maxWidth: 320, marginRight: 'auto' },
   // A long title takes a row of its own.
-  button: { flexGrow: 1, minWidth: 100, maxWidth: '100%' },
+  button: { maxWidth: '100%' },
+  stretched: { flexGrow: 1, minWidth: 100 },
+  own_width: { minWidth: 160 },
 });

@@ -23,7 +23,8 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
   const buttons = screen.button_actions
     .filter(action => is_action_visible(action, screen))
     .sort((one, other) => Number(other.visible_on_select) - Number(one.visible_on_select));
-  const counted = !selecting && data.show_records_count;
+  // Rows of a form are counted by its field, those that aren't saved yet among them.
+  const counted = !selecting && data.show_records_count && !screen.field_instance;
   if (!selecting && !buttons.length && !filterable && !counted) return null;
 
   const color = selecting ? colors.text.inverse : colors.primary;
