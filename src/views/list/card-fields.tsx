@@ -4,8 +4,8 @@ import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { spacing } from '../../ui';
-import { card_grid, shared_card_rows } from './card-layout';
 import { FieldValue } from './field-value';
+import { useCardLayout } from './use-card-layout';
 
 export interface CardFieldsProps {
   screen: SpreadsheetScreen;
@@ -15,9 +15,8 @@ export interface CardFieldsProps {
 
 /** The fields of a card, as the view's layout places them. */
 export const CardFields = observer(({ screen, record, visible_fields }: CardFieldsProps) => {
-  const grid = card_grid(screen.view_layout);
-  const rows = shared_card_rows(grid, visible_fields);
-  const share = (width: number) => `${(width * 100) / grid.columns}%` as const;
+  const { rows, columns } = useCardLayout(screen, visible_fields);
+  const share = (width: number) => `${(width * 100) / columns}%` as const;
   return rows.map(cells => (
     <View key={String(cells[0]!.field.id)} style={styles.row}>
       {cells.map(({ field, gap, width }) => (

@@ -2,6 +2,18 @@ import type { Field } from '../../../core/fields/field/field';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import type { LayoutItem } from '../../../core/screens/types';
 
+/** Height of the types that a card draws by their form widget: their value is no line of text. */
+export const widget_heights = new Map([
+  ['html', 100],
+  ['binary', 50],
+  ['divider', 50],
+  ['group', 50],
+  ['button', 50],
+  ['attachment', 50],
+]);
+
+export const is_text = (field: Field) => !widget_heights.has(field.type);
+
 /** A field in a row of a card. Both measures are columns. */
 export interface CardCell {
   field: Field;
@@ -51,13 +63,19 @@ export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]
   return [...rows, ...rest.map(field => [{ field, gap: 0, width: columns }])];
 }
 
-const known = new WeakMap<readonly Field[], CardGrid & { rows: CardCell[][] }>();
-
-/** The cards of a list share one layout: it is worked out when the fields or the grid change, not for each card. */
-export function shared_card_rows(grid: CardGrid, fields: readonly Field[]): CardCell[][] {
-  const kept = known.get(fields);
-  if (kept && kept.items === grid.items && kept.columns === grid.columns) return kept.rows;
-  const rows = card_rows(grid, fields);
-  known.set(fields, { ...grid, rows });
-  return rows;
+/** On a tablet, fields that would each have the whole width stand two in a row. */
+export function paired(rows: CardCell[][], columns: number): CardCell[][] {
+  const fills = (row: CardCell[] | undefined) =>
+    row?.length === 1 && row[0]!.width === columns && is_text(row[0]!.field);
+  const pairs: CardCell[][] = [];
+  for (let at = 0; at < rows.length; at++) {
+    const [row, next] = [rows[at]!, rows[at + 1]];
+    if (!fills(row)) pairs.push(row);
+    else {
+      const cells = fills(next) ? [row[0]!, next![0]!] : [row[0]!];
+      pairs.push(cells.map(cell => ({ ...cell, width: columns / 2 })));
+      at += cells.length - 1;
+    }
+  }
+  return pairs;
 }

@@ -5,18 +5,7 @@ import type { Record as DataRecord } from '../../../core/records/record/record';
 import { typography, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
 import { transformToNativeStyle } from '../form/native-style';
-
-/** Drawn by their form widget: their value is no line of text. */
-const widget_heights = new Map([
-  ['html', 100],
-  ['binary', 50],
-  ['divider', 50],
-  ['group', 50],
-  ['button', 50],
-  ['attachment', 50],
-]);
-
-export const is_text = (field: Field) => !widget_heights.has(field.type);
+import { is_text, widget_heights } from './card-layout';
 
 export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
 

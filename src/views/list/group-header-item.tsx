@@ -4,7 +4,8 @@ import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
-import { is_text, label_of, value_of } from './field-value';
+import { is_text } from './card-layout';
+import { label_of, value_of } from './field-value';
 
 export interface GroupHeaderItemProps {
   /** A row that stands for a group. */

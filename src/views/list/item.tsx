@@ -29,6 +29,8 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const selected = selection.get();
   const title = record.mobile_record_title;
   const { id } = record;
+  // Screen readers need a name where the view gives no title.
+  const name = title || record.get_value('rec_name') || `#${id}`;
 
   const select = () => screen.changeSelection({ id });
   const open = () => {
@@ -56,7 +58,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
         <Pressable
           role="checkbox"
           aria-checked={selected}
-          aria-label={`${translate('Select')} ${title}`}
+          aria-label={`${translate('Select')} ${name}`}
           hitSlop={8}
           onPress={select}
         >
@@ -66,7 +68,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             color={selected ? colors.primary : colors.text.muted}
           />
         </Pressable>
-        <Pressable role="button" aria-label={title} style={styles.title} {...gestures}>
+        <Pressable role="button" aria-label={name} style={styles.title} {...gestures}>
           <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
             {title}
           </Text>
@@ -76,7 +78,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             name="open-in-full"
             size={20}
             color="primary"
-            label={`${translate('Open')} ${title}`}
+            label={`${translate('Open')} ${name}`}
             onPress={open}
           />
         ) : null}
@@ -85,7 +87,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             name="more-vert"
             size={22}
             color="muted"
-            label={`${translate('Actions')} ${title}`}
+            label={`${translate('Actions')} ${name}`}
             onPress={() => set_menu_open(true)}
           />
         ) : null}

@@ -6,12 +6,12 @@ import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { sameId } from '../../../core/session/answers';
 import { spacing, VirtualList } from '../../ui';
-import { card_grid, shared_card_rows } from './card-layout';
 import { GroupHeaderItem } from './group-header-item';
 import { card_height, Item } from './item';
 import { ListHeader } from './list-header';
 import { EmptyState, FailedState, NoResultsState, refresh, SkeletonList, StaleNotice } from './placeholders';
 import { SelectionActionBar } from './selection-action-bar';
+import { useCardLayout } from './use-card-layout';
 
 export interface SpreadSheetProps {
   screen: SpreadsheetScreen;
@@ -32,9 +32,8 @@ const Placeholder = observer(({ screen }: { screen: SpreadsheetScreen }) => {
 /** The first pass draws what fits the window, as all that is more makes people wait for it. */
 function useFirstRows(screen: SpreadsheetScreen): number {
   const { height } = useWindowDimensions();
-  if (screen.group_by.length) return 15;
-  const lines = shared_card_rows(card_grid(screen.view_layout), screen.visible_fields).length;
-  return Math.min(15, Math.ceil(height / card_height(lines)));
+  const { rows } = useCardLayout(screen, screen.visible_fields);
+  return screen.group_by.length ? 15 : Math.min(15, Math.ceil(height / card_height(rows.length)));
 }
 
 const Gap = () => <View style={styles.gap} />;

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import type { Field } from '../../../core/fields/field/field';
+import type { LayoutItem } from '../../../core/screens/types';
+import { card_rows, paired } from './card-layout';
+
+const fields = (names: string) => names.split(' ').map(original_name => ({ original_name }) as Field);
+const item = (i: string, x: number, y: number, w: number): LayoutItem => ({ i, x, y, w, h: 3 });
+
+/** Each cell as `name` or `gap>name`, with its width after a slash. */
+const drawn = (items: LayoutItem[], columns: number, names: string) =>
+  card_rows({ items, columns }, fields(names)).map(row =>
+    row.map(({ field, gap, width }) => `${gap ? `${gap}>` : ''}${field.original_name}/${width}`).join(' '),
+  );
+
+test.each<[string, LayoutItem[], number, string, string[]]>([
+  ['no layout', [], 12, 'a b', ['a/12', 'b/12']],
+  [
+    'rows by y, cells by x',
+    [item('c', 0, 9, 2), item('b', 1, 2, 1), item('a', 0, 2, 1)],
+    2,
+    'c a b',
+    ['a/1 b/1', 'c/2'],
+  ],
+  ['a gap, and no cell beyond the edge', [item('a', 1, 0, 2)], 2, 'a', ['1>a/1']],
+  ['one cell over another moves on', [item('a', 0, 0, 4), item('b', 2, 0, 4)], 12, 'a b', ['a/4 b/4']],
+  [
+    'hidden fields leave, unplaced ones follow',
+    [item('x', 0, 0, 2), item('a', 0, 1, 1)],
+    2,
+    'b a',
+    ['a/1', 'b/2'],
+  ],
+])('a card: %s', (_case, items, columns, names, rows) => {
+  expect(drawn(items, columns, names)).toEqual(rows);
+});
+
+test('a tablet has two fields in a row where a phone has one', () => {
+  const [a, b, c, page, d] = fields('a b c page d');
+  page!.type = 'html';
+  const rows = paired(card_rows({ items: [], columns: 2 }, [a!, b!, c!, page!, d!]), 2);
+  expect(rows.map(row => row.map(cell => [cell.field.original_name, cell.width]))).toEqual([
+    [
+      ['a', 1],
+      ['b', 1],
+    ],
+    [['c', 1]],
+    [['page', 2]],
+    [['d', 1]],
+  ]);
+});

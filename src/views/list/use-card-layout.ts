@@ -1,0 +1,26 @@
+import { useWindowDimensions } from 'react-native';
+import type { Field } from '../../../core/fields/field/field';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { type CardCell, type CardGrid, card_grid, card_rows, paired } from './card-layout';
+
+/** From this width of the window on. */
+const tablet = 700;
+
+interface CardLayout {
+  rows: CardCell[][];
+  columns: number;
+}
+
+const known = new WeakMap<readonly Field[], CardGrid & { wide: boolean; layout: CardLayout }>();
+
+/** The cards of a list share one layout: it is worked out when the fields or the grid change, not for each card. */
+export function useCardLayout(screen: SpreadsheetScreen, fields: readonly Field[]): CardLayout {
+  const wide = useWindowDimensions().width >= tablet;
+  const { items, columns } = card_grid(screen.view_layout);
+  const kept = known.get(fields);
+  if (kept && kept.items === items && kept.columns === columns && kept.wide === wide) return kept.layout;
+  const rows = card_rows({ items, columns }, fields);
+  const layout = { rows: wide ? paired(rows, columns) : rows, columns };
+  known.set(fields, { items, columns, wide, layout });
+  return layout;
+}
