@@ -25,3 +25,22 @@ export const arrow_keys = (role: string): object => ({
     controls[place < 0 ? 0 : place + step]?.focus();
   },
 });
+
+/** Puts the focus on the chosen control of a role below a view, or on the first one. */
+export function focus_within(view: unknown, role: string): void {
+  const controls = [
+    ...((view as HTMLElement | null)?.querySelectorAll<HTMLElement>(`[role="${role}"]`) ?? []),
+  ];
+  const chosen = controls.find(control => control.getAttribute('aria-selected') === 'true');
+  (chosen ?? controls[0])?.focus();
+}
+
+/** For a window that opens: gives the focus back to where it was, unless somebody has taken it by then. */
+export function remember_focus(): () => void {
+  const before = document.activeElement;
+  return () =>
+    queueMicrotask(() => {
+      const now = document.activeElement;
+      if (before instanceof HTMLElement && (!now || now === document.body)) before.focus();
+    });
+}

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import {
   KeyboardAvoidingView,
   Platform,
@@ -10,6 +10,7 @@ import {
   View,
 } from 'react-native';
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
+import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
 import { ToastLayer } from './toast';
 import { elevation, radii, spacing, typography, useTokens } from './tokens';
@@ -39,6 +40,16 @@ export function Overlay({
   children,
 }: OverlayProps) {
   const { colors } = useTokens();
+  // Asked while drawing: the content may take the focus as soon as it is there.
+  const give_back = useRef<() => void>(undefined);
+  if (open) give_back.current ??= remember_focus();
+  useEffect(() => {
+    if (!open) return;
+    return () => {
+      give_back.current?.();
+      give_back.current = undefined;
+    };
+  }, [open]);
   if (!open) return null;
   return (
     <Window

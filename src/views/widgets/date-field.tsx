@@ -6,7 +6,7 @@ import type { Locale } from '../../../core/session/locale';
 import { DatePicker } from '../../host/date-picker';
 import { on_keys } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
-import { Icon, radii, typography, useTokens } from '../../ui';
+import { Icon, no_outline, radii, typography, useTokens } from '../../ui';
 import type { WidgetProps } from './types';
 
 /** Where the month comes first in a date, the week begins on Sunday. */
@@ -55,7 +55,11 @@ export const DateField = observer((props: WidgetProps) => {
         disabled={readonly}
         onPress={show}
         {...(readonly ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
-        style={({ pressed }) => [styles.row, pressed && { backgroundColor: colors.lightSelected }]}
+        style={({ pressed }) => [
+          styles.row,
+          no_outline,
+          pressed && { backgroundColor: colors.lightSelected },
+        ]}
       >
         <Text
           numberOfLines={1}

@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
@@ -31,15 +31,20 @@ const tall = new Set(['text', 'html']);
 export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { field, record, state_attrs = {}, noLabel, children } = props;
   const { colors } = useTokens();
+  // Of the field's own control, or of a button beside its label.
+  const [has_keyboard, set_keyboard] = useState(false);
   const { invisible, readonly, required } = state_attrs;
   if (invisible) return null;
+  const focused = field.focused || has_keyboard;
   const has_error = !!record._errors?.[field.name];
   const { error } = colors.state;
-  const border = has_error ? error.border : field.focused ? colors.border.focus : colors.border.subtle;
-  const label = has_error ? error.fg : field.focused ? colors.border.focus : colors.text.muted;
+  const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
+  const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View
+      onFocus={() => set_keyboard(true)}
+      onBlur={() => set_keyboard(false)}
       style={[
         styles.frame,
         readonly ? elevation.none : elevation.low,

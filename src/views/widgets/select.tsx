@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text } from 'react-native';
 import type { FieldState } from '../../../core/fields/types';
 import { on_keys } from '../../host/keys';
-import { Icon, typography, useTokens } from '../../ui';
+import { Icon, no_outline, typography, useTokens } from '../../ui';
 import { type Option, SelectionList } from './selection-list';
 
 interface Props<O> {
@@ -66,7 +66,7 @@ export function Select<O extends object>(props: SelectProps<O>) {
         onPress={show}
         android_ripple={{ color: colors.lightSelected }}
         {...(disabled ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
-        style={styles.row}
+        style={[styles.row, no_outline]}
       >
         <Text numberOfLines={1} style={[typography.body, styles.value, { color }]}>
           {value || placeholder}

@@ -1,6 +1,6 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, TextInput, View } from 'react-native';
-import { arrow_keys } from '../../host/keys';
+import { arrow_keys, focus_within } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
@@ -72,6 +72,13 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
     props.keep_picks(next);
   };
 
+  const role = multi ? 'checkbox' : 'option';
+  const list = useRef<View>(null);
+  const searchable = options.length >= worth_searching;
+  useEffect(() => {
+    if (!searchable) focus_within(list.current, role);
+  }, [searchable, role]);
+
   const wanted = plain(search.trim());
   const rows = wanted ? options.filter(item => plain((item as Option)[rec_name]).includes(wanted)) : options;
   const ok = props.multi ? (
@@ -79,8 +86,8 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
   ) : undefined;
   return (
     <Sheet open title={title} onClose={onClose} scroll={false} footer={ok}>
-      <View {...arrow_keys(multi ? 'checkbox' : 'option')} style={styles.shrink}>
-        {options.length >= worth_searching ? (
+      <View ref={list} {...arrow_keys(role)} style={styles.shrink}>
+        {searchable ? (
           <View style={[styles.search, { borderColor: colors.border.subtle }]}>
             <Icon name="search" size={20} color={colors.text.muted} />
             <TextInput
@@ -94,7 +101,11 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
               autoFocus={Platform.OS === 'web'}
               autoCorrect={false}
               returnKeyType="done"
-              onSubmitEditing={() => rows.length === 1 && press(rows[0]!)}
+              submitBehavior="submit"
+              onSubmitEditing={() => {
+                if (rows.length === 1) press(rows[0]!);
+                else focus_within(list.current, role);
+              }}
               style={[styles.input, no_outline, { color: colors.text.primary }]}
             />
           </View>

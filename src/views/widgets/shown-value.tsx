@@ -12,7 +12,10 @@ type Props = Pick<WidgetProps, 'field' | 'record'>;
 export const ShownValue = observer(({ field, record }: Props) => {
   const { colors } = useTokens();
   return (
-    <Text numberOfLines={1} style={[typography.body, { color: colors.text.primary }]}>
+    <Text
+      numberOfLines={1}
+      style={[typography.body, { color: colors.text.primary, lineHeight: 34, fontWeight: '500' }]}
+    >
       {field.get_string_value(record)}
     </Text>
   );
