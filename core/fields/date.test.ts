@@ -1,5 +1,5 @@
 import { autorun } from 'mobx';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import type { Json } from '../expr/types';
 import type { DateField, DateTimeField, TimeField } from './date';
 import { sketch } from './testing';
@@ -35,6 +35,30 @@ test.each([
   expect(at.get_string_value(record)).toBe('31-03-2026');
   expect(at.get_value(record, 'day')!.date()).toBe(31);
 });
+
+test.each(['America/Lima', 'Pacific/Auckland'])(
+  'in %s the server styles a field by the day that it has stored',
+  async zone => {
+    process.env.TZ = zone;
+    const values = { day: '2026-03-31', at: '2026-03-31 23:30:00', clock: '07:05:00' };
+    const { record, field, requests } = sketch(
+      [
+        {
+          name: 'day',
+          type: 'date',
+          conditional_style: true,
+          conditional_style_dependencies: 'day;at;clock',
+        },
+        { name: 'at', type: 'datetime' },
+        { name: 'clock', type: 'time' },
+      ],
+      values,
+    );
+    field('day').get_style(record);
+    await vi.waitFor(() => expect(requests).toHaveLength(1));
+    expect(requests[0]![1].data).toEqual(values);
+  },
+);
 
 test('a time that does not read is kept, and shown as nothing', () => {
   const { record, field } = sketch([{ name: 'it', type: 'time' }], { it: '7.05' });

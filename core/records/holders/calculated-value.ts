@@ -1,4 +1,6 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
+import { validateDate } from '../../expr/common/dates';
+import { is_temporal } from '../../expr/temporal';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import { field_index } from '../record/field-index';
@@ -40,7 +42,9 @@ export class NewCalculatedValue extends watched_members {
     for (const name of this.dependencies) {
       const field = this.field_by_name(name) as Json;
       if (!field || (field.type === 'formula' && field.is_loading?.(this.record))) continue;
-      values[name] = field.get_value(this.record, true);
+      const value = field.get_value(this.record, true);
+      // As JSON, an instant east of Greenwich would name the day before.
+      values[name] = is_temporal(value) ? validateDate(value, field.filter_type) : value;
     }
     return values;
   }
