@@ -1,58 +1,54 @@
 import type { Page } from 'playwright-core';
-import { expect, journey, open_route, sign_in } from './harness.ts';
+import { expect, journey, open_route, sign_in, the_bell } from './harness.ts';
 
 const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
 
-async function open_specimen(page: Page, url: string) {
-  await sign_in(page, url);
+async function open_specimen(page: Page) {
   await open_route(page, 'Every kind of field', 'Samples');
   await page.getByText('Specimen 1').first().click();
   await field(page, 'Text line').waitFor();
 }
 const shown = (page: Page, label: string) => field(page, label).getAttribute('aria-valuetext');
 
-journey(
-  'numbers and times come back as they were entered, wherever a person is',
-  async ({ open, server }) => {
+for (const [timezoneId, hours_from_utc] of [
+  ['America/Lima', -5],
+  ['Pacific/Kiritimati', 14],
+] as const)
+  journey(`numbers and times come back as they were entered in ${timezoneId}`, async ({ open, server }) => {
     const specimen = () => server.world.db.get('specimen', 1)!;
-    for (const [timezoneId, hours_from_utc] of [
-      ['America/Lima', -5],
-      ['Pacific/Kiritimati', 14],
-    ] as const) {
-      const page = await open({ timezoneId });
-      await open_specimen(page, server.url);
+    const page = await open({ timezoneId });
+    await sign_in(page, server.url);
+    await open_specimen(page);
 
-      const number = field(page, 'Decimal number');
-      await number.fill('');
-      await number.pressSequentially('1.234.567,05');
-      await number.blur();
-      await expect.poll(() => number.inputValue()).toBe('1234567.05');
+    const number = field(page, 'Decimal number');
+    await number.fill('');
+    await number.pressSequentially('1.234.567,05');
+    await number.blur();
+    await expect.poll(() => number.inputValue()).toBe('1234567.05');
 
-      await field(page, 'Day').click();
-      const calendar = page.getByRole('dialog');
-      await calendar.getByRole('button', { name: 'Next month' }).click();
-      await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
-      await field(page, 'Day and time').click();
-      await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
-      await calendar.getByLabel('Time').fill('23:45');
-      await calendar.getByRole('button', { name: 'OK', exact: true }).click();
-      const entered = [await shown(page, 'Day'), await shown(page, 'Day and time')];
-      expect(entered.map(text => text?.includes('17'))).toEqual([true, true]);
+    await field(page, 'Day').click();
+    const calendar = page.getByRole('dialog');
+    await calendar.getByRole('button', { name: 'Next month' }).click();
+    await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
+    await field(page, 'Day and time').click();
+    await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
+    await calendar.getByLabel('Time').fill('23:45');
+    await calendar.getByRole('button', { name: 'OK', exact: true }).click();
+    const entered = [await shown(page, 'Day'), await shown(page, 'Day and time')];
+    expect(entered.map(text => text?.includes('17'))).toEqual([true, true]);
 
-      await page.getByRole('button', { name: 'Save', exact: true }).click();
-      await expect.poll(() => specimen().decimal).toBe(1234567.05);
-      expect(specimen().day).toMatch(/-17$/);
-      const local = new Date(
-        Date.parse(`${specimen().moment.replace(' ', 'T')}Z`) + hours_from_utc * 3_600_000,
-      );
-      expect(local.toISOString()).toMatch(/-17T23:45:00/);
+    await page.getByRole('button', { name: 'Save', exact: true }).click();
+    await expect.poll(() => specimen().decimal).toBe(1234567.05);
+    expect(specimen().day).toMatch(/-17$/);
+    const local = new Date(
+      Date.parse(`${specimen().moment.replace(' ', 'T')}Z`) + hours_from_utc * 3_600_000,
+    );
+    expect(local.toISOString()).toMatch(/-17T23:45:00/);
 
-      const again = await open({ timezoneId });
-      await open_specimen(again, server.url);
-      expect([await shown(again, 'Day'), await shown(again, 'Day and time')]).toEqual(entered);
-      expect(await field(again, 'Looked up day').inputValue()).toMatch(/^\d\d\/\d\d\/\d{4}$/);
-      expect(await shown(again, 'The day after')).toBe(entered[0]!.replace('17', '18'));
-      server.world.reset();
-    }
-  },
-);
+    await page.reload();
+    await the_bell(page).waitFor();
+    await open_specimen(page);
+    expect([await shown(page, 'Day'), await shown(page, 'Day and time')]).toEqual(entered);
+    expect(await field(page, 'Looked up day').inputValue()).toMatch(/^\d\d\/\d\d\/\d{4}$/);
+    expect(await shown(page, 'The day after')).toBe(entered[0]!.replace('17', '18'));
+  });
