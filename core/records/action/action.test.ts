@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { type DevServer, startServer } from '../../../devserver/server';
 import type { Json } from '../../expr/types';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { open_view, settled, until } from '../../screens/testing';
@@ -92,6 +93,32 @@ describe('saving', () => {
     await form.default_save_action!.execute([active(form)]);
     await settled(form);
     expect([form.current_search, form.is_dirty]).toEqual([[['id', '=', active(form).id]], false]);
+  });
+
+  test('a reload that answers during a save takes away neither what is saved nor what is typed', async () => {
+    const form = await open_sale(a_draft().id);
+    const comment = form.get_field_by_name('comment')!;
+    comment.set_value('saved', active(form));
+    server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+    const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
+    await form.do_search(form.search_state);
+    form.get_field_by_name('priority')!.set_value('low', active(form));
+    await saving;
+    expect(form.data.records).toEqual([active(form)]);
+    expect([active(form).get_value('comment'), active(form).get_value('priority')]).toEqual(['saved', 'low']);
+    expect(active(form)._changed).toEqual({ priority: true });
+  });
+
+  test('the lines of a new record stay in sight when they can not be read again', async () => {
+    const form = await new_sale();
+    const lines = form.get_field_by_name('lines') as One2ManyField;
+    lines.initialize(active(form));
+    await until(() => lines.list_screen?.initialized, 'the list of lines');
+    lines.addRecord({ values: { product: 1, quantity: 2, price: 3 } });
+    server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+    await form.default_save_action!.executeCreateUpdate([active(form)]);
+    await until(() => lines.list_screen!.data.load_failure);
+    expect(lines.getRecords().map(row => [row.id > 0, row.get_value('quantity')])).toEqual([[true, 2]]);
   });
 
   test('a cut connection loses nothing and reports no success', async () => {

@@ -24,9 +24,25 @@ export function current_records(records: readonly Record[]): Record[] {
 }
 
 export function replace_record(screen: Screen, record: Record, values: RecordValues): Record {
-  const saved = new Record(values, screen, screen.data, record.groupby_parent);
-  screen.data.replaceRecord(record, saved);
-  successors.set(record, saved);
+  const { data } = screen;
+  const saved = new Record(values, screen, data, record.groupby_parent);
+  // The child lists stay, with what was typed into them since, and belong to the new record.
+  for (const field of data.o2m_fields as Json[]) {
+    if (field.current_record !== record) continue;
+    field.current_record = saved;
+    field.list_screen?.data.loads.keep_rows();
+  }
+  // A reload may have put another one in its place meanwhile, into which a person has typed.
+  const known = data.records.includes(record) || record.id <= 0;
+  const twin = known ? undefined : data.get_record_by_id(record.id);
+  for (const former of twin ? [record, twin] : [record]) {
+    data.replaceRecord(former, saved);
+    successors.set(former, saved);
+  }
+  if (twin) {
+    const typed = Object.keys(twin._changed).filter(name => twin.get_value(name) !== saved.get_value(name));
+    saved.adopt_edits(twin, typed);
+  }
   return saved;
 }
 

@@ -14,8 +14,8 @@ export class Loads {
   readonly counts = latestOnly();
   /** Rows edited since the latest full load began, each with its place in the edits before. */
   private edited = new Map<Record, number>();
-  /** The search that the rows answer. */
-  answered = '';
+  /** The search that the rows answer; false when they belong to the next one as well. */
+  private answered: string | false = '';
 
   /** A full load replaces all rows, so it ends the one before it. */
   begin(partial: boolean) {
@@ -26,6 +26,17 @@ export class Loads {
     this.full?.abort();
     this.full = abort;
     return { abort, is_wanted: this.full_loads() };
+  }
+  note_answered(search: string) {
+    this.answered = search;
+  }
+  /** Their record has just been created: the search for its rows changes, the rows don't. */
+  keep_rows() {
+    this.answered = false;
+  }
+  are_rows_of(search: string): boolean {
+    if (this.answered === false) this.answered = search;
+    return this.answered === search;
   }
   note_edit(record: Record) {
     if (this.running && !this.edited.has(record)) this.edited.set(record, record.work.edits.position - 1);
@@ -83,7 +94,7 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
   const is_list = Array.isArray(answer);
   if (is_list && !partial) {
     group.load_failure = false;
-    group.loads.answered = search;
+    group.loads.note_answered(search);
   }
   if (single_record && is_list && !answer.length) {
     // A row that can't be read again is no reason to drop what was typed into it.
@@ -121,7 +132,7 @@ function put_back(group: RecordGroup, edited: Map<Record, number>) {
 function fail(group: RecordGroup, reason: 'refused' | 'network', search: string) {
   const { screen, single_record, loads } = group;
   const are_others =
-    (single_record && reason === 'refused') || (!!screen.field_instance && loads.answered !== search);
+    (single_record && reason === 'refused') || (!!screen.field_instance && !loads.are_rows_of(search));
   runInAction(() => {
     group.load_failure = reason;
     if (!are_others || has_edits(group)) return;
@@ -131,8 +142,11 @@ function fail(group: RecordGroup, reason: 'refused' | 'network', search: string)
   tell_failure(group);
 }
 
-function has_edits({ records }: RecordGroup): boolean {
-  return records.some(record => Object.keys(record._changed).length > 0);
+function has_edits({ records, single_record }: RecordGroup): boolean {
+  return records.some(record => {
+    const lists = single_record ? record.get_changed_childs_records() : {};
+    return Object.keys({ ...record._changed, ...lists }).length > 0;
+  });
 }
 
 /** A form without a record of the server shows a new one. */

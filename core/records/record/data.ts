@@ -10,6 +10,7 @@ import { EditLog } from './edits';
 import type { PendingRequest } from './on-change';
 import type { RowStyles } from './presentation';
 import * as save from './save';
+import type { SentList } from './sent-lists';
 
 const watched_members = watched({
   /** Names changed since the last load or save. Replaced as a whole. */
@@ -32,6 +33,8 @@ export interface RecordWork {
   /** Runs while scripts that follow an edit may still change values. */
   scripts?: Promise<unknown>;
   saving?: Promise<Json>;
+  /** The child rows of a save whose answer never came. */
+  unanswered?: readonly SentList[];
   /** Position of the edits that the latest save has taken along. */
   sent_at?: number;
   /** The latest load of the rows below a group row. */

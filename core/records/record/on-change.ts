@@ -73,13 +73,13 @@ export function note_script({ work }: Record, running: Promise<unknown>) {
   work.scripts = scripts;
 }
 
-/** Another record has taken this one's place, and its values: the answer is for that one. */
+/**
+ * Another record takes this one's place, and its values: the answer is for that one too. A save of this one may
+ * be waiting for its own.
+ */
 export function hand_over(record: Record, heir: Record) {
   const open = record.work.on_change;
-  if (!open) return;
-  open.abort.abort();
-  record.work.on_change = undefined;
-  void server_on_change(heir, open.names, open.silent);
+  if (open) void server_on_change(heir, open.names, open.silent);
 }
 
 export function apply_answer(record: Record, answer: RecordValues) {

@@ -187,6 +187,25 @@ test.each<[string, Json, Json]>([
   if (expected.length > 2) expect(again[2].name).toBe('typed meanwhile');
 });
 
+test.each<[string, Json, number]>([
+  ['done', [{ id: 3, lines: [7, 8] }], 8],
+  ['not done', [{ id: 3, lines: [7] }], -1],
+])('a save whose answer was lost had been %s', async (_case, stored, expected) => {
+  const { record, asked, lines } = with_lines();
+  lines.insertRows([{ id: 7 }], 0);
+  lines.addRecord({ values: { name: 'a' } }).set_changed(['name']);
+  const save = record.save();
+  await asked[0].answer({ error: 'retry' });
+  expect(await save).toBe(false);
+
+  const cut = record.save();
+  await asked[1].lose();
+  expect([await cut, asked.length]).toEqual([false, 2]);
+  void record.save();
+  await asked[2].answer(stored);
+  expect(asked[3].args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
+});
+
 test('a save waits for the answer to the latest edit', async () => {
   const { record, asked } = with_record();
   record.set_value('name', 'Tea');

@@ -1,13 +1,13 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
-import { isRecord } from '../../session/answers';
+import { failedAtNetwork, isRecord } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
 import type { ErrorMap, RecordValues } from '../types';
 import type { Record } from './record';
-import { lists_saved, sent_lists } from './sent-lists';
+import { has_created_rows, lists_saved, rows_found, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
 
 /** Without the attachments that did not change: they are large, and the server keeps them. */
@@ -99,11 +99,12 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   if (pending.length && (await Promise.all(pending)).includes(false)) return false;
   if (!record.validate()) return false;
 
-  const { screen } = record;
+  const { screen, work } = record;
+  if (work.unanswered && !(await find_created_rows(record, work.unanswered))) return false;
   const save_action = given_action ?? screen.default_save_action;
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
-  record.work.sent_at = record.work.edits.position;
+  work.sent_at = work.edits.position;
   const body = save_body(record, save_action);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   let answer: Json;
@@ -115,11 +116,29 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
 
   if (!answer || answer.error) {
     tellNetworkFailure(screen.connection, answer);
-    if (answer) take_refusal(record, answer);
+    if (failedAtNetwork(answer)) work.unanswered = lists;
+    else if (answer) take_refusal(record, answer);
     return false;
   }
   lists_saved(lists, isRecord(answer) ? Object.values(answer)[0] : undefined);
   return answer;
+}
+
+/**
+ * The connection was cut during the save before this one, perhaps after the server had done it: the rows that it
+ * has created since must not be created again.
+ */
+async function find_created_rows(record: Record, sent: readonly SentList[]): Promise<boolean> {
+  if (record.id > 0 && sent.some(has_created_rows)) {
+    const stored = await read_row(record).catch(() => false as const);
+    if (stored === false) {
+      tellNetworkFailure(record.screen.connection, { error: 'retry' });
+      return false;
+    }
+    if (stored) rows_found(sent, stored);
+  }
+  record.work.unanswered = undefined;
+  return true;
 }
 
 function save_body(record: Record, save_action: Action | undefined): Json {
@@ -179,9 +198,10 @@ export function set_record_status(record: Record) {
   if (context) record.set_context(parsed(context));
 }
 
-export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
+/** The record as the server holds it: nothing when it is gone, false when it can't be read. */
+async function read_row(record: Record): Promise<RecordValues | undefined | false> {
   const { group, screen } = record;
-  if (!group) return record;
+  if (!group) return undefined;
   const mixed = screen.data_origin === 'model_mixin';
   const search = mixed
     ? [
@@ -189,17 +209,17 @@ export async function reload_values(record: Record, keep_changes: boolean): Prom
         ['model', '=', record.get_value('model')],
       ]
     : [['id', '=', record.id]];
+  // The page and the filters of the list say nothing about a search for this row alone.
+  const others = { limit: undefined, offset: undefined, custom_filter: undefined, search_text: undefined };
+  const options = { search, partial: true, action_id: false, action_params: [], ...others };
+  const rows = await group.loadData(false, false, options as Json);
+  return Array.isArray(rows) && rows[0];
+}
+
+export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
   const { edits } = record.work;
   const asked_at = edits.position;
-  // The page of the list says nothing about where this row stands in a search for it alone.
-  const paging = { limit: undefined, offset: undefined };
-  const rows = await group.loadData(false, false, {
-    search,
-    partial: true,
-    action_id: false,
-    ...paging,
-  } as Json);
-  const row = Array.isArray(rows) ? rows[0] : undefined;
+  const row = await read_row(record);
   if (!row) return record;
   runInAction(() => {
     const kept = Object.keys(record._changed).filter(name => keep_changes || edits.is_later(name, asked_at));

@@ -43,6 +43,21 @@ export function lists_saved(sent: readonly SentList[], saved: RecordValues | und
   });
 }
 
+export function has_created_rows({ rows }: SentList): boolean {
+  return rows.some(({ row }) => row.id <= 0);
+}
+
+/** Names the rows that turn out to be stored after all. Without any the save never reached the server. */
+export function rows_found(sent: readonly SentList[], stored: RecordValues) {
+  runInAction(() => {
+    for (const { name, list, rows, known } of sent) {
+      const created = rows.map(({ row }) => row).filter(({ id }) => id <= 0);
+      const ids = new_ids(stored[name], known);
+      if (created.length && ids.length) name_rows(list, created, ids);
+    }
+  });
+}
+
 /** The server creates rows in the order of the list. */
 function new_ids(value: Json, known: Set<Json>): RecordId[] {
   if (!Array.isArray(value)) return [];
