@@ -57,7 +57,10 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
         </>
       ) : counted ? (
         <Text numberOfLines={1} style={[typography.label, { color }]}>
-          {data.count} {translate('Results')}
+          {/* The count comes after the rows: until then it is not "none". */}
+          {data.count || !(data.loading || data.records.length)
+            ? `${data.count} ${translate('Results')}`
+            : ''}
         </Text>
       ) : null}
       <ScrollView
