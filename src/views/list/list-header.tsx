@@ -15,6 +15,7 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const { filters } = screen;
   if (!filters) return null;
+  const searched = new Set(screen.current_search.map(([name]) => name));
   const remove = (filter: Filter) => {
     filters.removeFilter(filter);
     filters.search(false);
@@ -23,7 +24,8 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
     <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.chips}>
       {filters.active_filters.map((filter, place) => {
         const label = chip_label(filter);
-        const in_force = filter.has_value;
+        // A value typed in the sheet narrows nothing before "Search".
+        const in_force = searched.has(filter.field_name) && filter.has_value;
         const value = in_force && filter.field ? filter.field.get_string_value(filters.record) : '';
         const color = in_force ? colors.primary : colors.text.muted;
         return (
