@@ -127,6 +127,20 @@ journey(
   },
 );
 
+journey('a sale is printed, and a form steps through the records of its list', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001').first().click();
+  const download = page.waitForEvent('download');
+  await button(page, 'Print').click();
+  expect((await download).suggestedFilename()).toBe('report.pdf');
+
+  await button(page, 'Next record').click();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
+  await button(page, 'Back to the list').click();
+  await page.getByRole('heading', { name: 'Sales', exact: true }).waitFor();
+});
+
 journey('a view that could not be read is asked for again', async ({ page, server }) => {
   await sign_in(page, server.url);
   server.world.faults.add({ path: '/view/definition', status: 500 });
