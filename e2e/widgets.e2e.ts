@@ -1,0 +1,111 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { view_of } from '../devserver/views/index.ts';
+import { expect, journey, open_route, sign_in } from './harness.ts';
+
+const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function open_specimen(page: Page, url: string) {
+  await sign_in(page, url);
+  await open_route(page, 'Every kind of field', 'Samples');
+  await page.getByText('Specimen 1').first().click();
+  await field(page, 'Text line').waitFor();
+}
+
+journey('a form is filled in with the keyboard alone', async ({ open, server }) => {
+  const page = await open({ hasTouch: false });
+  await open_specimen(page, server.url);
+  const { keyboard } = page;
+  const day = server.world.db.get('specimen', 1)!.day as string;
+
+  // A relation: opened, searched without regard to accents, and taken.
+  await field(page, 'Linked record').focus();
+  await keyboard.press('Enter');
+  await page.getByRole('searchbox').waitFor();
+  await keyboard.type('garcia s');
+  await expect.poll(() => page.getByRole('option').count()).toBe(1);
+  await keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  // Several options: what is stored is ticked already.
+  await field(page, 'Some of several').focus();
+  await keyboard.press('Enter');
+  const ticks = page.getByRole('dialog').getByRole('checkbox', { checked: true });
+  await expect.poll(() => ticks.count()).toBe(2);
+  await keyboard.press('ArrowDown');
+  await keyboard.press('Enter');
+  await expect.poll(() => ticks.count()).toBe(3);
+  await button(page, 'OK').focus();
+  await keyboard.press('Enter');
+
+  // A day: one week later by arrow key. Leaving the calendar by Escape changes nothing and leaves no form.
+  await field(page, 'Day').focus();
+  await keyboard.press('Enter');
+  await page.getByRole('grid').waitFor();
+  await keyboard.press('PageDown');
+  await page.waitForTimeout(400); // A window that is still sliding in hears no Escape.
+  await keyboard.press('Escape');
+  await page.getByRole('grid').waitFor({ state: 'detached' });
+  await expect.poll(() => field(page, 'Day').evaluate(node => node === document.activeElement)).toBe(true);
+  await keyboard.press('Enter');
+  await page.getByRole('grid').waitFor();
+  await keyboard.press('ArrowDown');
+  await keyboard.press('Enter');
+
+  // A number is a value once its field is left; on the way there it is only text.
+  await field(page, 'Decimal number').focus();
+  await keyboard.press('Control+a');
+  await keyboard.type('-3,');
+  expect(await field(page, 'Decimal number').inputValue()).toBe('-3,');
+  await keyboard.type('5');
+  await button(page, 'Save').focus();
+  await keyboard.press('Enter');
+
+  const specimen = () => server.world.db.get('specimen', 1)!;
+  await expect.poll(() => specimen().decimal).toBe(-3.5);
+  expect(server.world.db.get('party', specimen().party)!.name).toMatch(/^García/);
+  expect([...specimen().several].sort()).toEqual(['fri', 'mon', 'wed']);
+  expect(Date.parse(specimen().day) - Date.parse(day)).toBe(7 * 24 * 3_600_000);
+});
+
+journey('a file is put into a field, and read back on another device', async ({ open, server }) => {
+  const page = await open();
+  await open_specimen(page, server.url);
+  await button(page, 'Remove file: File').click();
+  const picking = page.waitForEvent('filechooser');
+  await button(page, 'Add file: File').click();
+  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+  const photo = readFileSync('src/assets/favicon.png');
+  await (await picking).setFiles({ name: 'door.png', mimeType: 'image/png', buffer: photo });
+  await button(page, 'Use photo').click();
+  await page.getByText('door.png').first().waitFor();
+  await button(page, 'Save').click();
+  await expect.poll(() => server.world.db.get('specimen', 1)!.file?.name).toBe('door.png');
+
+  const other = await open({ acceptDownloads: true });
+  await open_specimen(other, server.url);
+  const downloading = other.waitForEvent('download');
+  await button(other, 'Download: File').click();
+  const download = await downloading;
+  expect(download.suggestedFilename()).toMatch(/\.png$/);
+  expect(readFileSync(await download.path()).equals(photo)).toBe(true);
+});
+
+journey("a field's menu shows its comments and files", async ({ page, server }) => {
+  const place = { model: 'specimen', record: 1 };
+  const id = Number(view_of(81)!.fields.find(({ original_name }) => original_name === 'name')!.id);
+  server.world.db.insert('note', { ...place, field: id, name: 'Ben', description: 'Is this still true?' });
+  server.world.db.insert('note', { ...place, field: id + 1, name: 'Ben', description: 'Of another field' });
+  await open_specimen(page, server.url);
+  await button(page, 'Comments: Text line').click();
+  const card = page.getByRole('dialog', { name: 'Comments: Text line' });
+  await card.getByText('Is this still true?').waitFor();
+  expect(await card.getByText('Of another field').count()).toBe(0);
+  await card.getByRole('button', { name: 'Close' }).click();
+  await card.waitFor({ state: 'detached' });
+
+  await button(page, 'More: Text line').click();
+  await page.getByRole('menuitem', { name: 'Attachments', exact: true }).click();
+  await page.getByText('No attachments on this field yet.').waitFor();
+});
