@@ -102,4 +102,8 @@ export const spanish: Record<string, string> = {
   'Back to the list': 'Volver a la lista',
   'Other camera': 'Otra cámara',
   'Take photo': 'Hacer foto',
+  Underline: 'Subrayado',
+  'Bulleted list': 'Lista con viñetas',
+  'Numbered list': 'Lista numerada',
+  'No attachments on this field yet.': 'Todavía no hay archivos adjuntos en este campo.',
 };
