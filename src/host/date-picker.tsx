@@ -1,5 +1,5 @@
-import DateTimePicker from '@react-native-community/datetimepicker';
-import { useRef, useState } from 'react';
+import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/datetimepicker';
+import { useEffect, useRef } from 'react';
 import { Platform, StyleSheet, Text, View } from 'react-native';
 import { Overlay, radii, spacing, typography, useTokens } from '../ui';
 import type { DatePickerProps } from './date-picker-props';
@@ -9,40 +9,41 @@ export type { DatePickerProps } from './date-picker-props';
 /** The system's own pickers. Mounted while one is to be seen. */
 export const DatePicker = Platform.OS === 'ios' ? Wheel : Dialogs;
 
-/** Android has a dialog for the day and another for the time. */
-function Dialogs({ kind, value, min, onPick, onClose }: DatePickerProps) {
-  const [day, set_day] = useState<Date>();
-  // The system reports through the events of the dialog that it opened.
-  const start = useRef(value ?? new Date()).current;
-  if (day)
-    return (
-      <DateTimePicker
-        key="time"
-        mode="time"
-        is24Hour
-        value={day}
-        onDismiss={onClose}
-        onValueChange={(_event, picked) => {
+/** Android has a dialog for the day and another for the time. They are opened once, whatever is drawn meanwhile. */
+function Dialogs(props: DatePickerProps) {
+  const latest = useRef(props);
+  latest.current = props;
+  useEffect(() => {
+    const { kind, value, min } = latest.current;
+    const onDismiss = () => latest.current.onClose();
+    const ask_time = (day: Date) =>
+      DateTimePickerAndroid.open({
+        mode: 'time',
+        is24Hour: true,
+        value: day,
+        onDismiss,
+        onValueChange: (_event, picked) => {
           const time = new Date(day);
           time.setHours(picked.getHours(), picked.getMinutes(), 0, 0);
-          onPick(time, true);
-        }}
-      />
-    );
-  return (
-    <DateTimePicker
-      key="date"
-      mode="date"
-      value={start}
-      minimumDate={min}
-      onDismiss={onClose}
-      onValueChange={(_event, picked) => {
-        const is_last = kind === 'date';
-        onPick(picked, is_last);
-        if (!is_last) set_day(picked);
-      }}
-    />
-  );
+          latest.current.onPick(time, true);
+        },
+      });
+    DateTimePickerAndroid.open({
+      mode: 'date',
+      value: value ?? new Date(),
+      minimumDate: min,
+      onDismiss,
+      onValueChange: (_event, day) => {
+        latest.current.onPick(day, kind === 'date');
+        if (kind === 'datetime') ask_time(day);
+      },
+    });
+    return () => {
+      void DateTimePickerAndroid.dismiss('date');
+      void DateTimePickerAndroid.dismiss('time');
+    };
+  }, []);
+  return null;
 }
 
 function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {

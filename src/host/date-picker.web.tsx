@@ -1,18 +1,12 @@
 import { useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { Button, Calendar, no_outline, radii, Sheet, spacing, typography, useTokens } from '../ui';
+import { read_clock } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
 export type { DatePickerProps } from './date-picker-props';
 
 const two = (number: number) => String(number).padStart(2, '0');
-
-/** "7:05", "0705" or "7" as hours and minutes; nothing when it is no time of day. */
-export function read_clock(text: string): [hours: number, minutes: number] | undefined {
-  const [, hours, minutes = '0'] = /^(\d{1,2})(?:[:.h ]?(\d{2}))?$/.exec(text.trim()) ?? [];
-  if (hours === undefined || Number(hours) > 23 || Number(minutes) > 59) return;
-  return [Number(hours), Number(minutes)];
-}
 
 /** Browsers draw date inputs each in their own way and language, so this build has a calendar of its own. */
 export function DatePicker(props: DatePickerProps) {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { IconButton } from './icon-button';
+import { add_days, add_months, day_of, month_weeks, same_day } from './month';
 import { radii, spacing, typography, useTokens } from './tokens';
 
 export interface CalendarProps {
@@ -20,26 +21,6 @@ export interface CalendarProps {
 }
 
 const english = { previous: 'Previous month', next: 'Next month', choose_year: 'Choose month and year' };
-
-const day_of = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate());
-const same_day = (a?: Date, b?: Date) => !!a && !!b && day_of(a).getTime() === day_of(b).getTime();
-const add_days = (date: Date, days: number) =>
-  new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
-/** The same day of another month; the 31st becomes the last day of a shorter one. */
-function add_months(date: Date, months: number): Date {
-  const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate();
-  return new Date(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), last));
-}
-
-/** The days of a month in whole weeks. */
-export function month_grid(month: Date, week_start: number): Date[] {
-  const first = new Date(month.getFullYear(), month.getMonth(), 1);
-  const before = (first.getDay() - week_start + 7) % 7;
-  const last = new Date(month.getFullYear(), month.getMonth() + 1, 0).getDate();
-  return Array.from({ length: Math.ceil((before + last) / 7) * 7 }, (_, place) =>
-    add_days(first, place - before),
-  );
-}
 
 /** A month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
 export function Calendar(props: CalendarProps) {
@@ -85,7 +66,7 @@ export function Calendar(props: CalendarProps) {
   const month_name = new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }).format(cursor);
   const weekday = new Intl.DateTimeFormat(lang, { weekday: 'short' });
   const full_date = new Intl.DateTimeFormat(lang, { dateStyle: 'full' });
-  const days = month_grid(cursor, week_start);
+  const weeks = month_weeks(cursor, week_start);
   const today = new Date();
   return (
     <View style={styles.calendar}>
@@ -128,7 +109,7 @@ export function Calendar(props: CalendarProps) {
       ) : (
         <View role="grid" aria-label={month_name} {...keys}>
           <View style={styles.week} aria-hidden>
-            {days.slice(0, 7).map(day => (
+            {weeks[0]!.map(day => (
               <Text
                 key={day.getDay()}
                 style={[typography.labelSmall, styles.weekday, { color: colors.text.muted }]}
@@ -137,7 +118,7 @@ export function Calendar(props: CalendarProps) {
               </Text>
             ))}
           </View>
-          {weeks(days).map(week => (
+          {weeks.map(week => (
             <View key={week[0]!.getTime()} role="row" style={styles.week}>
               {week.map(day => {
                 const chosen = same_day(day, value);
@@ -176,10 +157,6 @@ export function Calendar(props: CalendarProps) {
       )}
     </View>
   );
-}
-
-function weeks(days: Date[]): Date[][] {
-  return Array.from({ length: days.length / 7 }, (_, week) => days.slice(week * 7, week * 7 + 7));
 }
 
 /** The months of the year that is shown, to get to a day far away. */

@@ -1,0 +1,31 @@
+/** Days as a calendar shows them: local dates without a time. */
+export const day_of = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate());
+
+export const same_day = (one?: Date, other?: Date) =>
+  !!one && !!other && day_of(one).getTime() === day_of(other).getTime();
+
+export const add_days = (date: Date, days: number) =>
+  new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+
+/** The same day of another month; the 31st becomes the last day of a shorter one. */
+export function add_months(date: Date, months: number): Date {
+  const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate();
+  return new Date(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), last));
+}
+
+/** The whole weeks that a month touches. */
+export function month_weeks(month: Date, week_start: number): Date[][] {
+  const first = new Date(month.getFullYear(), month.getMonth(), 1);
+  const before = (first.getDay() - week_start + 7) % 7;
+  const last = new Date(month.getFullYear(), month.getMonth() + 1, 0).getDate();
+  return Array.from({ length: Math.ceil((before + last) / 7) }, (_, week) =>
+    Array.from({ length: 7 }, (_, day) => add_days(first, week * 7 + day - before)),
+  );
+}
+
+/** "7:05", "0705" or "7" as hours and minutes; nothing when it is no time of day. */
+export function read_clock(text: string): [hours: number, minutes: number] | undefined {
+  const [, hours, minutes = '0'] = /^(\d{1,2})(?:[:.h ]?(\d{2}))?$/.exec(text.trim()) ?? [];
+  if (hours === undefined || Number(hours) > 23 || Number(minutes) > 59) return;
+  return [Number(hours), Number(minutes)];
+}
