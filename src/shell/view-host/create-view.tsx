@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
-import { AppContext, SessionContext, type ViewDefinition } from '../../../core';
+import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { anyScreenDirty } from '../../../core/session/screen-group';
 import { EmptyState, ErrorState, error_text, LoadingState } from '../../ui';
@@ -16,6 +16,13 @@ export interface CreateViewProps {
 }
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet']);
+
+/** A record that was created in this form has no search that leads to it, and the form would start another. */
+function created_here({ active_record: record, singleton, current_search, action_params }: Screen) {
+  const is_found = singleton || current_search.length > 0 || action_params.length > 0;
+  if (is_found || !record || record.id <= 0) return undefined;
+  return { current_search: [['id', '=', record.id]] } as SearchState;
+}
 
 const closing_words = ({ message, is_html }: { message: string; is_html?: boolean }) => ({
   message,
@@ -97,7 +104,9 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
         if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))
           return;
         if (current.type === 'form' && (current.is_dirty || anyScreenDirty(current.modal_childs))) return;
-        void current.do_search(undefined, false, { _preserve_groups: true }).catch(() => undefined);
+        void current
+          .do_search(created_here(current), false, { _preserve_groups: true })
+          .catch(() => undefined);
       }),
       navigation.addListener('blur', () => {
         searched.current = false;
