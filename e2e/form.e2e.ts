@@ -189,3 +189,21 @@ journey(
     }
   },
 );
+
+journey(
+  'a deleted record leads back to its list, and a refused deletion does not',
+  async ({ page, server }) => {
+    await open_specimen(page, server.url);
+    server.world.faults.add({ path: '/data/delete', status: 400, error: 'Still in use', times: 1 });
+    await button(page, 'Delete').click();
+    await button(page, 'OK').click();
+    await page.getByText('Still in use').first().waitFor();
+    expect(await field(page, 'Text line').inputValue()).toBe('Specimen 1');
+
+    await button(page, 'Delete').click();
+    await button(page, 'OK').click();
+    await page.getByRole('heading', { name: 'Every kind of field', exact: true }).waitFor();
+    await expect.poll(() => page.getByText('Specimen 1').count()).toBe(0);
+    expect(server.world.db.get('specimen', 1)).toBeUndefined();
+  },
+);

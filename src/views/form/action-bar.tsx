@@ -8,6 +8,7 @@ import { useTranslate } from '../../shell/translate';
 import { Button, Icon, IconButton, Paper, spacing, useTokens } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
+import { useWayOutAfterDeletion } from './after-deletion';
 import { RecordStepper } from './record-stepper';
 
 const run = (action: Action) => in_background(action.execute());
@@ -17,6 +18,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [open, set_open] = useState(false);
+  const note_deletion = useWayOutAfterDeletion(screen);
 
   const buttons = screen.button_actions.filter(action => is_action_visible(action, screen));
   const { delete_action } = screen;
@@ -69,7 +71,10 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           <ActionButton
             action={delete_action}
             color={colors.state.error.border}
-            onPress={() => run(delete_action)}
+            onPress={() => {
+              note_deletion();
+              run(delete_action);
+            }}
           />
         ) : null}
       </ScrollView>

@@ -1,0 +1,29 @@
+import { reaction } from 'mobx';
+import { useEffect, useRef } from 'react';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { in_background } from '../../../core/session/background';
+
+/**
+ * A form whose record has been deleted leads back to where it was opened: else it would stand there empty, ready to
+ * create another. Call what it answers when a deletion is asked for; the person may still think better of it.
+ */
+export function useWayOutAfterDeletion(screen: Screen): () => void {
+  const asked = useRef<DataRecord | false>(false);
+  useEffect(
+    () =>
+      reaction(
+        () => screen.active_record,
+        (shown, former) => {
+          const is_gone = !!former && asked.current === former && !!shown && shown.id <= 0;
+          asked.current = false;
+          // A new record that someone asked for has no search.
+          if (is_gone && screen.current_search.length) in_background(screen.back_to_list());
+        },
+      ),
+    [screen],
+  );
+  return () => {
+    asked.current = screen.active_record;
+  };
+}
