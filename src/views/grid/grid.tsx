@@ -59,7 +59,9 @@ export const GridHoc = observer((props: GridProps) => {
       computed(
         () => {
           const layouts = screen.view_layout?.current_layout?.layouts;
-          return layouts?.[breakpoint] ?? layouts?.['default'] ?? [];
+          const items = layouts?.[breakpoint] ?? layouts?.['default'] ?? [];
+          // In the order of reading: the Tab key and screen readers follow it.
+          return [...items].sort((one, other) => one.y - other.y || one.x - other.x);
         },
         { equals: compareStructural },
       ),
