@@ -102,6 +102,31 @@ test('the lines of two new orders in a row stay apart', async () => {
   expect(quantities(field)).toEqual([]);
 });
 
+test('a line whose form is left without saving it is as before, though the order was asked for changes', async () => {
+  const form = await new_sale();
+  const field = await shown_lines(form);
+  await add_line(field, 1, '5');
+  const [line] = field.getRecords();
+  // As its close button does.
+  const leave = (member: Screen) => {
+    member._on_modal_close?.();
+    member.group.removeScreen(member.view.custom_id || member.id);
+  };
+  for (const row of [undefined, line]) {
+    const member = field.openFormView(row) as Screen;
+    await until(() => member.default_save_action && member.active_record, 'a line form');
+    for (const typed of ['7', '8']) {
+      member.get_field_by_name('quantity')!.set_value(typed, member.active_record as Record);
+      expect(form.active_record && form.active_record.get_changed_childs_records()).toHaveProperty('lines');
+    }
+    expect(quantities(field)).toEqual(row ? [8] : [5, 8]);
+    leave(member);
+    expect(quantities(field)).toEqual([5]);
+  }
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored((form.active_record as Record).id).map((each: any) => each.quantity)).toEqual([5]);
+});
+
 test('unsaved lines wait for their order while the form shows another one', async () => {
   const form = await new_sale();
   const field = await shown_lines(form);

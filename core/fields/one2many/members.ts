@@ -1,6 +1,7 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import type { One2ManyField } from './one2many';
@@ -60,6 +61,7 @@ export function open_form_view(
   if (!definition || !owner) return false;
   // A form that is still open keeps what was typed into it, and makes room.
   field.flush_open_form();
+  field.unconfirmed = undefined;
   owner.modal_childs.removeScreen(definition.custom_id || definition.id);
   field.list_active_record = false;
   const form = owner.modal_childs.addScreen(
@@ -78,6 +80,7 @@ export function open_form_view(
   if (!form) return false;
   runInAction(() => {
     form.set_field_instance(field);
+    form._on_modal_close = () => take_back(field);
     if (field.list_screen?.readonly) form.set_readonly(true);
     if (inline) field.inline_form_screen = form;
     const style = read_style(field.record_form_action?.modal_style);
@@ -110,6 +113,7 @@ function read_style(text: Json): Json {
 }
 
 export function load_into_form(field: One2ManyField, form: Screen, row: DataRecord) {
+  take_back(field);
   const values = { ...field.cleanValues(row.get_all_values(), true), id: row.id };
   form.data.removeRecords(form.data.records);
   const record = form.data.addRecord({ values, index: 0 });
@@ -125,6 +129,7 @@ export function confirm_form(
 ): boolean {
   if (!form_record) return false;
   field._stash_to_list_record(form_record);
+  field.unconfirmed = undefined;
   form_record._changed = {};
   on_confirm?.(form_id);
   const rows = field.getRecords();
@@ -178,8 +183,45 @@ export function flush_open_form(field: One2ManyField) {
   const record = form && form.active_record;
   // A form that nobody has typed into adds no row.
   if (!record || record.work.edits.position <= (field.flushed.get(record) ?? 0)) return;
-  if (_isComputingDerivation()) queueMicrotask(() => field.flush_open_form());
-  else field._stash_to_list_record(record);
+  if (_isComputingDerivation()) {
+    queueMicrotask(() => field.flush_open_form());
+    return;
+  }
+  const row = edited_row(field);
+  const before = field.unconfirmed ?? {
+    values: row && { ...row._values },
+    row_changes: row ? row._changed : {},
+    list_changed: field.list_screen!.data._changed,
+  };
+  field.unconfirmed = { ...before, row: field._stash_to_list_record(record) };
+}
+
+export interface Unconfirmed {
+  row: DataRecord;
+  /** False for a row that the form has added. */
+  values: RecordValues | false;
+  row_changes: DataRecord['_changed'];
+  list_changed: boolean;
+}
+
+/** The form is left without being confirmed: what the list has taken over from it goes, unless it was saved. */
+function take_back(field: One2ManyField) {
+  const { unconfirmed: before, list_screen } = field;
+  field.unconfirmed = undefined;
+  if (!before || !list_screen) return;
+  const { row, values } = before;
+  if (!field.getRecords().includes(row) || !Object.keys(row._changed).length) return;
+  runInAction(() => {
+    if (values) {
+      const added = Object.keys(row._values).filter(name => !(name in values));
+      row.store({ ...values, ...Object.fromEntries(added.map(name => [name, undefined])) });
+      row._changed = before.row_changes;
+    } else {
+      list_screen.data.removeRecords([row]);
+    }
+    list_screen.data.setChanged(before.list_changed);
+    field.list_active_record = false;
+  });
 }
 
 export function remove_screen(screen: Screen) {
@@ -191,6 +233,7 @@ export function return_to_list(field: One2ManyField) {
   field.inline_form_screen = false;
   for (const modal of field.list_screen?.current_modals ?? []) remove_screen(modal);
   field.list_active_record = false;
+  field.unconfirmed = undefined;
 }
 
 /** Answers false where the list's own navigation goes on. */

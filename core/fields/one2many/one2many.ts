@@ -44,6 +44,8 @@ export class One2ManyField extends Many2OneField {
   /** The member form that stands in the place of the list. */
   @observableRef accessor inline_form_screen: Screen | false = false;
   _flip_session: MemberFlipSession | undefined;
+  /** What the list held before it took over a form that is still open. */
+  unconfirmed: members.Unconfirmed | undefined;
   /** How far the edits of a member form have been written into the list. */
   readonly flushed = new WeakMap<DataRecord, number>();
 
