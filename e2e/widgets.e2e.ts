@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { view_of } from '../devserver/views/index.ts';
 import { expect, journey, open_route, sign_in } from './harness.ts';
+import { pick } from './steps.ts';
 
 const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -108,4 +109,24 @@ journey("a field's menu shows its comments and files", async ({ page, server }) 
   await button(page, 'More: Text line').click();
   await page.getByRole('menuitem', { name: 'Attachments', exact: true }).click();
   await page.getByText('No attachments on this field yet.').waitFor();
+});
+
+journey('options that arrive late give way to those that are wanted now', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  const contacts = (party: number) => db.all('contact').filter(row => row.party === party);
+  const [first, second] = db.all('party').filter(({ id }) => id > 1 && contacts(id).length > 1);
+  await open_specimen(page, server.url);
+  const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
+  await radios.first().waitFor();
+
+  faults.add({ path: '/field/field_options', delay: 2500, times: 1 });
+  await pick(page, 'Linked record', first!.name);
+  await pick(page, 'Linked record', second!.name);
+  await page.waitForTimeout(3000);
+  const shown = await radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')));
+  expect(shown.sort()).toEqual(
+    contacts(second!.id)
+      .map(({ name }) => name)
+      .sort(),
+  );
 });
