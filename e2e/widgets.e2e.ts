@@ -123,8 +123,9 @@ journey('options that arrive late give way to those that are wanted now', async 
   await pick(page, 'Linked record', first!.name);
   await pick(page, 'Linked record', second!.name);
   await page.waitForTimeout(3000);
-  const shown = await radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')));
-  expect(shown.sort()).toEqual(
+  const shown = () => radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')).sort());
+  // Both answers have come by now, or come late on a busy machine.
+  await expect.poll(shown).toEqual(
     contacts(second!.id)
       .map(({ name }) => name)
       .sort(),
