@@ -165,6 +165,7 @@ export class RecordGroup {
   @action removeRecords(removed: readonly Record[]) {
     const gone = new Set(removed);
     this.records = this.records.filter(record => !gone.has(record));
+    for (const record of removed) this.loads.forget_edits(record);
     if (this.screen.selected_records) this.screen.set_selected_record?.([]);
   }
   @action replaceRecord(old: Record, replacement: Record): Record {

@@ -39,6 +39,8 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
     data.replaceRecord(former, saved);
     successors.set(former, saved);
   }
+  // What was typed while the request was on its way is not in the answer.
+  saved.adopt_edits(record, record.changed_since_sent());
   if (twin) {
     const typed = Object.keys(twin._changed).filter(name => twin.get_value(name) !== saved.get_value(name));
     saved.adopt_edits(twin, typed);
@@ -76,11 +78,7 @@ function save_record(action: Action, record: Record): Promise<Record | false> {
 async function save_and_replace(action: Action, record: Record): Promise<Record | false> {
   const answer = await record.save(action);
   if (!succeeded(answer)) return false;
-  const sent = record.work.sent_at ?? 0;
   const [saved] = map_new_records(action.screen, [record], [answer]);
-  // What was typed while the save was on its way is not in the answer.
-  const typed = Object.keys(record._changed).filter(name => record.work.edits.is_later(name, sent));
-  if (saved !== record && typed.length) saved.adopt_edits(record, typed);
   return saved;
 }
 
@@ -101,11 +99,15 @@ export async function delete_records(action: Action, records: readonly Record[])
     tellNetworkFailure(screen.connection, answer);
     if (!isRecord(answer) || answer.result !== null) return false;
   }
-  screen.data.removeRecords([...records]);
+  for (const id of ids) screen.data.loads.note_deleted(id);
+  // A reload may have put others in their places meanwhile.
+  const again = screen.data.records.filter(({ id }) => ids.includes(id));
+  screen.data.removeRecords([...records, ...again]);
   screen.data.setChanged(true);
   // A form would go on offering what is gone, and refuse to save it.
   const shown = screen.active_record;
-  if (screen.single_record && shown && records.includes(shown)) seed_blank_record(screen.data);
+  if (screen.single_record && shown && (records.includes(shown) || ids.includes(shown.id)))
+    seed_blank_record(screen.data);
   return answer;
 }
 
@@ -184,6 +186,7 @@ export async function class_method(
   if (screen.parent && parent_record && parent_record.id > 0)
     body._parent = { model: screen.parent.model, id: parent_record.id };
 
+  for (const record of records) record.note_sent(!given.includes(record));
   const path = action.custom_path || options.custom_path || '/actions/classmethod';
   let answer = await screen.connection.dispatch('POST', path, body);
   tellNetworkFailure(screen.connection, answer);
@@ -223,6 +226,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
       ? Object.fromEntries(names.map(name => [name, record.get_value(name)]))
       : record.get_all_values(),
   );
+  for (const record of records) record.note_sent();
   const method = action.custom_method_op ?? '';
   if (!methods.includes(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
   const answer = await screen.connection.dispatch(

@@ -21,6 +21,7 @@ export async function run_method(
 
     const body = { ids: records.map(({ id }: Record) => id), method_name, view_id: screen.id };
     const path = `/actions/method/${encodeURIComponent(method_name)}`;
+    for (const record of records) record.note_sent(!!save);
     const answer = tellNetworkFailure(
       screen.connection,
       await screen.connection.dispatch('POST', path, body),

@@ -4,7 +4,7 @@ import { latestOnly } from '../../session/latest';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
-import type { LoadOptions } from '../types';
+import type { LoadOptions, RecordId, RecordValues } from '../types';
 
 /** The loads of one group that are under way. */
 export class Loads {
@@ -14,6 +14,8 @@ export class Loads {
   readonly counts = latestOnly();
   /** Rows edited since the latest full load began, each with its place in the edits before. */
   private edited = new Map<Record, number>();
+  /** Ids deleted since then: the rows that are on their way may still have them. */
+  private readonly deleted = new Set<RecordId>();
   /** The search that the rows answer; false when they belong to the next one as well. */
   private answered: string | false = '';
 
@@ -23,6 +25,7 @@ export class Loads {
     const abort = new AbortController();
     if (partial) return { abort, is_wanted: () => true };
     this.edited.clear();
+    this.deleted.clear();
     this.full?.abort();
     this.full = abort;
     return { abort, is_wanted: this.full_loads() };
@@ -40,6 +43,15 @@ export class Loads {
   }
   note_edit(record: Record) {
     if (this.running && !this.edited.has(record)) this.edited.set(record, record.work.edits.position - 1);
+  }
+  note_deleted(id: RecordId) {
+    if (this.running) this.deleted.add(id);
+  }
+  without_deleted(rows: readonly RecordValues[]): readonly RecordValues[] {
+    return this.deleted.size ? rows.filter(({ id }) => !this.deleted.has(id)) : rows;
+  }
+  forget_edits(record: Record) {
+    this.edited.delete(record);
   }
   take_edited(): Map<Record, number> {
     const { edited } = this;
@@ -103,7 +115,7 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
     return;
   } else if (is_list) {
     const edited = group.loads.take_edited();
-    group.records = group.records_of(answer);
+    group.records = group.records_of(group.loads.without_deleted(answer));
     group.setChanged(false);
     put_back(group, edited);
     if (seedsActiveRecord(screen) && group.records.length) screen.set_active_record(group.records[0]);

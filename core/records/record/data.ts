@@ -35,7 +35,7 @@ export interface RecordWork {
   saving?: Promise<Json>;
   /** The child rows of a save whose answer never came. */
   unanswered?: readonly SentList[];
-  /** Position of the edits that the latest save has taken along. */
+  /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
   /** The latest load of the rows below a group row. */
   childs_load?: { done?: Promise<void> };

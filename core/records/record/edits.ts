@@ -14,9 +14,9 @@ export class EditLog {
     this.count++;
     for (const name of names) this.last.set(name, this.count);
   }
-  /** The server's answer to an edit moves the log on, so that who copied the values takes them again. */
-  note_answer() {
-    if (this.count) this.count++;
+  /** What the server makes of an edit belongs to it. Without one these are mere defaults. */
+  note_answer(names: string[]) {
+    if (this.count) this.note(names);
   }
   is_later(name: string, position: number): boolean {
     return (this.last.get(field_of(name)) ?? 0) > position;

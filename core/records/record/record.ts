@@ -35,8 +35,8 @@ export class Record extends RecordData {
   /** Values that nobody typed, such as defaults: marked and told like any change, but no edit of the user. */
   @action take_values(given: RecordValues) {
     this.store(given);
-    this.work.edits.note_answer();
     const names = Object.keys(given);
+    this.work.edits.note_answer(names);
     this.mark_changed(names.filter(name => this.isField(name)));
     this.run_on_change_callbacks(names);
   }
@@ -68,10 +68,17 @@ export class Record extends RecordData {
     if (!added.length) return;
     this._changed = { ...this._changed, ...Object.fromEntries(added.map(name => [name, true as const])) };
   }
-  /** Older ones have been saved. */
-  keep_changes_since(position: number) {
-    const later = Object.keys(this._changed).filter(name => this.work.edits.is_later(name, position));
-    this._changed = Object.fromEntries(later.map(name => [name, true as const]));
+  /**
+   * The record goes to the server, whose answer will know what was typed until now, or, for a record that was
+   * saved just before, nothing of what has been typed since.
+   */
+  note_sent(was_saved = false) {
+    this.work.sent_at = was_saved ? 0 : this.work.edits.position;
+  }
+  changed_since_sent(): string[] {
+    const { edits, sent_at } = this.work;
+    if (sent_at === undefined) return [];
+    return Object.keys(this._changed).filter(name => edits.is_later(name, sent_at));
   }
   @action set_changed(names: string[], force = false) {
     values.set_changed(this, names, force);

@@ -95,16 +95,18 @@ export function save(record: Record, save_action?: Action): Promise<Json> {
 }
 
 async function post(record: Record, given_action?: Action): Promise<Json> {
-  const pending = unfinished(record);
-  if (pending.length && (await Promise.all(pending)).includes(false)) return false;
-  if (!record.validate()) return false;
-
   const { screen, work } = record;
   if (work.unanswered && !(await find_created_rows(record, work.unanswered))) return false;
+  // People type on while the save waits.
+  for (let pending = unfinished(record); pending.length; pending = unfinished(record)) {
+    if ((await Promise.all(pending)).includes(false)) return false;
+  }
+  if (!record.validate()) return false;
+
   const save_action = given_action ?? screen.default_save_action;
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
-  work.sent_at = work.edits.position;
+  record.note_sent();
   const body = save_body(record, save_action);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   let answer: Json;

@@ -11,20 +11,21 @@ export interface SentList {
   list: RecordGroup;
   /** How often the list had changed by then. */
   changes: number;
-  rows: { row: Record; edits_at: number }[];
+  rows: readonly Record[];
   /** Rows that the server had before. */
   known: Set<Json>;
 }
 
 export function sent_lists(record: Record): SentList[] {
   return Object.entries(record.get_changed_childs_records()).map(([name, rows]) => {
+    for (const row of rows) row.note_sent();
     const list = embedded_list(record.get_field(name)!)!;
     const before = record.get_value(name);
     return {
       name,
       list,
       changes: list.changes,
-      rows: rows.map(row => ({ row, edits_at: row.work.edits.position })),
+      rows,
       known: new Set([...(Array.isArray(before) ? before : []), ...rows.map(({ id }) => id)]),
     };
   });
@@ -34,24 +35,25 @@ export function sent_lists(record: Record): SentList[] {
 export function lists_saved(sent: readonly SentList[], saved: RecordValues | undefined) {
   runInAction(() => {
     for (const { name, list, changes, rows, known } of sent) {
-      for (const { row, edits_at } of rows) row.keep_changes_since(edits_at);
-      const created = rows.map(({ row }) => row).filter(({ id }) => id <= 0);
-      const unedited = list.changes === changes;
+      for (const row of rows) {
+        row._changed = Object.fromEntries(row.changed_since_sent().map(field => [field, true as const]));
+      }
+      const created = rows.filter(({ id }) => id <= 0);
       if (created.length) name_rows(list, created, new_ids(saved?.[name], known));
-      if (unedited) list.setChanged(false);
+      if (list.changes === changes) list.setChanged(false);
     }
   });
 }
 
 export function has_created_rows({ rows }: SentList): boolean {
-  return rows.some(({ row }) => row.id <= 0);
+  return rows.some(({ id }) => id <= 0);
 }
 
 /** Names the rows that turn out to be stored after all. Without any the save never reached the server. */
 export function rows_found(sent: readonly SentList[], stored: RecordValues) {
   runInAction(() => {
     for (const { name, list, rows, known } of sent) {
-      const created = rows.map(({ row }) => row).filter(({ id }) => id <= 0);
+      const created = rows.filter(({ id }) => id <= 0);
       const ids = new_ids(stored[name], known);
       if (created.length && ids.length) name_rows(list, created, ids);
     }

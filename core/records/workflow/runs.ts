@@ -24,6 +24,7 @@ export async function run_workflow(
     const records = await prepare(screen, Array.isArray(given) ? given : [given as Record], as_set);
     if (!records) return false;
     const body = run_body(screen, workflow_id, records, as_set);
+    for (const record of records) record.note_sent(true);
     const answer = await screen.connection.dispatch('POST', `/workflow/${workflow_id}/run`, body);
     tellNetworkFailure(screen.connection, answer);
     if (!answer) return false;
@@ -49,12 +50,7 @@ export async function run_workflow(
 
 function replace_records(screen: Screen, records: readonly Record[], result: Json): Record[] {
   const answers = Object.entries(result ?? {}).map(([id, values]) => ({ [id]: values }));
-  const replaced = map_new_records(screen, records, answers);
-  // They were saved just before the run: what is changed was typed since.
-  records.forEach((record, at) => {
-    if (replaced[at] !== record) replaced[at].adopt_edits(record);
-  });
-  return replaced;
+  return map_new_records(screen, records, answers);
 }
 
 /** Saves what the run works on. False when that was refused. */
