@@ -140,3 +140,14 @@ journey('a list that fails says so, keeps its rows and can be asked again', asyn
   await button(page, 'Try again').filter({ visible: true }).click();
   await expect.poll(() => page.getByText("The records couldn't be loaded").count()).toBe(0);
 });
+
+journey('a person turns the pages of a long list', async ({ page, server }) => {
+  await open_sales(page, server);
+  await button(page, 'Next page').click();
+  await page.getByText('21 – 40 / 120').waitFor();
+  // The new page begins at its top.
+  const first = page.getByText(`${sales(server)[20]!.number} - `);
+  await expect.poll(async () => (await first.boundingBox())?.y).toBeLessThan(300);
+  await button(page, 'Previous page').click();
+  await page.getByText('S-0001 - ').waitFor();
+});

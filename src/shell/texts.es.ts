@@ -62,6 +62,8 @@ export const spanish: Record<string, string> = {
   'Remove file': 'Quitar archivo',
   'Remove filter': 'Quitar filtro',
   Results: 'resultados',
+  'Previous page': 'Página anterior',
+  'Next page': 'Página siguiente',
   'Save & refresh': 'Guardar y actualizar',
   Search: 'Buscar',
   Select: 'Seleccionar',

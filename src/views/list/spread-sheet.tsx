@@ -1,7 +1,7 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useCallback, useLayoutEffect, useMemo } from 'react';
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { type FlatList, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { sameId } from '../../../core/session/answers';
@@ -9,6 +9,7 @@ import { spacing, VirtualList } from '../../ui';
 import { GroupHeaderItem } from './group-header-item';
 import { card_height, Item } from './item';
 import { ListHeader } from './list-header';
+import { ListPages } from './list-pages';
 import { EmptyState, FailedState, NoResultsState, refresh, SkeletonList, StaleNotice } from './placeholders';
 import { SelectionActionBar } from './selection-action-bar';
 import { useCardLayout } from './use-card-layout';
@@ -48,6 +49,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   const { data, visible_fields } = screen;
   const { records } = data;
   const first_rows = useFirstRows(screen);
+  const list = useRef<FlatList<DataRecord>>(null);
   const menu = useMemo(
     () =>
       computed(() =>
@@ -76,12 +78,19 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
       {header ? <ListHeader screen={screen} /> : null}
       {data.load_failure && records.length ? <StaleNotice screen={screen} /> : null}
       <VirtualList
+        ref={list}
         rows={records}
         row_key={record => record.id}
         render_row={draw}
         empty={<Placeholder screen={screen} />}
         initialNumToRender={first_rows}
         ItemSeparatorComponent={Gap}
+        ListFooterComponent={
+          <ListPages
+            screen={screen}
+            on_turn={() => list.current?.scrollToOffset({ offset: 0, animated: false })}
+          />
+        }
         onRefresh={() => refresh(screen)}
         refreshing={data.loading && records.length > 0}
         scrollEnabled={scrollEnabled}

@@ -1,0 +1,50 @@
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, Text, View } from 'react-native';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { in_background } from '../../../core/session/background';
+import { useTranslate } from '../../shell/translate';
+import { IconButton, spacing, typography, useTokens } from '../../ui';
+
+/** At the end of a page of records: where it stands in the whole, and the way to the pages beside it. */
+export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_turn(): void }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { data } = screen;
+  const { current_page, page_qty, count, limit } = data;
+  if (page_qty < 2 || !limit || !data.records.length) return null;
+  const turn = (page: Promise<void>) => in_background(page.then(on_turn));
+  const first = (current_page - 1) * limit + 1;
+  return (
+    <View style={styles.row}>
+      <IconButton
+        name="chevron-left"
+        size={28}
+        color="primary"
+        label={translate('Previous page')}
+        disabled={data.loading || current_page <= 1}
+        onPress={() => turn(data.prevPage())}
+      />
+      <Text style={[typography.caption, { color: colors.text.muted }]}>
+        {`${first} – ${Math.min(first + limit - 1, count)} / ${count}`}
+      </Text>
+      <IconButton
+        name="chevron-right"
+        size={28}
+        color="primary"
+        label={translate('Next page')}
+        disabled={data.loading || current_page >= page_qty}
+        onPress={() => turn(data.nextPage())}
+      />
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: spacing.md,
+    paddingTop: spacing.md,
+  },
+});
