@@ -17,10 +17,13 @@ export interface ToastOptions {
 
 interface Toast extends ToastOptions {
   id: number;
+  shown: number;
 }
 
 const durations: Record<ToastType, number> = { success: 3000, info: 4500, error: 6000 };
 const most_shown = 3;
+/** In ms. */
+const together = 300;
 
 const toasts = observable.array<Toast>([], { deep: false });
 /** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
@@ -28,8 +31,14 @@ const layers = observable.array<object>([], { deep: false });
 let last_id = 0;
 
 export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
-  const toast: Toast = { type, text, duration, id: ++last_id };
+  const toast: Toast = { type, text, duration, id: ++last_id, shown: Date.now() };
   runInAction(() => {
+    const last = toasts.at(-1);
+    // A refusal and what to do about it come together: one thing went wrong, so one notice says it.
+    if (last && type === 'error' && last.type === 'error' && toast.shown - last.shown < together) {
+      toasts.remove(last);
+      toast.text = `${last.text}\n${split_sign(text).words}`;
+    }
     toasts.push(toast);
     if (toasts.length > most_shown) toasts.shift();
   });

@@ -45,16 +45,16 @@ export function required_fields(record: Record): Field[] {
 }
 
 export function validate(record: Record, fields: readonly Field[] = record.required_fields): boolean {
-  const errors: { [field_name: string]: string } = {};
-  for (const field of fields) if (!field.has_value(record)) errors[field.name] = 'required';
-  record.set_errors(errors);
-  const missing = Object.keys(errors);
+  const missing = fields.filter(field => !field.has_value(record));
+  record.set_errors(Object.fromEntries(missing.map(({ name }) => [name, 'required'])));
   if (!missing.length && record.validate_childs()) return true;
 
   const text = 'Please complete the required fields.';
   const message = record.screen.connection.locale?.translate(text) ?? text;
+  // By the names that stand on the form, where they have one.
+  const labels = missing.map(({ description, name }) => description || name).join(', ');
   record.screen.notifications.addSnack({
-    message: missing.length ? `${message} ${missing.join(', ')}` : message,
+    message: labels ? `${message} ${labels}` : message,
     level: 'error',
     timeout: 2000,
   });

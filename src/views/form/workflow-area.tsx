@@ -31,7 +31,7 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
     >
       <View style={styles.row}>
         {shows_state ? (
-          <View style={styles.state}>
+          <View style={[styles.state, is_wide && styles.own_state]}>
             <Field
               field={state_field}
               record={record}
@@ -59,7 +59,8 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     gap: spacing.sm,
   },
-  state: { flexGrow: 1, flexBasis: 80, maxWidth: 320, marginRight: 'auto' },
+  state: { flexGrow: 1, flexBasis: 130 },
+  own_state: { maxWidth: 320, marginRight: 'auto' },
   // A long title takes a row of its own.
   button: { maxWidth: '100%' },
   stretched: { flexGrow: 1, minWidth: 100 },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Field } from '../../../core/fields/field/field';
 import type { LayoutItem } from '../../../core/screens/types';
-import { card_rows, paired } from './card-layout';
+import { card_rows, paired, without_title } from './card-layout';
 
 const fields = (names: string) => names.split(' ').map(original_name => ({ original_name }) as Field);
 const item = (i: string, x: number, y: number, w: number): LayoutItem => ({ i, x, y, w, h: 3 });
@@ -47,4 +47,14 @@ test('a tablet has two fields in a row where a phone has one', () => {
     [['page', 2]],
     [['d', 1]],
   ]);
+});
+
+test.each([
+  ['{number} - {party.rec_name}', 'number party party_code total', ['party_code', 'total']],
+  ['{party.code}', 'party total', ['party', 'total']],
+  ['{name}', 'name', ['name']],
+  [undefined, 'name', ['name']],
+])('the title %s is not said twice', (template, names, shown) => {
+  const rows = without_title(card_rows({ items: [], columns: 2 }, fields(names)), template);
+  expect(rows.map(([cell]) => cell!.field.original_name)).toEqual(shown);
 });

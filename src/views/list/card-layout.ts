@@ -63,6 +63,17 @@ export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]
   return [...rows, ...rest.map(field => [{ field, gap: 0, width: columns }])];
 }
 
+/** The fields that make up a card's title, as in "{number} - {party.rec_name}". */
+const title_fields = (template: string | undefined) =>
+  new Set(Array.from(template?.matchAll(/\{(\w+)(?:\.rec_name)?\}/g) ?? [], ([, name]) => name!));
+
+/** Without the rows that would only say the card's title again. */
+export function without_title(rows: CardCell[][], template: string | undefined): CardCell[][] {
+  const titled = title_fields(template);
+  const left = rows.filter(row => !row.every(({ field }) => titled.has(field.original_name)));
+  return left.length ? left : rows;
+}
+
 /** On a tablet, fields that would each have the whole width stand two in a row. */
 export function paired(rows: CardCell[][], columns: number): CardCell[][] {
   const fills = (row: CardCell[] | undefined) =>

@@ -69,7 +69,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           />
         </Pressable>
         <Pressable role="button" aria-label={name} style={styles.title} {...gestures}>
-          <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
+          <Text numberOfLines={2} style={[typography.titleSmall, { color: colors.text.primary }]}>
             {title}
           </Text>
         </Pressable>

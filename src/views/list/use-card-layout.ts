@@ -1,7 +1,7 @@
 import { useWindowDimensions } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { type CardCell, type CardGrid, card_grid, card_rows, paired } from './card-layout';
+import { type CardCell, type CardGrid, card_grid, card_rows, paired, without_title } from './card-layout';
 
 /** From this width of the window on. */
 const tablet = 700;
@@ -19,7 +19,7 @@ export function useCardLayout(screen: SpreadsheetScreen, fields: readonly Field[
   const { items, columns } = card_grid(screen.view_layout);
   const kept = known.get(fields);
   if (kept && kept.items === items && kept.columns === columns && kept.wide === wide) return kept.layout;
-  const rows = card_rows({ items, columns }, fields);
+  const rows = without_title(card_rows({ items, columns }, fields), screen.mobile_record_title);
   const layout = { rows: wide ? paired(rows, columns) : rows, columns };
   known.set(fields, { items, columns, wide, layout });
   return layout;

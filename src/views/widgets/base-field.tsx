@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
-import { without_groups } from '../../../core/fields/number';
+import { type FloatField, without_groups } from '../../../core/fields/number';
 import { no_outline, typography, useTokens } from '../../ui';
 import { hold_typed_number, write_typed_number } from './typed-number';
 import type { WidgetProps } from './types';
@@ -31,6 +31,11 @@ export const BaseField = observer(
     const [draft, set_draft] = useState<string>();
     const { focused } = field;
     const is_number = field.type in keyboards;
+    // What can't be typed in reads as it does in lists: "1.234,50".
+    const shown =
+      state_attrs.readonly && field.type === 'float'
+        ? (field as FloatField).get_formatted_value(record, value)
+        : value;
 
     // The screen's layout moves the keyboard by moving the field's flag.
     useEffect(() => {
@@ -64,7 +69,7 @@ export const BaseField = observer(
         aria-label={field.description}
         aria-required={!!state_attrs.required}
         aria-invalid={!!record._errors?.[field.name]}
-        value={draft ?? as_text(value)}
+        value={draft ?? as_text(shown)}
         onChangeText={change}
         editable={!state_attrs.readonly}
         secureTextEntry={!!field.hide_value}
