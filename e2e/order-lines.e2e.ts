@@ -51,3 +51,22 @@ journey('orders with their lines, one after the other', async ({ page, server })
   await expect.poll(() => db.all('sale').length).toBe(sales + 2);
   await expect.poll(lines).toEqual([7]);
 });
+
+journey('a finger on the lines of a sale moves the whole form', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+  await page.getByRole('button', { name: /^Lines/ }).click();
+  const line = page.getByRole('button', { name: /^Open / }).last();
+  await line.scrollIntoViewIfNeeded();
+  const top = () => line.boundingBox().then(box => box!.y);
+  const before = await top();
+  const finger = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const x = 120;
+  await touch('touchStart', { x, y: before - 40 });
+  for (let way = 10; way <= 150; way += 10) await touch('touchMove', { x, y: before - 40 + way });
+  await touch('touchEnd');
+  await expect.poll(top).toBeGreaterThan(before + 50);
+});

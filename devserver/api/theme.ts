@@ -2,7 +2,7 @@ import { type Call, file, not_found } from '../http.ts';
 import { routes } from '../router.ts';
 import { icons } from '../views/icons.ts';
 
-const logo = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 220 60" width="220" height="60">
+const logo = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 168 60" width="168" height="60">
 <rect x="4" y="8" width="44" height="44" rx="10" fill="#1f6f78"/>
 <path d="M14 40 26 18l12 22M19 33h14" fill="none" stroke="#fff" stroke-width="4" stroke-linecap="round" stroke-linejoin="round"/>
 <text x="60" y="39" font-family="sans-serif" font-size="24" font-weight="600" fill="#1d2b32">Harbour</text></svg>`;

@@ -1,5 +1,12 @@
 import type { ReactElement, Ref } from 'react';
-import { FlatList, type FlatListProps, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import {
+  FlatList,
+  type FlatListProps,
+  Platform,
+  type StyleProp,
+  StyleSheet,
+  type ViewStyle,
+} from 'react-native';
 import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
 
@@ -49,6 +56,7 @@ export function VirtualList<Row>({
   label,
   style,
   contentContainerStyle,
+  scrollEnabled = true,
   ref,
   ...list
 }: VirtualListProps<Row>) {
@@ -61,7 +69,7 @@ export function VirtualList<Row>({
       renderItem={({ item, index }) => render_row(item, index)}
       ListEmptyComponent={empty}
       refreshControl={
-        onRefresh ? (
+        onRefresh && scrollEnabled ? (
           <RefreshControl
             refreshing={refreshing}
             onRefresh={onRefresh}
@@ -73,7 +81,9 @@ export function VirtualList<Row>({
       keyboardShouldPersistTaps="handled"
       onEndReachedThreshold={0.5}
       aria-label={label}
-      style={[styles.list, style]}
+      // In a browser, a list that may not scroll also keeps the page around it from scrolling under a finger.
+      scrollEnabled={scrollEnabled || Platform.OS === 'web'}
+      style={[styles.list, !scrollEnabled && Platform.OS === 'web' && styles.through, style]}
       contentContainerStyle={[!rows.length && styles.grow, contentContainerStyle]}
       {...list}
     />
@@ -83,5 +93,6 @@ export function VirtualList<Row>({
 const styles = StyleSheet.create({
   // In parts, not as `flex`: a caller whose list is as tall as its rows replaces them one by one.
   list: { flexGrow: 1, flexShrink: 1, flexBasis: 0 },
+  through: { overflowX: 'visible', overflowY: 'visible' } as ViewStyle,
   grow: { flexGrow: 1 },
 });

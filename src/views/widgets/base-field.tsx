@@ -4,7 +4,7 @@ import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react
 import { type FloatField, without_groups } from '../../../core/fields/number';
 import { no_outline, typography, useTokens } from '../../ui';
 import { hold_typed_number, write_typed_number } from './typed-number';
-import type { WidgetProps } from './types';
+import { error_of, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'value' | 'state_attrs' | 'onChange' | 'style'> & {
   onFocus?(): void;
@@ -68,7 +68,7 @@ export const BaseField = observer(
         ref={input}
         aria-label={field.description}
         aria-required={!!state_attrs.required}
-        aria-invalid={!!record._errors?.[field.name]}
+        aria-invalid={!!error_of(field, record)}
         value={draft ?? as_text(shown)}
         onChangeText={change}
         editable={!state_attrs.readonly}

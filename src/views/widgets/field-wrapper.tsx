@@ -6,6 +6,7 @@ import type { FieldState } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { FieldMetadataIndicators } from './field-metadata';
+import { error_of } from './types';
 
 export interface FieldWrapperProps {
   /** Any object with these members will do, so that the shell's own inputs look like the server's. */
@@ -36,7 +37,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { invisible, readonly, required } = state_attrs;
   if (invisible) return null;
   const focused = field.focused || has_keyboard;
-  const has_error = !!record._errors?.[field.name];
+  const has_error = !!error_of(field, record);
   const { error } = colors.state;
   const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
   const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;

@@ -5,7 +5,7 @@ import { HtmlEditor } from '../../host/html-editor';
 import { HtmlFrame } from '../../host/html-frame';
 import { useTranslate } from '../../shell/translate';
 import { Button, elevation, Overlay, radii, spacing, typography, useTokens } from '../../ui';
-import type { WidgetProps } from './types';
+import { error_of, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
 
@@ -22,7 +22,7 @@ export const HtmlField = observer(({ field, record, state_attrs }: Props) => {
   );
   if (state_attrs.readonly) return preview;
 
-  const has_error = !!(record as any)._errors?.[field.name];
+  const has_error = !!error_of(field, record);
   return (
     <View
       style={[

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import type { Many2OneField } from '../../../core/fields/many2one';
 import { RadioSelection } from './radio-selection';
-import type { WidgetProps } from './types';
+import { error_of, type WidgetProps } from './types';
 import { useOptions } from './use-options';
 
 /** The options of a relation side by side: for few of them. */
@@ -18,7 +18,7 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
       onSelect={option => void field.set_value(option, record)}
       state_attrs={state_attrs}
       label={noLabel ? undefined : field.description}
-      error={(record as any)._errors?.[field.name]}
+      error={error_of(field, record)}
       field={field}
       record={record}
       show_tooltip={show_tooltip}

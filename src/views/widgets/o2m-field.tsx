@@ -5,7 +5,7 @@ import type { One2ManyField } from '../../../core/fields/one2many/one2many';
 import { useTranslate } from '../../shell/translate';
 import { View_ } from '../../shell/view-host/view';
 import { Button, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
-import type { WidgetProps } from './types';
+import { error_of, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
 
@@ -23,7 +23,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const editable = !!field.view_form && !state_attrs.readonly;
   // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
   const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
-  const error = (record as any)._errors?.[field.name];
+  const error = error_of(field, record);
   const add = () => {
     // The form is drawn by the list, so the list must be there.
     set_expanded(true);

@@ -45,4 +45,13 @@ export interface WidgetProps extends FormProps {
   style: StyleProp<TextStyle>;
 }
 
+/** What is wrong with a field of this record. A value that was asked for stops being missing once it is there. */
+export function error_of(
+  field: { name: string; has_value?(record: DataRecord): boolean },
+  record: { _errors?: { [name: string]: unknown } },
+): unknown {
+  const error = record._errors?.[field.name];
+  return error === 'required' && field.has_value?.(record as DataRecord) ? undefined : error;
+}
+
 export type Widget = (props: WidgetProps) => ReactNode;
