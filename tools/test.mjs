@@ -61,7 +61,7 @@ async function vitest(name, ...args) {
 }
 
 await Promise.all([
-  step('format and lint', () => node(bin('@biomejs', 'biome', 'bin', 'biome'), 'ci', '.')),
+  step('format and lint', () => node(bin('@biomejs', 'biome', 'bin', 'biome'), 'ci', '--colors=off', '.')),
   step('import directions', () => node('tools/check-imports.mjs')),
   step('types', () => node(bin('typescript', 'bin', 'tsc'), '--noEmit')),
   step('browser build', () => build_app('dist').then(() => '')),
