@@ -150,4 +150,14 @@ journey('a person turns the pages of a long list', async ({ page, server }) => {
   await expect.poll(async () => (await first.boundingBox())?.y).toBeLessThan(300);
   await button(page, 'Previous page').click();
   await page.getByText('S-0001 - ').waitFor();
+
+  // Groups have pages of their own: customers here, fewer than there are sales.
+  const customers = new Set(sales(server).map(({ party }) => party)).size;
+  await button(page, 'Filters').click();
+  await pick(page, 'Group By', 'Customer');
+  await button(page, 'Search').click();
+  await page.getByText('1 – 20', { exact: true }).waitFor();
+  await button(page, 'Next page').click();
+  await page.getByText(`21 – ${customers}`, { exact: true }).waitFor();
+  expect(await button(page, 'Next page').isDisabled()).toBe(true);
 });

@@ -28,7 +28,7 @@ export function translated<T>(value: T, lang: string): T {
     const result: any = {};
     for (const [name, child] of Object.entries(part)) result[name] = copy(child, name);
     // Views, tabs and tiles show their name; the name of a field or an action is technical.
-    const named = 'title' in part || 'tab_domain' in part || 'colspan' in part;
+    const named = ['title', 'tab_domain', 'colspan', 'value'].some(mark => mark in part);
     if (named && typeof part.name === 'string') result.name = terms[part.name] ?? part.name;
     return result;
   };

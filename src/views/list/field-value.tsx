@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
+import type { Many2OneField } from '../../../core/fields/many2one';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { typography, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
@@ -12,7 +13,9 @@ export const label_of = (field: Field) => (field.hide_label ? '' : `${field.desc
 /** A value as text. A flag has a mark, as its own text is the word "true" in every language. */
 export function value_of(field: Field, record: DataRecord): string {
   const value = field.get_string_value(record);
-  return field.type === 'boolean' && value === 'true' ? '✓' : (value ?? '');
+  if (field.type === 'boolean') return value === 'true' ? '✓' : (value ?? '');
+  // Names come joined by bare commas, which nobody writes.
+  return (field as Many2OneField).is_multi_link ? value.replace(/,(?! )/g, ', ') : (value ?? '');
 }
 
 /** The row's own background belongs to its card: behind single values it would be patches. */

@@ -11,9 +11,16 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
   const translate = useTranslate();
   const { data } = screen;
   const { current_page, page_qty, count, limit } = data;
-  if (page_qty < 2 || !limit || !data.records.length) return null;
+  if (page_qty < 2 || !limit || (!data.records.length && current_page <= 1)) return null;
   const turn = (page: Promise<void>) => in_background(page.then(on_turn));
   const first = (current_page - 1) * limit + 1;
+  // Groups come in pages too, but the server counts their records: a page that isn't full is the last.
+  const groups = screen.group_by.length
+    ? data.records.filter(record => !record.groupby_parent).length
+    : undefined;
+  const is_last = groups === undefined ? current_page >= page_qty : groups < limit;
+  if (groups !== undefined && is_last && current_page <= 1) return null;
+  const last = first - 1 + (groups ?? Math.min(limit, count - first + 1));
   return (
     <View style={styles.row}>
       <IconButton
@@ -25,14 +32,14 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         onPress={() => turn(data.prevPage())}
       />
       <Text style={[typography.caption, { color: colors.text.muted }]}>
-        {`${first} – ${Math.min(first + limit - 1, count)} / ${count}`}
+        {`${first} – ${last}${groups === undefined ? ` / ${count}` : ''}`}
       </Text>
       <IconButton
         name="chevron-right"
         size={28}
         color="primary"
         label={translate('Next page')}
-        disabled={data.loading || current_page >= page_qty}
+        disabled={data.loading || is_last}
         onPress={() => turn(data.nextPage())}
       />
     </View>
