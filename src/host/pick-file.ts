@@ -12,3 +12,6 @@ export async function pick_file(types: string[]): Promise<PickedDocument | undef
   const file = assets?.[0];
   return file && { uri: file.uri, name: file.name, type: file.mimeType ?? 'application/octet-stream' };
 }
+
+/** What people attach to their records: a photo or a PDF. */
+export const pick_document = () => pick_file(['image/*', 'application/pdf']);

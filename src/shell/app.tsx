@@ -11,6 +11,8 @@ import { ThemeValuesContext, ToastLayer } from '../ui';
 import { widgets } from '../views/widgets';
 import { CustomContextMenu } from '../views/widgets/context-menu';
 import { write_typed_number } from '../views/widgets/typed-number';
+import { AttachmentCaptureBridge } from './capture/attachment';
+import { NoteCaptureBridge } from './capture/note';
 import { ConnectionWrapper } from './connection-wrapper';
 import { ErrorBoundary } from './error-boundary';
 import { MobileNavigationProvider } from './router/navigation-provider';
@@ -44,6 +46,8 @@ const ConnectedApp = memo(({ origin, choice }: { origin: string; choice: ServerC
               <Router navigationRef={navigation} />
             </ConnectionWrapper>
             <CustomContextMenu />
+            <AttachmentCaptureBridge />
+            <NoteCaptureBridge />
             <ToastLayer />
           </ThemeTokens>
         </AppRoot>

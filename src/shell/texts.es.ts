@@ -28,6 +28,8 @@ export const spanish: Record<string, string> = {
   'Group By': 'Agrupar por',
   Help: 'Ayuda',
   Includes: 'Incluye',
+  'It is kept here. Check your connection and try again.':
+    'Se conserva aquí. Compruebe su conexión e inténtelo de nuevo.',
   'Loading...': 'Cargando...',
   'Mark all read': 'Marcar todo como leído',
   'Max file size is ': 'El tamaño máximo es ',
@@ -73,6 +75,7 @@ export const spanish: Record<string, string> = {
   Status: 'Estado',
   'The agent may have changed this record. Save or discard your changes to see them.':
     'El agente puede haber cambiado este registro. Guarde o descarte sus cambios para verlo.',
+  "The file wasn't sent": 'El archivo no se ha enviado',
   'The file could not be read': 'No se pudo leer el archivo',
   "The menu couldn't be loaded": 'No se pudo cargar el menú',
   "The records couldn't be loaded": 'No se pudieron cargar los registros',
@@ -103,6 +106,7 @@ export const spanish: Record<string, string> = {
     'Su usuario no tiene menú en este servidor. Pida acceso a su administrador.',
   'Back to the list': 'Volver a la lista',
   'Other camera': 'Otra cámara',
+  'Sending the file…': 'Enviando el archivo…',
   'Take photo': 'Hacer foto',
   Underline: 'Subrayado',
   'Bulleted list': 'Lista con viñetas',

@@ -16,3 +16,5 @@ export * from './toast';
 export * from './tokens';
 export * from './view-error-boundary';
 export * from './virtual-list';
+export * from './window';
+export * from './window-place';

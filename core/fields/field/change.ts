@@ -114,7 +114,7 @@ export function open_quick_capture(
 export async function add_note(
   field: Field,
   record: DataRecord,
-  { body, label = null }: { body: string; label?: string | null },
+  { body, label = null }: { body: string; label?: string | number | null },
 ): Promise<{ ok: boolean; error: Json }> {
   const screen = field.layout_screen!;
   const scope = field.metadata_scope;

@@ -434,7 +434,7 @@ export class Field {
   }
   add_note(
     record: DataRecord,
-    note: { body: string; label?: string | null },
+    note: { body: string; label?: string | number | null },
   ): Promise<{ ok: boolean; error: Json }> {
     return change.add_note(this, record, note);
   }

@@ -15,9 +15,12 @@ export async function may_use_camera(): Promise<boolean> {
   return false;
 }
 
+/** A phone's photo is known by its path alone; a browser's path holds the photo itself. */
+export const type_of_photo = (path: string) => mime_of(path) ?? getMimeType(path, 'image');
+
 /** Puts a photo into the field that asked for it. Answers whether it could be read. */
 export async function store_photo({ field, record }: CameraTarget, path: string): Promise<boolean> {
-  const type = mime_of(path) ?? getMimeType(path, 'image');
+  const type = type_of_photo(path);
   try {
     const { data, size } = await read_file(path);
     void field.set_value({ data, type, readed: true, name: `photo.${type.split('/').pop()}`, size }, record);

@@ -6,7 +6,7 @@ import type { Record as DataRecord } from '../../../core/records/record/record';
 import { getFileName } from '../../host/file-names';
 import { read_file } from '../../host/files';
 import type { PhotoItem } from '../../host/photo-library';
-import { pick_file } from '../../host/pick-file';
+import { pick_document } from '../../host/pick-file';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, show_toast, spacing, typography, useTokens } from '../../ui';
 import { ImageGallery } from './image-gallery';
@@ -26,7 +26,8 @@ export interface NativeFileValue {
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'> & { openCamera?: OpenCamera };
 
-const ways = [
+/** The ways to a file on the phone. */
+export const file_ways = [
   { value: 'take_photo', text: 'Tomar Foto', icon: { name: 'camera-alt', size: 25 } },
   {
     value: 'select_photo',
@@ -55,9 +56,9 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
     if (value) field.set_value(value, record);
     else show_toast({ type: 'error', text: translate('The file could not be read') });
   }
-  async function choose({ value }: (typeof ways)[number]) {
+  async function choose({ value }: (typeof file_ways)[number]) {
     if (value === 'select_file') {
-      const picked = await pick_file(['image/*', 'application/pdf']).catch(() => undefined);
+      const picked = await pick_document().catch(() => undefined);
       if (!picked) return;
       set_choosing(false);
       await take(picked.uri, picked.type, picked.name);
@@ -110,7 +111,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
       <SelectionList
         open={choosing}
         title="Añadir"
-        options={ways}
+        options={file_ways}
         rec_name="text"
         itemCallback={way => void choose(way)}
         onClose={() => set_choosing(false)}

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
-import { Image, Modal, Pressable, StyleSheet, View } from 'react-native';
+import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
 import { alert } from '../../host/alerts';
 import { open_settings } from '../../host/links';
 import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, useTokens, VirtualList } from '../../ui';
+import { IconButton, useTokens, VirtualList, Window } from '../../ui';
 import { Preview } from './photo-preview';
 
 export interface ImageGalleryProps {
@@ -45,7 +45,7 @@ export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryPro
   }, []);
 
   return (
-    <Modal visible={open} animationType="slide" onRequestClose={onRequestClose}>
+    <Window visible={open} animationType="slide" onRequestClose={onRequestClose}>
       <SafeAreaProvider>
         <SafeAreaView style={{ flex: 1, backgroundColor: colors.surface.default }}>
           <IconButton
@@ -88,7 +88,7 @@ export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryPro
           }}
         />
       ) : null}
-    </Modal>
+    </Window>
   );
 }
 

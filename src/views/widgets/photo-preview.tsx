@@ -1,6 +1,6 @@
-import { Image, type ImageSourcePropType, Modal, StyleSheet, View } from 'react-native';
+import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, palette } from '../../ui';
+import { IconButton, palette, Window } from '../../ui';
 import { CONTENT_SPACING } from './camera-layout';
 
 export interface PreviewProps<Media> {
@@ -14,7 +14,7 @@ export interface PreviewProps<Media> {
 export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<Media>) {
   const translate = useTranslate();
   return (
-    <Modal visible animationType="slide" onRequestClose={cancel}>
+    <Window visible animationType="slide" onRequestClose={cancel}>
       <View style={styles.ground}>
         <Image source={source} resizeMode="contain" style={StyleSheet.absoluteFill} />
         <View style={styles.bar}>
@@ -34,7 +34,7 @@ export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<
           />
         </View>
       </View>
-    </Modal>
+    </Window>
   );
 }
 

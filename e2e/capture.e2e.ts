@@ -1,0 +1,55 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, journey, open_route, sign_in } from './harness.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function choose_in_menu(page: Page, field: string, entry: string) {
+  await button(page, `More: ${field}`).click();
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
+journey(
+  'a comment and a photo reach a field of a sale, though the connection is lost',
+  async ({ page, server }) => {
+    const { db, faults } = server.world;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0001 -').click();
+
+    faults.add({ path: '/record/comments', drop: 'before', times: 1 });
+    await choose_in_menu(page, 'Total', 'New comment');
+    const sheet = page.getByRole('dialog', { name: 'New comment' });
+    const text = sheet.getByRole('textbox');
+    await expect.poll(() => text.evaluate(node => node === document.activeElement)).toBe(true);
+    await page.keyboard.type('The customer expects less.');
+    await sheet.getByRole('radio', { name: 'Question' }).click();
+    await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
+    await sheet.getByText('Could not save the comment. Check your permissions and try again.').waitFor();
+    expect(await text.inputValue()).toBe('The customer expects less.');
+    await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
+    await sheet.waitFor({ state: 'detached' });
+
+    faults.add({ path: '/attachment/add/*', drop: 'before', times: 1 });
+    await choose_in_menu(page, 'Total', 'New Attachment');
+    const picking = page.waitForEvent('filechooser');
+    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+    const photo = readFileSync('src/assets/favicon.png');
+    await (await picking).setFiles({ name: 'receipt.png', mimeType: 'image/png', buffer: photo });
+    await button(page, 'Use photo').click();
+    await page.getByRole('dialog', { name: "The file wasn't sent" }).getByText('receipt.png').waitFor();
+    await button(page, 'Try again').click();
+
+    // The counts beside the label lead to what is filed there.
+    await button(page, 'Attachments: Total').click();
+    const files = page.getByRole('dialog', { name: 'Attachments: Total' });
+    await files.getByText('receipt.png').waitFor();
+    await files.getByRole('button', { name: 'Close' }).click();
+    await button(page, 'Comments: Total').click();
+    const comments = page.getByRole('dialog', { name: 'Comments: Total' });
+    await comments.getByText('The customer expects less.').waitFor();
+
+    const stored = db.all('attachment').find(({ filename }) => filename === 'receipt.png')!;
+    expect(Buffer.from(stored.data, 'base64').equals(photo)).toBe(true);
+  },
+);

@@ -1,0 +1,111 @@
+import { useCallback, useState } from 'react';
+import { AttachmentCaptureContext } from '../../../core';
+import type { PickedFile } from '../../../core/fields/types';
+import { succeeded } from '../../../core/session/answers';
+import { getFileName } from '../../host/file-names';
+import { read_file } from '../../host/files';
+import { pick_document } from '../../host/pick-file';
+import { show_toast, Window } from '../../ui';
+import { file_ways } from '../../views/widgets/binary-field';
+import { ImageGallery } from '../../views/widgets/image-gallery';
+import { SelectionList } from '../../views/widgets/selection-list';
+import { CameraView } from '../camera/camera-view';
+import { useTranslate } from '../translate';
+import { may_use_camera, type_of_photo } from '../view-host/photos';
+import { bridge, type CaptureProps } from './bridge';
+import { SendingCard } from './sending-card';
+
+type Mode = 'chooser' | 'camera' | 'gallery' | 'file' | 'sending';
+
+async function read(path: string, type: string, name?: string): Promise<PickedFile> {
+  const { data, size } = await read_file(path);
+  return {
+    name: name || `attachment.${type.split('/').pop() || 'bin'}`,
+    type,
+    data: `data:${type};base64,${data}`,
+    size,
+  };
+}
+
+/** A photo or a file for a field: taken, picked, and sent to the record. */
+function AttachmentCapture({ field, record, close }: CaptureProps) {
+  const translate = useTranslate();
+  const [mode, set_mode] = useState<Mode>('chooser');
+  const [file, set_file] = useState<PickedFile>();
+  const [failed, set_failed] = useState(false);
+
+  async function send(wanted: PickedFile) {
+    set_failed(false);
+    try {
+      const answers = await field.add_attachments(record, [wanted], { allowed_types: false });
+      if (!answers.length || !answers.every(succeeded)) return set_failed(true);
+    } catch (error) {
+      console.warn('An attachment could not be sent', error);
+      return set_failed(true);
+    }
+    close();
+    // The file is stored; when this fails, only its count is out of date.
+    record.get_resources_count().catch(() => undefined);
+  }
+
+  async function uploadFile(path: string, type: string, name?: string) {
+    set_mode('sending');
+    let picked: PickedFile;
+    try {
+      picked = await read(path, type, name);
+    } catch (error) {
+      console.warn('A picked file could not be read', error);
+      show_toast({ type: 'error', text: translate('The file could not be read') });
+      return close();
+    }
+    set_file(picked);
+    await send(picked);
+  }
+
+  async function choose({ value }: (typeof file_ways)[number]) {
+    if (value === 'select_photo') return set_mode('gallery');
+    if (value === 'take_photo') return (await may_use_camera()) && set_mode('camera');
+    set_mode('file');
+    const picked = await pick_document().catch(() => undefined);
+    if (picked) await uploadFile(picked.uri, picked.type, picked.name);
+    else close();
+  }
+
+  const leave = useCallback(() => close(), [close]);
+  if (mode === 'camera')
+    return (
+      <Window visible onRequestClose={leave}>
+        <CameraView
+          open
+          closeCamera={leave}
+          onMediaCaptured={({ path }) => void uploadFile(path, type_of_photo(path))}
+        />
+      </Window>
+    );
+  if (mode === 'gallery')
+    return (
+      <ImageGallery
+        open
+        onRequestClose={leave}
+        setValue={({ node: { image, type } }) =>
+          void uploadFile(image.uri, type, image.filename || getFileName(image.uri, type))
+        }
+      />
+    );
+  if (mode === 'sending')
+    return (
+      <SendingCard name={file?.name} failed={failed} retry={() => file && void send(file)} discard={leave} />
+    );
+  return (
+    <SelectionList
+      open={mode === 'chooser'}
+      title="Añadir"
+      options={file_ways}
+      rec_name="text"
+      itemCallback={way => void choose(way)}
+      onClose={leave}
+    />
+  );
+}
+
+export const AttachmentCaptureBridge = bridge(AttachmentCaptureContext, AttachmentCapture);

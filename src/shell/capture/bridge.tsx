@@ -1,0 +1,46 @@
+import { reaction } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { type ComponentType, type Context, useContext, useEffect } from 'react';
+import { SessionContext } from '../../../core';
+import type { Field } from '../../../core/fields/field/field';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { AttachmentCaptureHandler, NoteCaptureHandler } from '../../../core/session/ui-handlers';
+import { OverWindowsContext } from '../../ui';
+
+export interface CaptureProps {
+  field: Field;
+  record: DataRecord;
+  close(): void;
+}
+
+/** Draws a capture while the core asks for it; each opening starts anew. */
+export function bridge<Handler extends AttachmentCaptureHandler | NoteCaptureHandler>(
+  context: Context<Handler>,
+  Capture: ComponentType<CaptureProps>,
+) {
+  return observer(() => {
+    const handler = useContext(context);
+    const connection = useContext(SessionContext);
+    // Whoever signs in next must not send what somebody else wrote.
+    useEffect(
+      () =>
+        reaction(
+          () => connection.status,
+          status => status === false && handler.close(),
+        ),
+      [connection, handler],
+    );
+    const { active, field, record } = handler;
+    if (!active || !field || !record) return null;
+    return (
+      <OverWindowsContext.Provider value>
+        <Capture
+          key={`${field.id} ${record.id}`}
+          field={field}
+          record={record}
+          close={() => handler.close()}
+        />
+      </OverWindowsContext.Provider>
+    );
+  });
+}

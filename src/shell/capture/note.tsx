@@ -1,0 +1,142 @@
+import { useEffect, useRef, useState } from 'react';
+import { StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
+import { NoteCaptureContext } from '../../../core';
+import {
+  Button,
+  elevation,
+  IconButton,
+  no_outline,
+  Overlay,
+  radii,
+  spacing,
+  typography,
+  useTokens,
+} from '../../ui';
+import { useTranslate } from '../translate';
+import { bridge, type CaptureProps } from './bridge';
+import { type CommentLabel, LabelChips } from './label-chips';
+
+/** Before that the sheet is not there to take the focus. In ms. */
+const focus_delay = 100;
+
+/** A comment on a field: written, labelled, and stored with the record. */
+function NoteCapture({ field, record, close }: CaptureProps) {
+  const { colors } = useTokens();
+  const { height } = useWindowDimensions();
+  const translate = useTranslate();
+  const input = useRef<TextInput>(null);
+  const [text, set_text] = useState('');
+  const [label, set_label] = useState<CommentLabel['id'] | null>(null);
+  const [labels, set_labels] = useState<readonly CommentLabel[]>([]);
+  const [saving, set_saving] = useState(false);
+  const [error, set_error] = useState('');
+  const body = text.trim();
+  const about = field.metadata_scope.label;
+
+  useEffect(() => {
+    let wanted = true;
+    const timer = setTimeout(() => input.current?.focus(), focus_delay);
+    field.layout_screen!.connection.dispatch('GET', '/record/comment_labels', {}).then(
+      found => wanted && Array.isArray(found) && set_labels(found),
+      () => undefined, // A comment needs no label.
+    );
+    return () => {
+      wanted = false;
+      clearTimeout(timer);
+    };
+  }, [field]);
+
+  const leave = () => saving || close();
+  async function save() {
+    if (!body || saving) return;
+    set_saving(true);
+    set_error('');
+    const answer = await field.add_note(record, { body, label }).catch(() => undefined);
+    set_saving(false);
+    if (answer?.ok) return close();
+    set_error(
+      answer?.error || translate('Could not save the comment. Check your permissions and try again.'),
+    );
+  }
+
+  return (
+    <Overlay open animation="slide" align="bottom" label={translate('New comment')} onClose={leave}>
+      <View style={[styles.sheet, { minHeight: height / 2, backgroundColor: colors.surface.raised }]}>
+        <View style={styles.head}>
+          <View style={styles.fill}>
+            <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
+              {translate('New comment')}
+            </Text>
+            <Text numberOfLines={1} style={[typography.body, { color: colors.text.secondary }]}>
+              {about}
+            </Text>
+          </View>
+          <IconButton name="close" size={24} color="primary" label={translate('Close')} onPress={leave} />
+        </View>
+        <TextInput
+          ref={input}
+          multiline
+          aria-label={translate('Comment')}
+          placeholder={translate('Write a comment about {field}…').replace('{field}', () => about)}
+          placeholderTextColor={colors.text.muted}
+          value={text}
+          onChangeText={set_text}
+          style={[
+            styles.input,
+            no_outline,
+            { color: colors.text.primary, borderColor: colors.border.default },
+          ]}
+        />
+        {labels.length ? <LabelChips labels={labels} chosen={label} choose={set_label} /> : null}
+        {error ? (
+          <Text role="alert" style={[typography.body, { color: colors.state.error.fg }]}>
+            {error}
+          </Text>
+        ) : null}
+        <View style={styles.buttons}>
+          <Button
+            title={translate('Cancel')}
+            variant="transparent_border"
+            disabled={saving}
+            onPress={leave}
+          />
+          <Button
+            title={translate('Comment')}
+            variant={body ? 'primary' : 'disabled'}
+            disabled={!body}
+            loading={saving}
+            onPress={() => void save()}
+          />
+        </View>
+      </View>
+    </Overlay>
+  );
+}
+
+export const NoteCaptureBridge = bridge(NoteCaptureContext, NoteCapture);
+
+const styles = StyleSheet.create({
+  sheet: {
+    width: '100%',
+    maxWidth: 640,
+    flexShrink: 1,
+    padding: spacing.lg,
+    gap: spacing.md,
+    borderTopLeftRadius: radii.xl,
+    borderTopRightRadius: radii.xl,
+    ...elevation.high,
+  },
+  head: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+  fill: { flex: 1 },
+  input: {
+    flexGrow: 1,
+    flexShrink: 1,
+    minHeight: 96,
+    padding: spacing.md,
+    fontSize: 16,
+    textAlignVertical: 'top',
+    borderWidth: 1,
+    borderRadius: radii.md,
+  },
+  buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: spacing.sm },
+});
