@@ -1,21 +1,19 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
-import type { Many2OneField } from '../../../core/fields/many2one';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { typography, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
 import { transformToNativeStyle } from '../form/native-style';
+import { text_of } from '../widgets/text-of';
 import { is_text, widget_heights } from './card-layout';
 
 export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
 
 /** A value as text. A flag has a mark, as its own text is the word "true" in every language. */
 export function value_of(field: Field, record: DataRecord): string {
-  const value = field.get_string_value(record);
-  if (field.type === 'boolean') return value === 'true' ? '✓' : (value ?? '');
-  // Names come joined by bare commas, which nobody writes.
-  return (field as Many2OneField).is_multi_link ? value.replace(/,(?! )/g, ', ') : (value ?? '');
+  const value = text_of(field, record);
+  return field.type === 'boolean' && value === 'true' ? '✓' : value;
 }
 
 /** The row's own background belongs to its card: behind single values it would be patches. */

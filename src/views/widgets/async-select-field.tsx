@@ -5,6 +5,7 @@ import type { RelationOption } from '../../../core/fields/types';
 import { useTranslate } from '../../shell/translate';
 import { typography, useTokens } from '../../ui';
 import { Select } from './select';
+import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 import { useOptions } from './use-options';
 
@@ -35,7 +36,7 @@ export const AsyncSelectField = observer(({ field: given, record, state_attrs, o
   return (
     <Select<RelationOption>
       options={others.length ? [...others, ...options] : options}
-      value={field.get_string_value(record)}
+      value={text_of(field, record)}
       rec_name="rec_name"
       dialog_title={field.description}
       state_attrs={state_attrs}

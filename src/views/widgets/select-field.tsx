@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import type { MultiSelectionField, SelectionField } from '../../../core/fields/selection';
 import type { SelectionOption } from '../../../core/fields/types';
 import { Select } from './select';
+import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & { multi?: boolean };
@@ -17,7 +18,7 @@ export const SelectField = observer(({ field: given, record, state_attrs, onChan
   return (
     <Select<SelectionOption>
       options={field.selection_options}
-      value={field.get_string_value(record)}
+      value={text_of(field, record)}
       rec_name="label"
       dialog_title={field.description}
       state_attrs={state_attrs}

@@ -4,6 +4,7 @@ import { Image, Text } from 'react-native';
 import type { ContentAttachmentField, ContentTextField } from '../../../core/fields/content';
 import { HtmlFrame } from '../../host/html-frame';
 import { typography, useTokens } from '../../ui';
+import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record'>;
@@ -16,7 +17,7 @@ export const ShownValue = observer(({ field, record }: Props) => {
       numberOfLines={1}
       style={[typography.body, { color: colors.text.primary, lineHeight: 34, fontWeight: '500' }]}
     >
-      {field.get_string_value(record)}
+      {text_of(field, record)}
     </Text>
   );
 });
