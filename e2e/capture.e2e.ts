@@ -9,13 +9,17 @@ async function choose_in_menu(page: Page, field: string, entry: string) {
   await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
+async function open_sale(page: Page) {
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+}
+
 journey(
   'a comment and a photo reach a field of a sale, though the connection is lost',
   async ({ page, server }) => {
     const { db, faults } = server.world;
     await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0001 -').click();
+    await open_sale(page);
 
     faults.add({ path: '/record/comments', drop: 'before', times: 1 });
     await choose_in_menu(page, 'Total', 'New comment');
@@ -53,3 +57,29 @@ journey(
     expect(Buffer.from(stored.data, 'base64').equals(photo)).toBe(true);
   },
 );
+
+journey('without the camera a file can still be picked', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page);
+  await page.evaluate(() => {
+    navigator.permissions.query = async () => ({ state: 'denied' }) as PermissionStatus;
+  });
+  await choose_in_menu(page, 'Total', 'New Attachment');
+  await page.getByRole('option', { name: 'Tomar Foto' }).click();
+  const refusal = page.getByRole('dialog', { name: 'Acceso a la cámara.' });
+  await refusal.getByRole('button', { name: 'Cancelar' }).click();
+  await refusal.waitFor({ state: 'detached' });
+
+  const picking = page.waitForEvent('filechooser');
+  await page.getByRole('option', { name: 'Seleccionar archivo' }).click();
+  await (await picking).setFiles({
+    name: 'terms.pdf',
+    mimeType: 'application/pdf',
+    buffer: Buffer.from('%PDF-'),
+  });
+  await button(page, 'Attachments: Total').waitFor();
+  expect(server.world.db.all('attachment').at(-1)).toMatchObject({
+    filename: 'terms.pdf',
+    type: 'application/pdf',
+  });
+});

@@ -12,5 +12,7 @@ export async function openExternal(url: string): Promise<boolean> {
   }
 }
 
-/** The app's page in the system settings, where refused permissions are given back. */
-export const open_settings = () => Linking.openSettings().catch(() => undefined);
+/** The app's page in the system settings, where refused permissions are given back. Browsers have none. */
+export async function open_settings(): Promise<void> {
+  await Linking.openSettings?.().catch(() => undefined);
+}
