@@ -1,12 +1,10 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { open_view, until } from '../screens/testing';
-import type { Connection } from '../session/connection/connection';
+import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { ScreenGroup } from '../session/screen-group';
-import { signedIn, snackTexts } from '../session/testing';
+import { snackTexts } from '../session/testing';
 import type { AttachmentsField } from './attachments-field';
 import type { BinaryField } from './binary';
 import { sketch } from './testing';
@@ -33,23 +31,16 @@ class Reader {
 }
 vi.stubGlobal('FileReader', Reader);
 
-let server: DevServer;
-let connection: Connection;
 let form: Screen;
 let record: Record;
 let downloads: [url: string, name: string][];
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
+with_server();
 beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
   form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   record = form.active_record as Record;
   downloads = [];
   form.set_file_handler((_id: Json, url: string, name: string) => downloads.push([url, name]));
 });
-afterAll(() => server.close());
 
 test.each([
   ['file', picked('notes.txt')],

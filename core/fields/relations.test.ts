@@ -1,12 +1,9 @@
 import { autorun } from 'mobx';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
 import { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { open_view, until } from '../screens/testing';
-import type { Connection } from '../session/connection/connection';
-import { signedIn } from '../session/testing';
+import { connection, open_view, server, until, with_server } from '../screens/testing';
 import type { Many2OneField } from './many2one';
 import type { MultiLinkField } from './multi-link';
 import type { MultiReferenceField } from './multi-reference';
@@ -194,16 +191,7 @@ test('a reference takes a model first, then a record', async () => {
   expect(record.get_value('about')).toBeNull();
 });
 
-let server: DevServer;
-let connection: Connection;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
-beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
-});
-afterAll(() => server.close());
+with_server();
 
 test('the contacts offered are those of the chosen customer', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 3]] });

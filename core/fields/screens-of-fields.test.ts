@@ -1,31 +1,21 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { beforeEach, expect, test } from 'vitest';
 import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { open_view, settled, until } from '../screens/testing';
-import type { Connection } from '../session/connection/connection';
-import { signedIn } from '../session/testing';
+import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { createField } from './create-field';
 import type { MultiLinkField } from './multi-link';
 import type { NotebookField } from './notebook';
 import type { One2ManyField } from './one2many/one2many';
 import { sketch } from './testing';
 
-let server: DevServer;
-let connection: Connection;
 let form: Screen;
 let record: Record;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
+with_server();
 beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
   form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   record = form.active_record as Record;
 });
-afterAll(() => server.close());
 
 /** The field as it would be with other words in its definition. */
 function redefined<T>(name: string, changes: Json): T {

@@ -1,24 +1,12 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { expect, test, vi } from 'vitest';
 import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
-import type { Connection } from '../session/connection/connection';
-import { signedIn } from '../session/testing';
 import type { FormScreen } from './form';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { open_view, settled, until } from './testing';
+import { connection, open_view, server, settled, until, with_server } from './testing';
 
-let server: DevServer;
-let connection: Connection;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
-beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
-});
-afterAll(() => server.close());
+with_server();
 
 const parties = 10;
 const sale_form = 21;

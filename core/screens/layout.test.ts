@@ -1,23 +1,11 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
-import type { Connection } from '../session/connection/connection';
-import { signedIn } from '../session/testing';
 import { ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
-import { open_view } from './testing';
+import { connection, open_view, with_server } from './testing';
 import type { LayoutItem } from './types';
 
-let server: DevServer;
-let connection: Connection;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
-beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
-});
-afterAll(() => server.close());
+with_server();
 
 const item = (i: string, x: number, y: number, w: number): LayoutItem => ({ i, x, y, w, h: 1 });
 const host = (names: string[], more: Json = {}): Json => {

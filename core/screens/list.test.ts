@@ -1,22 +1,10 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
-import type { Connection } from '../session/connection/connection';
-import { signedIn } from '../session/testing';
 import type { SelectionGesture } from './selection';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { open_view, settled, until } from './testing';
+import { connection, open_view, server, settled, until, with_server } from './testing';
 
-let server: DevServer;
-let connection: Connection;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
-beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
-});
-afterAll(() => server.close());
+with_server();
 
 test('gestures select rows', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);

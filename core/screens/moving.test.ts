@@ -1,28 +1,19 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { beforeEach, expect, test } from 'vitest';
 import type { Json } from '../expr/types';
-import type { Connection } from '../session/connection/connection';
 import { ScreenGroup } from '../session/screen-group';
-import { signedIn, snackTexts } from '../session/testing';
+import { snackTexts } from '../session/testing';
 import type { FormScreen } from './form';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { open_view, settled, until } from './testing';
+import { connection, open_view, server, settled, until, with_server } from './testing';
 import type { SearchState } from './types';
 
-let server: DevServer;
-let connection: Connection;
 let group: ScreenGroup;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
+with_server();
 beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
   connection.setRouter({ routes: connection.routes, navigate: false });
   group = new ScreenGroup(connection);
 });
-afterAll(() => server.close());
 
 /** Follows links as the phone's router does: by route name, with the search as parameters. */
 async function go(name: string, state: SearchState): Promise<void> {

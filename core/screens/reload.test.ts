@@ -1,23 +1,11 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
-import type { Connection } from '../session/connection/connection';
-import { signedIn } from '../session/testing';
 import type { FormScreen } from './form';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { open_view, settled, until } from './testing';
+import { connection, open_view, server, settled, until, with_server } from './testing';
 
-let server: DevServer;
-let connection: Connection;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
-beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
-});
-afterAll(() => server.close());
+with_server();
 
 const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
 const shown = (form: FormScreen) => form.active_record as Record;

@@ -1,9 +1,29 @@
+import { afterAll, beforeAll, beforeEach } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
 import '../index';
 import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
 import { ScreenGroup } from '../session/screen-group';
+import { signedIn } from '../session/testing';
 import type { Screen } from './screen/screen';
 import type { MaybeSearch, ViewDefinition, ViewId } from './types';
+
+/** Of the test file that called `with_server`. */
+export let server: DevServer;
+/** Ana's, new for each test. */
+export let connection: Connection;
+
+/** Gives a test file a development server. Each test begins with the seeded data and a new session. */
+export function with_server() {
+  beforeAll(async () => {
+    server = await startServer({ today: '2026-03-10' });
+  });
+  beforeEach(async () => {
+    server.world.reset();
+    connection = await signedIn(server.url);
+  });
+  afterAll(() => server.close());
+}
 
 export async function until(done: () => unknown, what = 'what the test waits for'): Promise<void> {
   for (let tries = 0; !done(); tries++) {

@@ -1,26 +1,14 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { beforeEach, describe, expect, test } from 'vitest';
 import type { Json } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { open_view, settled, until } from '../../screens/testing';
-import type { Connection } from '../../session/connection/connection';
-import { signedIn } from '../../session/testing';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import type { Record } from '../record/record';
 import type { ActionDefinition } from '../types';
 import { Action } from './action';
 
-let server: DevServer;
-let connection: Connection;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
-beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
-});
-afterAll(() => server.close());
+with_server();
 
 const sale_list = 20;
 const sale_form = 21;
