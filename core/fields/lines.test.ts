@@ -85,6 +85,23 @@ test('an order and its lines are created in one save, edited and saved again', a
   expect(stored(id).map((line: any) => line.quantity)).toEqual([2, 30, 4]);
 });
 
+test('a line whose form is left before the server has answered gets its price all the same', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
+  const field = await shown_lines(form);
+  const [line] = field.getRecords();
+  const member = field.openMemberForm(line) as Screen;
+  await until(() => member.active_record && member.initialized, 'the form of the line');
+  const row = member.active_record as Record;
+  const product = member.get_field_by_name('product')!;
+  product.set_value({ id: 15, rec_name: 'Product' }, row);
+  product.custom_on_change({ value: 15, record: row });
+  field.openMemberForm();
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  const { price } = server.world.db.get('product', 15)!;
+  expect(server.world.db.get('sale.line', line!.id)).toMatchObject({ product: 15, price });
+});
+
 test('the lines of two new orders in a row stay apart', async () => {
   const first = await new_sale();
   const field = await shown_lines(first);

@@ -173,8 +173,27 @@ export function stash(field: One2ManyField, form_record: DataRecord): DataRecord
     }
     const shown = field.cleanValues(all, true);
     row.store(Object.fromEntries(Object.entries(shown).filter(([name]) => !(name in values))));
+    if (form_record.is_answer_due) pass_on_answer(field, form_record, row);
     return row;
   });
+}
+
+/**
+ * The server hasn't answered the form's last edit yet, and the form may be gone by then: the row gets the answer,
+ * such as the price of another product, as long as it still is about its values.
+ */
+function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
+  const { edits, on_change } = form_record.work;
+  const { position } = edits;
+  const answer = form_record.answered().then(() => {
+    const rows = field.getRecords();
+    const target = rows.includes(row) ? row : rows.find(({ id }) => id > 0 && id === row.id);
+    const asked = on_change?.names ?? [];
+    if (!target || asked.some(name => target.get_value(name) !== form_record.get_value(name))) return;
+    const values = Object.entries(field.cleanValues(form_record.get_all_values()));
+    target.set_values(Object.fromEntries(values.filter(([name]) => edits.is_later(name, position))));
+  });
+  row.note_script(answer);
 }
 
 export function flush_open_form(field: One2ManyField) {

@@ -94,6 +94,8 @@ export async function reload_field_childs(screen: Screen, skip: Json, discard = 
   if (!record || record.id <= 0) return;
   const edited = discard ? {} : record.get_changed_childs_records();
   for (const field of screen.data.o2m_fields as Json[]) {
+    // What was typed into the open form of a row is discarded too.
+    if (discard) field.return_to_list();
     if (field !== skip && !(field.name in edited)) in_background(field.reload(record));
   }
   for (const field of screen.data.display_view_fields as Json[]) {
