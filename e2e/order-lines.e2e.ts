@@ -70,3 +70,25 @@ journey('a finger on the lines of a sale moves the whole form', async ({ page, s
   await touch('touchEnd');
   await expect.poll(top).toBeGreaterThan(before + 50);
 });
+
+journey('what is discarded on the way back to the list is gone', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  const open = () => page.getByText('S-0002 -').click();
+  const lines = page.getByRole('button', { name: /^Lines/ });
+  await open();
+  const before = await lines.getAttribute('aria-label');
+  await add_line(page, 'Rooibos 1 kg', '3');
+  await button(page, 'Back to the list').click();
+  await button(page, 'Discard').click();
+  await open();
+  await expect.poll(() => lines.getAttribute('aria-label')).toBe(before);
+
+  // Edits that were kept are simply there when the same record is opened again.
+  const comment = page.getByRole('textbox', { name: 'Comment' });
+  await comment.fill('Half typed');
+  await open_route(page, 'Sales');
+  await open();
+  await expect.poll(() => comment.inputValue()).toBe('Half typed');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});

@@ -58,6 +58,16 @@ function leave(field: One2ManyField, changed: RecordValues[] | undefined) {
   });
 }
 
+/** The rows with their edits are given up: the next record has its own read, even if it is the same one. */
+export function release(field: One2ManyField) {
+  field.return_to_list();
+  runInAction(() => {
+    field.list_screen = undefined;
+    field.initialized = false;
+  });
+  field.current_record = false;
+}
+
 /** The view to embed. One that must be read first ends the set-up, which then starts again. */
 function view_for(
   field: One2ManyField,

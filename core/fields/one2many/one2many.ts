@@ -105,6 +105,9 @@ export class One2ManyField extends Many2OneField {
   ): Screen | false | undefined {
     return list.initialize(this, record, { force, callback, always_callback });
   }
+  release() {
+    list.release(this);
+  }
   async reload(record: DataRecord): Promise<void> {
     await list.reload(this, record);
   }

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
 import type { Screen } from '../../../core/screens/screen/screen';
+import { sameId } from '../../../core/session/answers';
 import { anyScreenDirty } from '../../../core/session/screen-group';
 import { EmptyState, ErrorState, error_text, LoadingState } from '../../ui';
 import { ask_before_leaving, has_edits } from '../../views/form/edits';
@@ -22,6 +23,14 @@ function created_here({ active_record: record, singleton, current_search, action
   const is_found = singleton || current_search.length > 0 || action_params.length > 0;
   if (is_found || !record || record.id <= 0) return undefined;
   return { current_search: [['id', '=', record.id]] } as SearchState;
+}
+
+/** The search finds the very record that the form shows. */
+function leads_to_shown({ active_record: record }: Screen, { current_search }: SearchState): boolean {
+  const [clause, ...others] = current_search ?? [];
+  if (!record || !Array.isArray(clause) || others.length) return false;
+  const [name, operator, value] = clause;
+  return name === 'id' && operator === '=' && sameId(value, record.id);
 }
 
 const closing_words = ({ message, is_html }: { message: string; is_html?: boolean }) => ({
@@ -93,7 +102,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       // Opening another record must not take the edits of this one away.
       shown.current = former;
       set_screen(former);
-      if (params) ask_before_leaving(former, open);
+      if (params && !leads_to_shown(former, search_state(params))) ask_before_leaving(former, open);
     } else open();
   }, [definition, group, navigation, params]);
 

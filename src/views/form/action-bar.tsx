@@ -9,6 +9,7 @@ import { Button, Icon, IconButton, Paper, spacing, useTokens } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
 import { useWayOutAfterDeletion } from './after-deletion';
+import { ask_before_leaving, give_up_edits, has_edits } from './edits';
 import { RecordStepper } from './record-stepper';
 
 const run = (action: Action) => in_background(action.execute());
@@ -26,6 +27,11 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const options = screen.all_menu_actions.filter(
     action => !action.floating_button && action.type !== 'delete_record',
   );
+  const back = () => in_background(screen.back_to_list());
+  const leave = () => {
+    if (!has_edits(screen)) return back();
+    ask_before_leaving(screen, back, () => give_up_edits(screen));
+  };
   const has_list = !screen.modal && !!screen.back_view_id;
   if (!buttons.length && !deletes && !options.length && !has_list) return null;
   return (
@@ -36,7 +42,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           size={24}
           color="primary"
           label={translate('Back to the list')}
-          onPress={() => in_background(screen.back_to_list())}
+          onPress={leave}
         />
       ) : null}
       <RecordStepper screen={screen} />

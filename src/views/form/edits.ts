@@ -1,3 +1,4 @@
+import type { One2ManyField } from '../../../core/fields/one2many/one2many';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { succeeded } from '../../../core/session/answers';
 
@@ -8,14 +9,21 @@ export function has_edits(screen: Screen): boolean {
   return record.work.edits.position > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
 }
 
-/** Goes on once the edits are saved or given up. */
-export function ask_before_leaving(screen: Screen, go_on: () => void) {
+/** Empties a form that is being left, so that nothing of its edits is there when it is opened again. */
+export function give_up_edits({ data }: Screen) {
+  for (const field of data.o2m_fields) (field as One2ManyField).release();
+  data.clearRecords();
+}
+
+/** Goes on once the edits are saved or given up. `give_up` is for forms that outlive their leaving. */
+export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: () => void) {
   const t = (text: string) => screen.connection.locale?.translate(text) ?? text;
   const save = async () => {
     if (succeeded(await screen.save_active_record({ with_childs: true }))) go_on();
     return true;
   };
   const discard = () => {
+    give_up?.();
     go_on();
     return true;
   };

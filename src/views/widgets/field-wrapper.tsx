@@ -37,7 +37,8 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { invisible, readonly, required } = state_attrs;
   if (invisible) return null;
   const focused = field.focused || has_keyboard;
-  const has_error = !!error_of(field, record);
+  const fault = error_of(field, record);
+  const has_error = !!fault;
   const { error } = colors.state;
   const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
   const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;
@@ -74,6 +75,12 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
           {has_error ? (
             <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
           ) : null}
+          {/* The notice is soon gone; what the server has against a value stays beside it. */}
+          {typeof fault === 'string' && fault !== 'required' ? (
+            <Text numberOfLines={1} style={[typography.labelSmall, styles.fault, { color: error.fg }]}>
+              {fault}
+            </Text>
+          ) : null}
         </Pressable>
         {'layout_screen' in field ? (
           <FieldMetadataIndicators
@@ -102,5 +109,6 @@ const styles = StyleSheet.create({
   words: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   label: { flexShrink: 1 },
   sign: { marginLeft: spacing.xs },
+  fault: { flex: 1, marginLeft: spacing.xs, fontWeight: '400' },
   body: { flex: 1 },
 });
