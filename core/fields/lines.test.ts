@@ -1,24 +1,12 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { expect, test } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { open_view, settled, until } from '../screens/testing';
-import type { Connection } from '../session/connection/connection';
-import { signedIn } from '../session/testing';
+import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { createField } from './create-field';
 import type { One2ManyField } from './one2many/one2many';
 
-let server: DevServer;
-let connection: Connection;
-beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-});
-beforeEach(async () => {
-  server.world.reset();
-  connection = await signedIn(server.url);
-});
-afterAll(() => server.close());
+with_server();
 
 const sale_form = 21;
 const lines_of = (form: Screen) => form.get_field_by_name('lines') as One2ManyField;
