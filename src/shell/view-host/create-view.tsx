@@ -4,10 +4,11 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import type { Screen } from '../../../core/screens/screen/screen';
 import { sameId } from '../../../core/session/answers';
 import { anyScreenDirty } from '../../../core/session/screen-group';
-import { EmptyState, ErrorState, error_text, LoadingState } from '../../ui';
+import { EmptyState, LoadingState } from '../../ui';
 import { ask_before_leaving, has_edits } from '../../views/form/edits';
 import { useTranslate } from '../translate';
 import { search_state } from './search-state';
+import { UnreadView } from './unread-view';
 import { View_, ViewWrapper } from './view';
 
 export interface CreateViewProps {
@@ -129,14 +130,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     };
   }, [navigation]);
 
-  if (error)
-    return (
-      <ErrorState
-        title={translate("This view couldn't be loaded")}
-        message={error_text(error)}
-        action={{ title: translate('Try again'), onPress: retry }}
-      />
-    );
+  if (error) return <UnreadView error={error} retry={retry} />;
   if (screen) return <ViewWrapper screen={screen} Component={View_} />;
   if (screen === false)
     return <EmptyState icon="cloud-off" title={translate('This View is not available in offline mode')} />;

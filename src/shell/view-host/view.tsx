@@ -3,7 +3,7 @@ import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, us
 import { Modal, StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { EmptyState, ErrorState } from '../../ui';
+import { EmptyState } from '../../ui';
 import { FormActionBar } from '../../views/form/action-bar';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
@@ -14,6 +14,7 @@ import { CameraView } from '../camera/camera-view';
 import { useTranslate } from '../translate';
 import { fileHandler } from './file-handler';
 import { may_use_camera, store_photo } from './photos';
+import { UnreadView } from './unread-view';
 
 export interface ViewProps {
   screen: Screen;
@@ -46,14 +47,7 @@ const Content = observer(({ screen, view_props, hide_action_bar, height: _, ...f
 /** The one place that draws a screen, and the dialogs that it has opened. */
 export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
-  const translate = useTranslate();
-  if (screen.load_failed)
-    return (
-      <ErrorState
-        title={translate("This view couldn't be loaded")}
-        action={{ title: translate('Try again'), onPress: () => void screen.retry_load() }}
-      />
-    );
+  if (screen.load_failed) return <UnreadView retry={() => void screen.retry_load()} />;
   // In a dialog a form is as high as its fields.
   const fill =
     screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;

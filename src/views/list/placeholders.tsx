@@ -4,6 +4,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
 import { watch_network } from '../../host/network';
+import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
@@ -59,6 +60,7 @@ function useFailure(screen: Screen) {
   // The device itself is asked: each request takes the session back online before it fails.
   const [connected, set_connected] = useState(true);
   useEffect(() => watch_network(set_connected), []);
+  useReconnect(() => refresh(screen));
   if (screen.data.load_failure === 'refused')
     return { icon: 'error-outline' as const, title: translate("The records couldn't be loaded") };
   return {

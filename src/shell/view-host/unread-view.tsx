@@ -1,0 +1,24 @@
+import { ErrorState, error_text } from '../../ui';
+import { useReconnect } from '../reconnect';
+import { useTranslate } from '../translate';
+
+/** How browsers and phones word a request that got no answer. */
+const is_unheard = (error: unknown) =>
+  error instanceof TypeError && /fetch|network|load failed/i.test(error.message);
+
+/** In the place of a view whose description could not be read. */
+export function UnreadView({ error, retry }: { error?: unknown; retry(): void }) {
+  const translate = useTranslate();
+  useReconnect(retry);
+  const unheard = is_unheard(error);
+  return (
+    <ErrorState
+      icon={unheard ? 'cloud-off' : undefined}
+      title={translate("This view couldn't be loaded")}
+      message={
+        unheard ? translate('Check your connection and try again.') : error ? error_text(error) : undefined
+      }
+      action={{ title: translate('Try again'), onPress: retry }}
+    />
+  );
+}
