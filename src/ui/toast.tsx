@@ -11,7 +11,7 @@ export type ToastType = 'success' | 'info' | 'error';
 export interface ToastOptions {
   type: ToastType;
   text: string;
-  /** How long it stays, in ms. */
+  /** How long it stays, in ms; Infinity until it is taken away. */
   duration?: number;
 }
 
@@ -30,6 +30,7 @@ const toasts = observable.array<Toast>([], { deep: false });
 const layers = observable.array<object>([], { deep: false });
 let last_id = 0;
 
+/** Answers what takes it away again. */
 export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
   const toast: Toast = { type, text, duration, id: ++last_id, shown: Date.now() };
   runInAction(() => {
@@ -42,7 +43,8 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
     toasts.push(toast);
     if (toasts.length > most_shown) toasts.shift();
   });
-  setTimeout(() => dismiss(toast), duration);
+  if (duration < Number.POSITIVE_INFINITY) setTimeout(() => dismiss(toast), duration);
+  return () => dismiss(toast);
 }
 
 function dismiss(toast: Toast) {

@@ -40,7 +40,12 @@ export const ConfirmationDialogNative = observer(
                 <Button
                   key={place}
                   title={name}
-                  variant={color === 'disabled' ? 'transparent' : color}
+                  // One without a colour stands back beside others.
+                  variant={
+                    color === 'disabled'
+                      ? 'transparent'
+                      : color || (dialog.actions.length > 1 ? 'transparent_border' : undefined)
+                  }
                   style={styles.button}
                   onPress={() =>
                     void dialog

@@ -23,6 +23,9 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const editable = !!field.view_form && !state_attrs.readonly;
   // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
   const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
+  // "None" is said once it is known.
+  const is_counted = count > 0 || !(record.id > 0) || (!!screen && !screen.data.loading);
+  const title = is_counted ? `${field.description} (${count})` : field.description;
   const error = error_of(field, record);
   const add = () => {
     // The form is drawn by the list, so the list must be there.
@@ -41,7 +44,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
       <View style={styles.header}>
         <Pressable
           role="button"
-          aria-label={`${field.description} (${count})`}
+          aria-label={title}
           aria-expanded={expanded}
           onPress={() => set_expanded(!expanded)}
           android_ripple={{ color: colors.lightSelected }}
@@ -50,9 +53,9 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
           <Icon name={expanded ? 'expand-less' : 'expand-more'} size={24} color={colors.text.muted} />
           <View style={styles.words}>
             <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
-              {field.description} ({count})
+              {title}
             </Text>
-            {editable && !count ? (
+            {editable && is_counted && !count ? (
               <Text style={[typography.bodySmall, { color: colors.text.muted }]}>
                 {translate('No items — tap + to add')}
               </Text>
