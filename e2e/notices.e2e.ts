@@ -24,3 +24,30 @@ journey('a message stays in sight, and in reach, above a question that is open',
   await expect.poll(() => question.count()).toBe(0);
   expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
 });
+
+journey('the notice of a long report lasts as long as the report takes', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  server.world.faults.add({ path: '*report*', delay: 6000 });
+  const file = page.waitForEvent('download');
+  await page.getByRole('button', { name: /^Actions S-0002/ }).click();
+  await page.getByRole('dialog').getByText('Print').click();
+  const notice = page.getByRole('status', { name: /Reporte en progreso/ });
+  await notice.waitFor();
+  // Longer than other notices stay.
+  await page.waitForTimeout(4800);
+  expect(await notice.count()).toBe(1);
+  await file;
+  await expect.poll(() => notice.count(), { timeout: 1000 }).toBe(0);
+});
+
+journey('a view asked for without a connection comes once there is one', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').waitFor();
+  await page.context().setOffline(true);
+  await page.getByText('S-0002 -').click();
+  await page.getByText('Check your connection and try again.').waitFor();
+  await page.context().setOffline(false);
+  await page.getByRole('combobox', { name: 'Customer', exact: true }).waitFor();
+});
