@@ -1,10 +1,27 @@
 import { users } from '../devserver/data/users.ts';
-import { connect, enter, expect, journey, open_menu, open_route, sign_in, the_bell } from './harness.ts';
+import {
+  connect,
+  enter,
+  expect,
+  journey,
+  open_menu,
+  open_route,
+  phone,
+  sign_in,
+  the_bell,
+} from './harness.ts';
 
 const [ana] = users as [(typeof users)[number]];
 
 journey('from the sign-in form to the menu, and out again', async ({ page, server }) => {
   await connect(page, server.url);
+  // With the keyboard open half of the screen is left, and everything to sign in with is in it.
+  await page.setViewportSize({ ...phone, height: phone.height / 2 });
+  const edge = async (name: string) => (await page.getByRole('button', { name }).boundingBox())!.y;
+  await expect
+    .poll(async () => (await edge('Use a different server')) - (await edge('Sign in')))
+    .toBeGreaterThan(39);
+  await page.setViewportSize(phone);
   await enter(page, ana.email, 'wrong');
   await page.getByText('Check provided user and password').waitFor();
   expect(await page.getByLabel('E-mail', { exact: true }).inputValue()).toBe(ana.email);
@@ -21,6 +38,11 @@ journey('from the sign-in form to the menu, and out again', async ({ page, serve
   await open_menu(page);
   await page.getByRole('button', { name: 'Food business' }).waitFor();
   expect(await page.getByRole('button', { name: 'Warehouse' }).count()).toBe(0);
+  await page.getByRole('menuitem', { name: 'Parties', exact: true }).click();
+  const parties = server.world.db.all('party').filter(({ company }) => company === 2);
+  const [first] = parties.map(({ name }) => name).sort();
+  await page.getByText(first).first().waitFor();
+  await open_menu(page);
 
   await page.getByRole('button', { name: 'Cerrar sesión' }).click();
   const email = page.getByLabel('E-mail', { exact: true });

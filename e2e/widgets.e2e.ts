@@ -20,6 +20,14 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
   const { keyboard } = page;
   const day = server.world.db.get('specimen', 1)!.day as string;
 
+  // The return key leaves a text of several lines, as it leaves any other.
+  await field(page, 'Text area').focus();
+  await keyboard.press('Enter');
+  await expect
+    .poll(() => field(page, 'Text area').evaluate(node => node === document.activeElement))
+    .toBe(false);
+  expect(await field(page, 'Text area').inputValue()).toBe(server.world.db.get('specimen', 1)!.memo);
+
   // A relation: opened, searched without regard to accents, and taken.
   await field(page, 'Linked record').focus();
   await keyboard.press('Enter');

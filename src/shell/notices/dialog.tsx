@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { DialogProps } from '../../../core';
 import { HtmlFrame } from '../../host/html-frame';
 import {
@@ -30,11 +30,14 @@ export const ConfirmationDialogNative = observer(
               width > widest && styles.card,
             ]}
           >
-            {dialog.html ? (
-              <HtmlFrame html={dialog.message} />
-            ) : (
-              <Text style={styles.message}>{dialog.message}</Text>
-            )}
+            {/* However long the message is, the buttons stay in reach: nothing else closes the dialog. */}
+            <ScrollView style={styles.scroll}>
+              {dialog.html ? (
+                <HtmlFrame html={dialog.message} />
+              ) : (
+                <Text style={styles.message}>{dialog.message}</Text>
+              )}
+            </ScrollView>
             <View style={styles.buttons}>
               {dialog.actions.map(({ name, color, callback }, place) => (
                 <Button
@@ -73,6 +76,7 @@ const styles = StyleSheet.create({
     backgroundColor: palette.white,
     ...elevation.high,
   },
+  scroll: { flexGrow: 0, flexShrink: 1 },
   message: { ...typography.body, color: palette.gray900 },
   buttons: { flexDirection: 'row', gap: spacing.sm },
   button: { flex: 1 },

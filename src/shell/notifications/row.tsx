@@ -24,7 +24,6 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
   return (
     <Pressable
       role="button"
-      aria-label={n.title}
       disabled={n.is_read}
       onPress={() => void store.markAsRead(n.id)}
       style={({ pressed }) => [

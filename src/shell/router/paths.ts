@@ -28,13 +28,15 @@ export function screen_names(routes: readonly ViewDefinition[]): Map<string, str
 }
 
 function decode(text: string): string {
-  const plain = text.replace(/\+/g, ' ');
   try {
-    return decodeURIComponent(plain);
+    return decodeURIComponent(text);
   } catch {
-    return plain;
+    return text;
   }
 }
+
+/** Only in a query does a plus stand for a blank. */
+const decode_entry = (text: string) => decode(text.replace(/\+/g, ' '));
 
 /** Splits "/route?name=value" into the drawer screen and its parameters, all of them texts. */
 export function parsePath(path?: string | null): { route: string; params?: Record<string, string> } {
@@ -46,7 +48,9 @@ export function parsePath(path?: string | null): { route: string; params?: Recor
     .filter(Boolean)
     .map(entry => {
       const at = entry.indexOf('=');
-      return at < 0 ? [decode(entry), ''] : [decode(entry.slice(0, at)), decode(entry.slice(at + 1))];
+      return at < 0
+        ? [decode_entry(entry), '']
+        : [decode_entry(entry.slice(0, at)), decode_entry(entry.slice(at + 1))];
     });
   return { route, params: Object.fromEntries(entries) };
 }

@@ -29,7 +29,16 @@ export const ImageHeader = observer(({ logo, logo_path, height = '20%' }: ImageH
 });
 
 const styles = StyleSheet.create({
-  box: { width: '100%', marginTop: 30, padding: 10, alignItems: 'center', justifyContent: 'center' },
+  // Where the keyboard leaves little room, it is the picture that gives way.
+  box: {
+    width: '100%',
+    minHeight: 56,
+    flexShrink: 20,
+    marginTop: 30,
+    padding: 10,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
   image: { maxHeight: '100%' },
   mark: { width: 96, height: 96 },
   logo: { width: '100%', maxWidth: 240, height: 80 },

@@ -52,4 +52,8 @@ export const LoginView = observer(() => {
   );
 });
 
-const styles = StyleSheet.create({ fill: { flex: 1 }, clear: { backgroundColor: 'transparent' } });
+const styles = StyleSheet.create({
+  // As high as a form with two fields and a button.
+  fill: { flexGrow: 1, flexShrink: 1, flexBasis: 250 },
+  clear: { backgroundColor: 'transparent' },
+});

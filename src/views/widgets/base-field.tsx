@@ -79,6 +79,8 @@ export const BaseField = observer(
         autoComplete="off"
         returnKeyType="done"
         submitBehavior="blurAndSubmit"
+        // The same for browsers, which don't know the other: the key never breaks a line.
+        blurOnSubmit
         onSubmitEditing={() => field.focus_next_field()}
         onFocus={() => {
           onFocus?.();
