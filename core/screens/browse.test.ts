@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { is } from '../../devserver/views/build';
 import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
@@ -150,6 +151,36 @@ test('a view whose fields can not be read offers another try', async () => {
   await list.retry_load();
   await opened;
   expect([list.load_failed, list.data.records.length]).toEqual([false, 20]);
+});
+
+test('a rule of the view locks a form; one that can not be read changes nothing', async () => {
+  const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const [done, draft] = ['done', 'draft'].map(wanted =>
+    server.world.db.all('sale').find(({ state }) => state === wanted),
+  );
+  const search = { current_search: [['id', '=', done!.id] as [string, string, number]] };
+  const form = await open_view<FormScreen>(connection, sale_form, search, {
+    view_states: is('state', 'done'),
+  });
+  expect(form.readonly).toBe(true);
+
+  const rule = form.view_states;
+  form.view_states = '{"__class__": ';
+  await form.do_search({ current_search: [['id', '=', draft!.id]] });
+  expect([form.readonly, form.active_record && form.active_record.id]).toEqual([true, draft!.id]);
+  expect(warnings).toHaveBeenCalledWith(expect.stringContaining('state rule'), expect.anything());
+
+  form.view_states = rule;
+  form.set_active_record(form.active_record);
+  expect(form.readonly).toBe(false);
+});
+
+test('each new record is another one, though new records share their id', async () => {
+  const form = await open_view<FormScreen>(connection, sale_form);
+  const opened = vi.spyOn(form, 'on_set_active_record');
+  const [first, second] = [form.new_record({ id: -1 }), form.new_record({ id: -1 })];
+  form.set_active_record(second);
+  expect(opened.mock.calls).toEqual([[first], [second]]);
 });
 
 test.each(['native', 'web'] as const)('a form shows a record with its states and styles: %s', async host => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import type { FormScreen } from './form';
@@ -129,4 +129,22 @@ test('a report reaches the host, and a failed one says so', async () => {
   expect(files).toHaveLength(1);
   const snacks = connection.notifications.snack_queue.filter(({ leaving }) => !leaving);
   expect(snacks.map(({ level }) => level)).toEqual(['error']);
+});
+
+test('a view that is described anew is set up again, unless it has become one of another type', async () => {
+  // A list that shows itself as a spreadsheet is still a list.
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  list.type = 'spreadsheet';
+  const replaced = vi.spyOn(connection, 'replaceRoute');
+  const { data } = list;
+  const definition = (await connection.ensureRouteDefinition(10)) as Json;
+  const anew = vi.spyOn(list, 'loadDefinition').mockResolvedValue({ ...definition, title: 'Renamed' });
+  await list.reinitialize();
+  await settled(list);
+  expect([list.title, list.data === data, replaced.mock.calls]).toEqual(['Renamed', false, []]);
+
+  const as_form = { ...definition, type: 'form' };
+  anew.mockResolvedValue(as_form);
+  await list.reinitialize();
+  expect([list.title, replaced.mock.calls]).toEqual(['Renamed', [[as_form]]]);
 });
