@@ -1,4 +1,5 @@
 import type { Json } from '../expr/types';
+import { tellNetworkFailure } from '../session/network-failure';
 import type { ScreenLayout } from './layout';
 import type { LayoutItem, Layouts } from './types';
 
@@ -55,7 +56,8 @@ export function merge_breakpoint(layout: ScreenLayout, target: Layouts): Layouts
   return target;
 }
 
-export async function save_view_layout(layout: ScreenLayout): Promise<true> {
+/** Answers false when the server didn't take the layout: the changes wait on. */
+export async function save_view_layout(layout: ScreenLayout): Promise<boolean> {
   const { screen } = layout;
   layout.complete_layout_breakpoints();
   const parts = Object.values(screen.sub_screens || {}).filter(({ view_layout }) => view_layout);
@@ -63,13 +65,15 @@ export async function save_view_layout(layout: ScreenLayout): Promise<true> {
     parts.filter(({ id }) => id).map(({ id, view_layout }) => [id, JSON.stringify(view_layout.definition)]),
   );
   const text = JSON.stringify(layout.definition);
-  if (layout.save_layout) {
-    await layout.save_layout(text, nested);
-  } else {
-    const body = { view_id: screen.id, layout: text, nested_layouts: nested };
-    const answer = await screen.connection.dispatch('POST', '/view_handler/save_view_layout', body);
-    if (answer?.main_layout || answer?.nested_layouts) layout.apply_new_layout(answer);
+  const body = { view_id: screen.id, layout: text, nested_layouts: nested };
+  const answer: Json = layout.save_layout
+    ? await layout.save_layout(text, nested)
+    : await screen.connection.dispatch('POST', '/view_handler/save_view_layout', body);
+  if (answer === false || answer?.error) {
+    tellNetworkFailure(screen.connection, answer);
+    return false;
   }
+  if (!layout.save_layout && (answer?.main_layout || answer?.nested_layouts)) layout.apply_new_layout(answer);
   for (const { parent_object, view_layout } of parts) {
     if (parent_object.standalone_layout) void view_layout.save_view_layout();
   }

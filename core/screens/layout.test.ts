@@ -76,3 +76,19 @@ test('a notebook shows the fields of its open page', async () => {
   pages.set_active_page('second');
   expect(shown()).toEqual(['note_two']);
 });
+
+test('a layout that the server does not take still counts as changed', async () => {
+  const answers: Json[] = [{ error: 'retry' }, false, { main_layout: stored }];
+  const snacks: string[] = [];
+  const notifications = { addSnack: ({ message }: Json) => snacks.push(message) };
+  const dispatch = async () => answers.shift();
+  const layout = new ScreenLayout(host(['a'], { notifications, connection: { dispatch, notifications } }), {
+    ...stored,
+    cols,
+  });
+  layout.set_allow_overlap(true);
+  expect([await layout.save_view_layout(), await layout.save_view_layout()]).toEqual([false, false]);
+  expect([layout.changed, snacks.includes('Vista Actualizada')]).toEqual([true, false]);
+  expect([await layout.save_view_layout(), layout.changed]).toEqual([true, false]);
+  expect(snacks).toContain('Vista Actualizada');
+});

@@ -250,7 +250,7 @@ export class ScreenLayout {
   merge_current_breakpoint(target: Layouts): Layouts {
     return design.merge_breakpoint(this, target);
   }
-  save_view_layout(): Promise<true> {
+  save_view_layout(): Promise<boolean> {
     return design.save_view_layout(this);
   }
   @action apply_new_layout(answer: Json): void {

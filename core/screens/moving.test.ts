@@ -72,6 +72,25 @@ test('from a list to its third record, on across the end of the page, and back',
   expect(list.consume_pending_scroll_restore()).toEqual({ y: 240 });
 });
 
+test('of a grouped list the rows of the open groups follow one another, and stay open', async () => {
+  await go('Parties', { group_by: ['kind'] });
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  for (const row of list.data.records.slice(0, 2)) await row.get_leaf_records();
+  const rows = list.data.records;
+  const second = rows.findIndex(row => row.grouped_by && row !== rows[0]);
+  await list.open_record(rows[second - 1]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+  await until(() => form.flip_session && (form.flip_session as Json).index >= 0);
+  await form._do_flip(form.flip_session as Json, 'next');
+  expect(form.active_record && form.active_record.id).toBe(rows[second + 1]!.id);
+  await form.back_to_list();
+  await until(() => shown() === list && !list.data.loading);
+  await until(() => list.data.records.length === rows.length);
+});
+
 test('the next record waits for what is unsaved', async () => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);

@@ -1,5 +1,6 @@
 import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import { tellNetworkFailure } from '../session/network-failure';
 import { SELECTOR } from './screen/derived';
 import type { SpreadsheetScreen } from './spreadsheet';
 
@@ -54,6 +55,7 @@ export async function save_layout(screen: SpreadsheetScreen): Promise<Json> {
   }
   const body = { values, order_change, ...(Object.keys(metrics).length && { metrics }) };
   const answer = await screen.connection.dispatch('POST', '/view_handler/update_view_fields', body);
+  if (answer === false || answer?.error) return tellNetworkFailure(screen.connection, answer);
   screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
   screen.editor?.remove_draft_operation('columns_change');
   return answer;

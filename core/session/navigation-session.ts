@@ -49,10 +49,13 @@ export class ViewNavigationSession {
     this.origin_view_id = screen.id;
     // All that narrows the list, free text and tabs included: the next record must be the list's own.
     this.search_args = plain(screen.get_search_args());
-    this.limit = (data.pagination_enabled && data.limit) || null;
-    this.count = data.count || data.records.length;
+    const rows = data.records.filter(record => !record.grouped_by);
+    // Of a grouped list only the rows of its open groups are known, and its pages count groups.
+    const grouped = rows.length < data.records.length;
+    this.limit = (!grouped && data.pagination_enabled && data.limit) || null;
+    this.count = (!grouped && data.count) || rows.length;
     this.window_offset = this.limit ? (data.current_page - 1) * this.limit : 0;
-    this.ids = data.records.map(record => record.id);
+    this.ids = rows.map(record => record.id);
     this.list_snapshot = {
       search_state: plain(screen.editable_search_state),
       current_page: data.current_page,
@@ -106,7 +109,8 @@ export class ViewNavigationSession {
     // Not through `setLimit`: it starts a load of the first page, which could arrive last.
     if (snapshot.limit !== null) data.limit = snapshot.limit;
     data.setCurrentPage(snapshot.current_page || 1);
-    await data.loadData(undefined, false);
+    if (data.records.some(record => record.grouped_by)) await data.reloadPreservingGroups(undefined, false);
+    else await data.loadData(undefined, false);
     const record = snapshot.active_record_id && data.get_record_by_id(snapshot.active_record_id);
     if (record) screen.set_active_record(record);
     if (snapshot.scroll) screen.set_pending_scroll_restore?.(snapshot.scroll);
