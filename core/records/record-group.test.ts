@@ -85,6 +85,14 @@ test('what is typed while rows are read again stays, as a change', async () => {
   expect([data.records.length, data._changed]).toEqual([1, false]);
 });
 
+test('a row that was deleted while the list was on its way does not come back', async () => {
+  const { data, asked } = plain_screen();
+  void data.loadData();
+  data.loads.note_deleted(1);
+  await asked[0].answer([{ id: 1 }, { id: 2 }]);
+  expect(ids(data.records)).toEqual([2]);
+});
+
 test('a late save does not replace the next new record, which has the same id', () => {
   const { screen, data } = plain_screen({ type: 'form' });
   const saved = data.addRecord({ values: { name: 'first' } });

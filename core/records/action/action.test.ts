@@ -166,6 +166,34 @@ test('a deletion counts only when the server did it', async () => {
   expect(stored(draft.id)).toBeUndefined();
 });
 
+test('a reload during a deletion does not bring the row back', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
+  server.world.faults.add({ path: '/data/delete', delay: 60, times: 1 });
+  const removing = (list.delete_action as Action).executeDeleteRecord([draft]);
+  await list.do_search(list.search_state);
+  await settled(list);
+  expect(list.data.get_record_by_id(draft.id)).toBeDefined();
+  await removing;
+  expect(list.data.get_record_by_id(draft.id)).toBeUndefined();
+});
+
+test.each<[string, string, (form: Screen) => Promise<Json>]>([
+  ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form))],
+  ['an action', '/actions/classmethod', form => named(form, 'apply_discount').execute([active(form)])],
+])('what is typed while %s runs stays, as a change', async (_case, path, run) => {
+  const form = await open_sale(a_draft().id);
+  server.world.faults.add({ path, delay: 80, times: 1 });
+  const running = run(form);
+  await until(() => server.world.requests.some(request => request.path.startsWith(path.replace('*', ''))));
+  form.get_field_by_name('comment')!.set_value('typed meanwhile', active(form));
+  expect(await running).toBeTruthy();
+  expect([active(form).get_value('comment'), active(form)._changed]).toEqual([
+    'typed meanwhile',
+    { comment: true },
+  ]);
+});
+
 test('a form whose record was deleted shows a new one', async () => {
   const form = await open_sale(a_draft().id);
   const gone = active(form);
