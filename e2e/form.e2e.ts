@@ -207,3 +207,16 @@ journey(
     expect(server.world.db.get('specimen', 1)).toBeUndefined();
   },
 );
+
+journey("the browser's way back leads through the app, not out of it", async ({ page, server }) => {
+  await open_specimen(page, server.url);
+  const back = () => page.evaluate(() => history.back());
+  await page.getByRole('combobox', { name: 'Linked record', exact: true }).click();
+  const options = page.getByRole('dialog', { name: 'Linked record' });
+  await options.waitFor();
+  await back();
+  await options.waitFor({ state: 'detached' });
+  await field(page, 'Text line').waitFor();
+  await back();
+  await page.getByText('Specimen 2').waitFor();
+});

@@ -77,12 +77,12 @@ journey('what is discarded on the way back to the list is gone', async ({ page, 
   const open = () => page.getByText('S-0002 -').click();
   const lines = page.getByRole('button', { name: /^Lines/ });
   await open();
-  const before = await lines.getAttribute('aria-label');
+  await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
   await add_line(page, 'Rooibos 1 kg', '3');
   await button(page, 'Back to the list').click();
   await button(page, 'Discard').click();
   await open();
-  await expect.poll(() => lines.getAttribute('aria-label')).toBe(before);
+  await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
 
   // Edits that were kept are simply there when the same record is opened again.
   const comment = page.getByRole('textbox', { name: 'Comment' });

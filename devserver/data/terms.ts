@@ -146,6 +146,59 @@ Delete|Eliminar
 Export|Exportar
 Cancel|Cancelar
 Search|Buscar
+Logo|Logotipo
+Edit|Editar
+Day|Día
+Where to|Destino
+Sale lines|Líneas del pedido
+Sale line|Línea del pedido
+Approval|Aprobación
+Contact rows|Contactos
+Address rows|Direcciones
+Record|Registro
+Text line|Línea de texto
+Text area|Texto largo
+Hidden text|Texto oculto
+Whole number|Número entero
+Decimal number|Número decimal
+Decimal number times two|El doble del número decimal
+Yes or no|Sí o no
+Days and times|Días y horas
+Day and time|Día y hora
+The day after|El día siguiente
+One of several|Uno de varios
+Some of several|Algunos de varios
+Red|Rojo
+Green|Verde
+Blue|Azul
+Monday|Lunes
+Wednesday|Miércoles
+Friday|Viernes
+Linked record|Registro vinculado
+Linked record that depends|Registro vinculado dependiente
+Linked records|Registros vinculados
+Files|Archivos
+File name|Nombre del archivo
+Record of any model|Registro de cualquier modelo
+Records of several models|Registros de varios modelos
+Child records|Registros hijos
+Item|Elemento
+New item|Nuevo elemento
+Keys and values|Claves y valores
+Formatted text|Texto con formato
+Worked out by the server|Calculado por el servidor
+Looked up|Consultado
+Looked up day|Día consultado
+First page|Primera página
+Second page|Segunda página
+On the first page|En la primera página
+On the second page|En la segunda página
+Add one|Sumar uno
+Run a script|Ejecutar un guion
+Plain values of {name}|Valores simples de {name}
+Inspection|Inspección
+Good|Bien
+Poor|Mal
 <p>Delete for good?</p>|<p>¿Eliminar definitivamente?</p>
 <p>Mark the chosen sales as <b>urgent</b>?</p>|<p>¿Marcar los pedidos elegidos como <b>urgentes</b>?</p>
 `;

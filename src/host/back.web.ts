@@ -1,19 +1,42 @@
 const handlers: (() => boolean)[] = [];
 
+const is_window_open = () => !!document.querySelector('[aria-modal="true"]');
+const go_back = () => handlers.toReversed().some(handler => handler());
+
 function key_down(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.defaultPrevented) return;
   // An open window closes by the same key, and what lies below must stay.
-  if (document.querySelector('[aria-modal="true"]')) return;
-  if (handlers.toReversed().some(handler => handler())) event.preventDefault();
+  if (!is_window_open() && go_back()) event.preventDefault();
 }
 
-/** Escape stands for the phone's back key. */
+/**
+ * The browser's own way back would leave the app, whose screens have no addresses. An entry of the history stands
+ * before it and is put back each time it was used up within the app.
+ */
+const stand_guard = () => history.pushState({ inside: true }, '');
+
+function back_pressed() {
+  if (history.state?.inside) return;
+  // Windows listen for the key's release.
+  const within = is_window_open();
+  if (within) document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape', bubbles: true }));
+  if (within || go_back()) stand_guard();
+  else history.back();
+}
+
+/** Escape and the browser's way back stand for the phone's back key. */
 export function on_back(handler: () => boolean): () => void {
-  if (!handlers.length) addEventListener('keydown', key_down);
+  if (!handlers.length) {
+    addEventListener('keydown', key_down);
+    addEventListener('popstate', back_pressed);
+    if (!history.state?.inside) stand_guard();
+  }
   handlers.push(handler);
   return () => {
     const place = handlers.indexOf(handler);
     if (place >= 0) handlers.splice(place, 1);
-    if (!handlers.length) removeEventListener('keydown', key_down);
+    if (handlers.length) return;
+    removeEventListener('keydown', key_down);
+    removeEventListener('popstate', back_pressed);
   };
 }

@@ -63,7 +63,9 @@ export function Calendar(props: CalendarProps) {
     },
   };
 
-  const month_name = new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }).format(cursor);
+  const month = new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }).format(cursor);
+  // A heading, though many languages write months small: "Diciembre de 2026".
+  const month_name = month.charAt(0).toLocaleUpperCase(lang) + month.slice(1);
   const weekday = new Intl.DateTimeFormat(lang, { weekday: 'short' });
   const full_date = new Intl.DateTimeFormat(lang, { dateStyle: 'full' });
   const weeks = month_weeks(cursor, week_start);
@@ -189,7 +191,7 @@ const styles = StyleSheet.create({
   calendar: { width: '100%', maxWidth: 360, alignSelf: 'center', padding: spacing.md },
   head: { flexDirection: 'row', alignItems: 'center', marginBottom: spacing.sm },
   month: { flex: 1, minHeight: 40, alignItems: 'center', justifyContent: 'center', borderRadius: radii.md },
-  month_name: { ...typography.title, textTransform: 'capitalize' },
+  month_name: typography.title,
   week: { flexDirection: 'row' },
   weekday: { flex: 1, textAlign: 'center', paddingVertical: spacing.xs },
   day: {

@@ -74,6 +74,12 @@ export function without_title(rows: CardCell[][], template: string | undefined):
   return left.length ? left : rows;
 }
 
+/** The first row, where it is a single value in words. */
+export function lead_of([first]: CardCell[][]): Field | undefined {
+  const field = first?.length === 1 ? first[0]!.field : undefined;
+  return field && is_text(field) && field.type !== 'boolean' ? field : undefined;
+}
+
 /** On a tablet, fields that would each have the whole width stand two in a row. */
 export function paired(rows: CardCell[][], columns: number): CardCell[][] {
   const fills = (row: CardCell[] | undefined) =>

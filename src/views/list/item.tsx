@@ -11,6 +11,8 @@ import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, Paper, spacing, typography, useTokens } from '../../ui';
 import { SelectionList } from '../widgets/selection-list';
 import { CardFields } from './card-fields';
+import { value_of } from './field-value';
+import { useCardLayout } from './use-card-layout';
 
 export interface ItemProps {
   record: DataRecord;
@@ -27,7 +29,8 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   // On its own, so that a change of the selection redraws the cards that it concerns and no other.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
-  const title = record.mobile_record_title;
+  const { lead } = useCardLayout(screen, visible_fields);
+  const title = lead ? value_of(lead, record) : record.mobile_record_title;
   const { id } = record;
   // Screen readers need a name where the view gives no title.
   const name = title || record.get_value('rec_name') || `#${id}`;

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
@@ -14,6 +14,8 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
   const { colors } = useTokens();
   const translate = useTranslate();
   const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
+  // With large text on a phone, the words would leave no room for the actions.
+  const is_narrow = useWindowDimensions().width < 320;
   const toggle_filters = () => set_filters_open(open => !open);
 
   const { data, filterable, filters, delete_action } = screen;
@@ -52,7 +54,7 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
             onPress={() => screen.set_selected_record([])}
           />
           <Text numberOfLines={1} style={[typography.label, { color }]}>
-            {selected} {translate('selected')}
+            {is_narrow ? selected : `${selected} ${translate('selected')}`}
           </Text>
         </>
       ) : counted ? (

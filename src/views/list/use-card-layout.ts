@@ -1,7 +1,15 @@
 import { useWindowDimensions } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { type CardCell, type CardGrid, card_grid, card_rows, paired, without_title } from './card-layout';
+import {
+  type CardCell,
+  type CardGrid,
+  card_grid,
+  card_rows,
+  lead_of,
+  paired,
+  without_title,
+} from './card-layout';
 
 /** From this width of the window on. */
 const tablet = 700;
@@ -9,6 +17,8 @@ const tablet = 700;
 interface CardLayout {
   rows: CardCell[][];
   columns: number;
+  /** Heads the cards of a view that gives them no title. */
+  lead?: Field;
 }
 
 const known = new WeakMap<readonly Field[], CardGrid & { wide: boolean; layout: CardLayout }>();
@@ -20,7 +30,9 @@ export function useCardLayout(screen: SpreadsheetScreen, fields: readonly Field[
   const kept = known.get(fields);
   if (kept && kept.items === items && kept.columns === columns && kept.wide === wide) return kept.layout;
   const rows = without_title(card_rows({ items, columns }, fields), screen.mobile_record_title);
-  const layout = { rows: wide ? paired(rows, columns) : rows, columns };
+  const lead = screen.mobile_record_title ? undefined : lead_of(rows);
+  const below = lead ? rows.slice(1) : rows;
+  const layout = { rows: wide ? paired(below, columns) : below, columns, lead };
   known.set(fields, { items, columns, wide, layout });
   return layout;
 }

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, Text } from 'react-native';
+import { Pressable, StyleSheet, Text, useWindowDimensions } from 'react-native';
 import type { DateField as DateModel } from '../../../core/fields/date';
 import type { Locale } from '../../../core/session/locale';
 import { DatePicker } from '../../host/date-picker';
@@ -39,6 +39,8 @@ export const DateField = observer((props: WidgetProps) => {
   }, [has_focus, readonly]);
 
   const text = field.get_string_value(record);
+  // With large text on a phone, half a row has room for the day or for its sign.
+  const is_narrow = useWindowDimensions().width < 320;
   const show = () => {
     field.set_focus(true);
     set_open(true);
@@ -72,7 +74,9 @@ export const DateField = observer((props: WidgetProps) => {
         >
           {text}
         </Text>
-        <Icon name="calendar-today" size={20} color={readonly ? colors.text.muted : colors.primary} />
+        {is_narrow ? null : (
+          <Icon name="calendar-today" size={20} color={readonly ? colors.text.muted : colors.primary} />
+        )}
       </Pressable>
       {open ? (
         <DatePicker

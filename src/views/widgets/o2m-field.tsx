@@ -24,7 +24,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
   const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
   // "None" is said once it is known.
-  const is_counted = count > 0 || !(record.id > 0) || (!!screen && !screen.data.loading);
+  const is_counted = count > 0 || !(record.id > 0) || (!!screen?.initialized && !screen.data.loading);
   const title = is_counted ? `${field.description} (${count})` : field.description;
   const error = error_of(field, record);
   const add = () => {
