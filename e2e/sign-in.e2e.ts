@@ -103,3 +103,21 @@ journey('a server whose colours never come, or fail, can still be worked with', 
   await sign_in(page, server.url);
   await open_route(page, 'Today');
 });
+
+journey('the colours of the server may come late, and take no edits with them', async ({ page, server }) => {
+  server.world.faults.add({ path: '/theme/host_theme', drop: true });
+  await sign_in(page, server.url);
+  await open_route(page, 'Every kind of field', 'Samples');
+  await page.getByText('Specimen 1').first().click();
+  const text = page.getByLabel('Text line', { exact: true });
+  await text.fill('Half typed');
+
+  const colour = () =>
+    page
+      .getByRole('button', { name: 'Save', exact: true })
+      .evaluate(node => getComputedStyle(node).backgroundColor);
+  const before = await colour();
+  server.world.faults.clear();
+  await expect.poll(colour, { timeout: 40_000 }).not.toBe(before);
+  expect(await text.inputValue()).toBe('Half typed');
+});

@@ -78,6 +78,25 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
   expect(Date.parse(specimen().day) - Date.parse(day)).toBe(7 * 24 * 3_600_000);
 });
 
+journey(
+  'a button that fails leaves the form free, and zero is a computed value',
+  async ({ page, server }) => {
+    await open_specimen(page, server.url);
+    const specimen = () => server.world.db.get('specimen', 1)!;
+    server.world.faults.add({ path: '*', method: 'POST', drop: true, times: 1 });
+    await button(page, 'Add one').click();
+    await page.getByRole('alert').first().waitFor();
+    // A form that is still covered takes no click.
+    await button(page, 'Add one').click();
+    await expect.poll(() => field(page, 'Whole number').inputValue()).toBe('8');
+
+    await field(page, 'Decimal number').fill('0');
+    await button(page, 'Save').click();
+    await expect.poll(() => specimen().decimal).toBe(0);
+    await expect.poll(() => field(page, 'Decimal number times two').inputValue()).toBe('0,000');
+  },
+);
+
 journey('a file is put into a field, and read back on another device', async ({ open, server }) => {
   const page = await open();
   await open_specimen(page, server.url);
