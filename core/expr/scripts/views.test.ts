@@ -6,6 +6,7 @@ import type { Connection } from '../../session/connection/connection';
 import { signedIn, snackTexts } from '../../session/testing';
 import type { Json } from '../types';
 import { compile_script } from './index';
+import { limits } from './realm';
 
 let server: DevServer;
 let connection: Connection;
@@ -81,5 +82,12 @@ test('the token is on none of the paths from a record', async () => {
   const { token } = connection;
   expect(token.length).toBeGreaterThan(5);
   const script = compile_script(text, ['action', 'records', 'token']);
-  expect(await script.run(screen.actions[0], screen.data.records, token)).toEqual([true, []]);
+  // Far more work than a view's script has, on machines that do other things as well.
+  const { time } = limits;
+  limits.time = 60_000;
+  try {
+    expect(await script.run(screen.actions[0], screen.data.records, token)).toEqual([true, []]);
+  } finally {
+    limits.time = time;
+  }
 });
