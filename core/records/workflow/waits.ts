@@ -93,7 +93,20 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
   return { stop };
 }
 
+/** Steps whose end a form has learnt of, while it still reads its record again. */
+const settling = new WeakMap<Screen, Set<WorkflowWait['id']>>();
+
 export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
+  const own = settling.get(screen) ?? new Set();
+  settling.set(screen, own.add(wait.id));
+  try {
+    await show_outcome(screen, wait);
+  } finally {
+    own.delete(wait.id);
+  }
+}
+
+async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   screen.remove_workflow_wait(wait.id);
   // The outcome is told even when the reload fails.
   await screen.reload_workflow_result().catch(() => {});
@@ -122,7 +135,8 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
   const group = screen.connection.main_screen_group;
   if (screen.single_record || !group) return false;
   return [...group.screens.values()].some(
-    other => other.single_record && other._workflow_watched.has(wait.id),
+    other =>
+      other.single_record && (other._workflow_watched.has(wait.id) || settling.get(other)?.has(wait.id)),
   );
 }
 

@@ -99,6 +99,12 @@ test('a list that knows of the step leaves the question to the form of the recor
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   await until(() => list._workflow_watched.size, 'the list to follow the step');
   const asked_before = asked('/waits/status');
+  // The form reads its record before it asks. The list hears of the step meanwhile.
+  const reload = form_screen.reload_workflow_result.bind(form_screen);
+  vi.spyOn(form_screen, 'reload_workflow_result').mockImplementation(async () => {
+    await new Promise(resolve => timer(resolve, 200));
+    await reload();
+  });
   server.world.workflows.settle();
   await step_form(form_screen);
   await until(() => !list._workflow_watched.size && asked('/waits/status') > asked_before + 1);
