@@ -1,5 +1,7 @@
+import type { ComponentType } from 'react';
 import type { Connection } from './connection/connection';
 import type { NotificationStore, ServerNotification } from './notification-store';
+import type { DialogProps } from './snacks';
 
 export interface TabSync {
   close(): void;
@@ -8,6 +10,9 @@ export interface TabSync {
 
 /** What a browser host adds to the notifications: one polling tab for all, and desktop notifications. */
 export interface BrowserNotifications {
+  /** Draw the queues where the host has no components of its own. */
+  SnackStack?: ComponentType<{ target: string }>;
+  ConfirmationDialog?: ComponentType<DialogProps>;
   supportsNotificationTabSync(): boolean;
   startNotificationTabSync(options: {
     connection: Connection;

@@ -1,0 +1,19 @@
+import type { DialogProps } from '../session/snacks';
+import { DefaultBody, Modal } from './dialog-kit';
+
+/** One queued dialog. Each lies a little lower than the one before, so that all can be seen. */
+export function ConfirmationDialog({ dialog, position, target }: DialogProps) {
+  const Body = dialog.body_component ?? DefaultBody;
+  return (
+    <Modal
+      open
+      paper
+      target={target}
+      top={`calc(25% + ${position * 40}px)`}
+      style={{ minWidth: '40%', minHeight: '15%', maxHeight: '48%', overflow: 'auto', padding: 24 }}
+      onRequestClose={() => dialog.remove()}
+    >
+      <Body dialog={dialog} />
+    </Modal>
+  );
+}

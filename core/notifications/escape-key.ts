@@ -1,0 +1,34 @@
+import { useEffect, useRef } from 'react';
+
+type Handler = (event: KeyboardEvent) => unknown;
+
+/** Newest last: Escape is for what was opened last. */
+const handlers: Handler[] = [];
+
+function on_key(event: KeyboardEvent) {
+  const is_escape = event.key === 'Escape' || event.key === 'Esc' || event.keyCode === 27;
+  if (is_escape && !event.defaultPrevented) handlers.at(-1)?.(event);
+}
+
+/** Answers the function that takes the handler away again. */
+export function pushEscapeHandler(handler: unknown): () => void {
+  if (typeof handler !== 'function') return () => undefined;
+  if (!handlers.length) window.addEventListener('keydown', on_key);
+  handlers.push(handler as Handler);
+  let is_there = true;
+  return () => {
+    if (!is_there) return;
+    is_there = false;
+    handlers.splice(handlers.lastIndexOf(handler as Handler), 1);
+    if (!handlers.length) window.removeEventListener('keydown', on_key);
+  };
+}
+
+export function useEscapeKey(active: boolean, handler: Handler | undefined) {
+  const latest = useRef(handler);
+  latest.current = handler;
+  const listens = active && !!handler;
+  useEffect(() => {
+    if (listens) return pushEscapeHandler((event: KeyboardEvent) => latest.current?.(event));
+  }, [listens]);
+}
