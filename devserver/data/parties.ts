@@ -109,7 +109,7 @@ const party: Model = {
     db.all('sale').some(sale => sale.party === row.id)
       ? `${row.name} has sales and can't be deleted`
       : undefined,
-  row_style: row => (row.active === false ? { color: '#8a8f94', fontStyle: 'italic' } : undefined),
+  row_style: row => (row.active === false ? { color: '#6b7280', fontStyle: 'italic' } : undefined),
   seed: db => {
     const dice = new f.Dice(11);
     return f.times(64, index => {

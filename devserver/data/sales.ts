@@ -90,7 +90,7 @@ export const sale_states: [value: string, label: string, color: string][] = [
   ['waiting', 'Waits for approval', '#c8553d'],
   ['confirmed', 'Confirmed', '#1f6f78'],
   ['done', 'Done', '#3b7d3b'],
-  ['cancelled', 'Cancelled', '#8a8f94'],
+  ['cancelled', 'Cancelled', '#6b7280'],
 ];
 
 const state: Model = {
