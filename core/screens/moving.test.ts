@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Json } from '../expr/types';
 import { ScreenGroup } from '../session/screen-group';
 import { snackTexts } from '../session/testing';
@@ -108,6 +108,20 @@ test('the next record waits for what is unsaved', async () => {
   await dialog!.actions.find(({ name }: Json) => name === 'Save')!.callback!();
   await until(() => form.active_record && form.active_record.id !== first);
   expect(server.world.db.get('party', first)!.phone).toBe('555');
+});
+
+test('the next record waits for unsaved lines, too', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', sale.id]] });
+  const lines = form.get_field_by_name('lines') as Json;
+  lines.initialize(form.active_record);
+  await until(() => lines.screen && lines.screen.initialized && lines.screen.data.records.length);
+  await settled(lines.screen);
+  const flips = vi.spyOn(form, '_do_flip').mockResolvedValue();
+  vi.spyOn(form, 'flip_session', 'get').mockReturnValue({ has_next: () => true } as Json);
+  lines.screen.data.records[0].set_value('quantity', 77);
+  form.request_flip('next');
+  expect([flips.mock.calls.length, connection.notifications.dialog_queue.length]).toEqual([0, 1]);
 });
 
 test('a record opens in the view that its own field names, and no value of it adds a clause', async () => {

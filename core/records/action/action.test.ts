@@ -317,3 +317,17 @@ test('a link opens the target with the key fields of the record', async () => {
   ]);
   expect(opened.title).toBe(`Sale ${record.get_value('number')}`);
 });
+
+test('a link to a view outside the menu opens it as a dialog', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const visited: Json[] = [];
+  list.navigate = (...place: Json[]) => visited.push(place);
+  const link = new Action(
+    { id: 903, name: 'open', type: 'link', target_view: sale_form, inline_loading: true },
+    list,
+  );
+  connection.setRouter({ routes: connection.routes.filter(({ id }) => id !== sale_form), navigate: false });
+  const opened = (await link.execute([])) as Screen;
+  expect([opened.modal, list.current_modals, visited]).toEqual([true, [opened], []]);
+  await until(() => opened.initialized);
+});

@@ -148,7 +148,12 @@ test('a colleague was faster: the record says so and nothing runs', async () => 
 test('a run over a list locks its rows until it ends, also after a reload', async () => {
   const id = draft();
   const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', '=', id]] });
+  list.data.records[0]!.set_value('priority', 'low');
   await list.run_actions_workflow(1, list.data.records, { as_set: true });
+  // What was typed is neither saved on the way nor lost.
+  const [row] = list.data.records;
+  expect([row!.get_value('priority'), row!._changed]).toEqual(['low', { priority: true }]);
+  expect(sales().find(sale => sale.id === id)!.priority).not.toBe('low');
   const locked = () => list.data.records.map(({ _readonly }) => _readonly);
   expect(locked()).toEqual([true]);
   await list.do_search(list.search_state);
