@@ -92,3 +92,26 @@ journey('what is discarded on the way back to the list is gone', async ({ page, 
   await expect.poll(() => comment.inputValue()).toBe('Half typed');
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
+
+journey(
+  'the back key closes the form of a line, and asks first when something was typed',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await button(page, 'New line').click();
+    const form = page.getByRole('dialog', { name: 'Sale line' });
+    await form.getByLabel('Quantity').fill('5');
+    await page.keyboard.press('Escape');
+    await button(page, 'Cancel').click();
+    expect(await form.getByLabel('Quantity').inputValue()).toBe('5');
+    await page.keyboard.press('Escape');
+    await button(page, 'Discard').click();
+    await form.waitFor({ state: 'detached' });
+
+    await button(page, 'New line').click();
+    await form.waitFor();
+    await page.keyboard.press('Escape');
+    await form.waitFor({ state: 'detached' });
+  },
+);

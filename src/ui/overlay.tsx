@@ -12,6 +12,7 @@ import {
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
+import { no_outline } from './text-field';
 import { ToastLayer } from './toast';
 import { elevation, radii, spacing, typography, useTokens } from './tokens';
 import { Window } from './window';
@@ -20,6 +21,8 @@ export interface OverlayProps {
   open: boolean;
   /** The back key, Escape and a tap beside the content. Without it only the content can close the overlay. */
   onClose?: () => void;
+  /** For content that a tap beside it must not close: the back key and Escape alone. */
+  onBack?: () => void;
   animation?: 'fade' | 'slide' | 'none';
   align?: 'center' | 'top' | 'bottom';
   /** Names the dialog for screen readers. */
@@ -33,6 +36,7 @@ export interface OverlayProps {
 export function Overlay({
   open,
   onClose,
+  onBack = onClose,
   animation = 'fade',
   align = 'center',
   label,
@@ -57,14 +61,19 @@ export function Overlay({
       transparent
       visible
       animationType={animation}
-      onRequestClose={() => onClose?.()}
+      onRequestClose={() => onBack?.()}
       statusBarTranslucent
       aria-label={label}
     >
       <SafeAreaProvider>
         <View style={[StyleSheet.absoluteFill, { backgroundColor: colors.surface.overlay }]}>
           {/* Behind the content and unnamed: a screen reader closes by the content's own button. */}
-          <Pressable aria-hidden tabIndex={-1} style={StyleSheet.absoluteFill} onPress={onClose} />
+          <Pressable
+            aria-hidden
+            tabIndex={-1}
+            style={[StyleSheet.absoluteFill, no_outline]}
+            onPress={onClose}
+          />
           <SafeAreaView style={styles.fill} pointerEvents="box-none">
             <KeyboardAvoidingView
               behavior={Platform.OS === 'ios' ? 'padding' : undefined}

@@ -33,7 +33,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const fits = screen.type === 'form' && !screen.use_view_layout;
   const room = height - 2 * spacing.xl;
   return (
-    <Overlay open={!reduce} animation="slide" label={screen.title}>
+    <Overlay open={!reduce} onBack={request_close} animation="slide" label={screen.title}>
       <View
         style={[
           styles.panel,

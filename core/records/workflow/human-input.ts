@@ -103,7 +103,7 @@ class HumanInputForm {
       const record = modal.active_record || modal.new_record({});
       const given = Object.entries(this.step.defaults ?? {}).filter(([, value]) => value !== null);
       const defaults: RecordValues = record.work.edits.without_later(Object.fromEntries(given), 0);
-      if (Object.keys(defaults).length) record.set_values(defaults);
+      if (Object.keys(defaults).length) record.take_values(defaults);
       const buttons = modal.workflow ? modal.workflow.buttons : [];
       for (const button of buttons) {
         const transition_id = Number.parseInt(button.name, 10);

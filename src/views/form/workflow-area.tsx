@@ -6,6 +6,7 @@ import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { spacing, useTokens } from '../../ui';
 import { Field } from '../widgets/field';
+import { text_of } from '../widgets/text-of';
 
 export interface WorkflowAreaProps {
   screen: Screen;
@@ -25,13 +26,16 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
   const { state_field, visible_buttons } = workflow;
   const shows_state = !screen.public && !!state_field;
   if (!shows_state && !visible_buttons.length) return null;
+  // As wide as its words, so that buttons only go to a row of their own where they must.
+  const words = shows_state ? text_of(state_field, record) : '';
+  const state_width = Math.min(180, Math.max(80, 32 + 7.5 * words.length));
   return (
     <View
       style={[styles.area, { borderColor: colors.border.subtle, backgroundColor: colors.surface.default }]}
     >
       <View style={styles.row}>
         {shows_state ? (
-          <View style={[styles.state, is_wide && styles.own_state]}>
+          <View style={[styles.state, { flexBasis: state_width }, is_wide && styles.own_state]}>
             <Field
               field={state_field}
               record={record}
@@ -59,7 +63,7 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     gap: spacing.sm,
   },
-  state: { flexGrow: 1, flexBasis: 130 },
+  state: { flexGrow: 1 },
   own_state: { maxWidth: 320, marginRight: 'auto' },
   // A long title takes a row of its own.
   button: { maxWidth: '100%' },
