@@ -314,6 +314,10 @@ class Person {
   }
 
   async step() {
+    // Answers overtake one another.
+    const slow = this.dice.pick(['/data/on_change', '/data/get', '/view/default_values']);
+    if (this.dice.chance(0.3))
+      server.world.faults.add({ path: slow, times: 1, delay: this.dice.number(5, 40) });
     const roll = this.dice.next();
     if (roll < 0.3) this.type();
     else if (roll < 0.5) await this.line();

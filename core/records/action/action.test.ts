@@ -109,6 +109,14 @@ describe('saving', () => {
     expect(lines.getRecords().map(row => [row.id > 0, row.get_value('quantity')])).toEqual([[true, 2]]);
   });
 
+  test('a save that was done is reported as done, though the record can not be read again', async () => {
+    const form = await open_sale(a_draft().id);
+    form.get_field_by_name('comment')!.set_value('saved', active(form));
+    server.world.faults.add({ path: '/data/get', drop: true });
+    expect(await form.save_active_record()).toBeTruthy();
+    expect([messages().includes('Saved'), form.is_dirty]).toEqual([true, false]);
+  });
+
   test('a cut connection loses nothing and reports no success', async () => {
     const form = await new_sale();
     form.get_field_by_name('comment')!.set_value('typed', active(form));

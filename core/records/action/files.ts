@@ -3,6 +3,7 @@ import { environment } from '../../expr/environment';
 import { evalExpr } from '../../expr/templates';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import { tellUnreachable } from '../../session/network-failure';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 
@@ -13,8 +14,7 @@ export async function with_progress(screen: Screen, message: string, request: Pr
     return await request;
   } catch {
     // A read that can't reach the server rejects; refusals have been told by the connection.
-    const failure = "Couldn't reach this server. Check the URL and your connection.";
-    screen.notifications.addSnack({ message: screen.connection.locale.translate(failure), level: 'error' });
+    tellUnreachable(screen.connection);
     return false;
   } finally {
     progress.remove();

@@ -153,8 +153,9 @@ export async function run_post_action(
     case 'update_record':
       return replace(result);
     case 'self_reload':
-      if (Array.isArray(result) && result[0] && isRecord(result[0]))
-        await self_reload(screen, result[0] as Record);
+      // The work is done, and the record is as the server answered it: a reload that fails takes nothing back.
+      if (Array.isArray(result) && isRecord(result[0]))
+        await self_reload(screen, result[0] as Record).catch(() => {});
       break;
   }
   return result;
