@@ -51,3 +51,20 @@ journey('a view asked for without a connection comes once there is one', async (
   await page.context().setOffline(false);
   await page.getByRole('combobox', { name: 'Customer', exact: true }).waitFor();
 });
+
+journey(
+  'a sale begun without a connection gets its defaults later, and keeps what was typed',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    server.world.faults.add({ path: '/view/default_values', drop: 'before' });
+    await page.getByRole('button', { name: 'New', exact: true }).click();
+    await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
+    await page.getByRole('textbox', { name: 'Comment' }).fill('On the way');
+    await page.context().setOffline(true);
+    server.world.faults.clear();
+    await page.context().setOffline(false);
+    await page.getByRole('button', { name: 'Confirm', exact: true }).waitFor();
+    expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('On the way');
+  },
+);

@@ -3,6 +3,7 @@ import type { Domain, Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { DataCallback, LoadCallback } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
+import { tellUnreachable } from '../session/network-failure';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
 import * as requests from './group/requests';
@@ -125,7 +126,10 @@ export class RecordGroup {
     const record = new Record(extended, this.screen as Json, this, group_parent, position, false, is_answer);
     if (is_empty(extended)) {
       // The record shows at once. Without an answer it keeps its blank values, and the server fills them.
-      record.setDefaultValues().catch(() => {});
+      record.setDefaultValues().catch(() => {
+        record.work.lacks_defaults = true;
+        tellUnreachable(this.connection);
+      });
     }
     return record;
   }

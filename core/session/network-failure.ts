@@ -15,3 +15,12 @@ export function tellNetworkFailure<T>(connection: Connection, answer: T): T {
   }
   return answer;
 }
+
+/** Tells that something the user asked for could not be read. */
+export function tellUnreachable(connection: Connection): void {
+  const message = "Can't reach the server. Check your connection and try again.";
+  connection.notifications.addSnack({
+    message: connection.locale?.translate(message) ?? message,
+    level: 'error',
+  });
+}

@@ -10,6 +10,8 @@ export const spanish: Record<string, string> = {
   "Can't reach the server. Your changes are kept: try again when you are connected.":
     'No se puede conectar con el servidor. Sus cambios se conservan: inténtelo de nuevo cuando tenga conexión.',
   Chat: 'Chat',
+  "Can't reach the server. Check your connection and try again.":
+    'No se puede contactar con el servidor. Compruebe su conexión e inténtelo de nuevo.',
   'Check provided user and password': 'Compruebe el usuario y la contraseña',
   'Check your connection and try again.': 'Compruebe su conexión e inténtelo de nuevo.',
   'Choose month and year': 'Elegir mes y año',

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import { latestOnly } from '../../session/latest';
+import { tellUnreachable } from '../../session/network-failure';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
@@ -151,7 +152,8 @@ function fail(group: RecordGroup, reason: 'refused' | 'network', search: string)
     group.records = [];
     screen.set_active_record(false);
   });
-  tell_failure(group);
+  if (reason === 'network') tellUnreachable(group.connection);
+  else tell_failure(group);
 }
 
 function has_edits({ records, single_record }: RecordGroup): boolean {

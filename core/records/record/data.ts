@@ -37,6 +37,8 @@ export interface RecordWork {
   unanswered?: readonly SentList[];
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
+  /** The server could not be asked for the defaults. */
+  lacks_defaults?: boolean;
   /** The latest load of the rows below a group row. */
   childs_load?: { done?: Promise<void> };
 }

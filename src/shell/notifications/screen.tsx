@@ -3,6 +3,7 @@ import { useContext, useEffect, useState } from 'react';
 import { Pressable, RefreshControl, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { NotificationStoreContext, type ServerNotification } from '../../../core';
 import { Button, Icon, palette, spacing, typography, useTokens } from '../../ui';
+import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
 import { NotificationRow } from './row';
 
@@ -20,8 +21,15 @@ export const NotificationsScreen = observer(() => {
     return () => store.setPanelOpen(false);
   }, [store]);
 
+  useReconnect(() => {
+    void store?.refreshUnread();
+    if (expanded) void store?.loadReadNotificationsIfNeeded();
+  });
+
   if (!store) return null;
   const { unread_notifications, unread_refreshing, read_notifications, read_refreshing } = store;
+  // An empty list is no news when it could not be read.
+  const not_read = 'Check your connection and try again.';
 
   const list = (notifications: readonly ServerNotification[], loading: boolean, none: string) =>
     loading || !notifications.length ? (
@@ -62,13 +70,19 @@ export const NotificationsScreen = observer(() => {
         {list(
           unread_notifications,
           unread_refreshing && !unread_notifications.length,
-          'No unread notifications',
+          store.unread_count ? not_read : 'No unread notifications',
         )}
         <Pressable role="button" aria-expanded={expanded} onPress={toggle} style={styles.toggle}>
           <Icon name={expanded ? 'expand-more' : 'chevron-right'} size={20} color={colors.text.muted} />
           <Text style={[typography.titleSmall, { color: colors.text.secondary }]}>{translate('Read')}</Text>
         </Pressable>
-        {expanded ? list(read_notifications, read_refreshing, 'No read notifications') : null}
+        {expanded
+          ? list(
+              read_notifications,
+              read_refreshing,
+              store.read_notifications_loaded ? 'No read notifications' : not_read,
+            )
+          : null}
       </ScrollView>
     </View>
   );

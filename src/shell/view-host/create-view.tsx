@@ -86,6 +86,13 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   /** The screen was searched since it got the focus, so there is nothing to refresh. */
   const searched = useRef(false);
 
+  // A view that was asked for without a connection is opened once there is one.
+  const reopen = useRef<() => void>(undefined);
+  const is_back = screen === false && !group.connection.offline_mode;
+  useEffect(() => {
+    if (is_back) reopen.current?.();
+  }, [is_back]);
+
   useEffect(() => {
     if (!definition) return;
     const navigate = (name: string, given?: any) => {
@@ -98,6 +105,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       shown.current = group.addScreen(definition, navigate, search_state(params));
       set_screen(shown.current);
     };
+    reopen.current = open;
     const former = group.getScreen(definition.id);
     if (former && has_edits(former)) {
       // Opening another record must not take the edits of this one away.

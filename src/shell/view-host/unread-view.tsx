@@ -1,3 +1,5 @@
+import { useEffect, useState } from 'react';
+import { watch_network } from '../../host/network';
 import { ErrorState, error_text } from '../../ui';
 import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
@@ -10,7 +12,9 @@ const is_unheard = (error: unknown) =>
 export function UnreadView({ error, retry }: { error?: unknown; retry(): void }) {
   const translate = useTranslate();
   useReconnect(retry);
-  const unheard = is_unheard(error);
+  const [connected, set_connected] = useState(true);
+  useEffect(() => watch_network(set_connected), []);
+  const unheard = !connected || is_unheard(error);
   return (
     <ErrorState
       icon={unheard ? 'cloud-off' : undefined}

@@ -5,12 +5,14 @@ import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { EmptyState } from '../../ui';
 import { FormActionBar } from '../../views/form/action-bar';
+import { ask_defaults_again } from '../../views/form/edits';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
 import { SpreadSheet } from '../../views/list/spread-sheet';
 import { ModalView } from '../../views/modal';
 import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
 import { CameraView } from '../camera/camera-view';
+import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
 import { fileHandler } from './file-handler';
 import { may_use_camera, store_photo } from './photos';
@@ -29,6 +31,7 @@ export interface ViewProps {
 
 const Content = observer(({ screen, view_props, hide_action_bar, height: _, ...form }: ViewProps) => {
   const translate = useTranslate();
+  useReconnect(() => ask_defaults_again(screen));
   const { type } = screen;
   if (type === 'list' || type === 'spreadsheet')
     return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;

@@ -9,6 +9,13 @@ export function has_edits(screen: Screen): boolean {
   return record.work.edits.position > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
 }
 
+/** A new record that was begun without a connection gets its defaults; what has been typed stays. */
+export function ask_defaults_again({ active_record: record }: Screen) {
+  if (!record || record.id > 0 || !record.work.lacks_defaults) return;
+  record.work.lacks_defaults = false;
+  record.setDefaultValues().catch(() => (record.work.lacks_defaults = true));
+}
+
 /** Empties a form that is being left, so that nothing of its edits is there when it is opened again. */
 export function give_up_edits({ data }: Screen) {
   for (const field of data.o2m_fields) (field as One2ManyField).release();
