@@ -134,7 +134,8 @@ export class Filter {
   @action setField(field: Field): void {
     if (this.field) this.field.set_value('', this.filter_group.record);
     this.createFilterField(field);
-    this.operator = getOperator(getDefaultOperator(field.filter_type));
+    // What is typed for a relation is a part of its name, not a list of records.
+    this.operator = getOperator(getDefaultOperator(field.char_search ? 'char' : field.filter_type));
   }
   @action setOperator(operator: SelectionOption): void {
     this.operator = operator;

@@ -1,0 +1,71 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import { plain_screen } from '../records/testing';
+import { Filter } from './filter';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { connection, open_view, settled, with_server } from './testing';
+
+with_server();
+afterEach(() => declareEnvironment('native'));
+
+test.each<[string, Json, string, string, string[]]>([
+  ['a text', { type: 'char' }, 'char', 'ilike', ['=', 'ilike']],
+  ['a choice', { type: 'selection' }, 'multi_selection', 'in', ['in', 'not in']],
+  ['a relation', { type: 'many2one' }, 'multi_link', 'in', ['in', 'not in']],
+  ['a relation by name', { type: 'many2one', char_search: true }, 'char', 'ilike', ['=', 'ilike']],
+  ['a flag', { type: 'boolean' }, 'selection', '=', ['in', 'not in']],
+  ['a day', { type: 'date' }, 'date', '=', ['=', '>', '<']],
+  ['an amount', { type: 'float' }, 'float', 'ilike', ['=', '>', '<']],
+])('how %s is searched for', (_case, definition, type, operator, offered) => {
+  const { screen, data } = plain_screen({ fields: [{ name: 'searched', readonly: true, ...definition }] });
+  const row = new Filter({}, { screen, record: data.addRecord({ values: { id: -1 } }) } as Json);
+  row.setField(screen.fields[0]!);
+  const field = row.field as Json;
+  expect([field.type, row.operator && row.operator.value]).toEqual([type, operator]);
+  expect([field.name, row.field_name, field.readonly]).toEqual([row.id, 'searched', false]);
+  expect(row.operator_options.map(({ value }) => value)).toEqual(offered);
+  if (definition.type === 'boolean')
+    expect(field.attributes.selection_options).toEqual([
+      { value: '1', label: 'True' },
+      { value: '0', label: 'False' },
+    ]);
+});
+
+test('a value that the view suggests shows, and narrows the list once it is searched for', async () => {
+  const default_filters = [{ field: 10001, operator: 'ilike', default_value: 'bakery', quick_filter: true }];
+  const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  const names = () => list.data.records.map(row => row.get_value('name'));
+  const [row] = bar.active_filters;
+  expect([
+    row!.field && row!.field.get_value(bar.record),
+    names().every(name => /bakery/i.test(name)),
+  ]).toEqual(['bakery', false]);
+
+  // An empty row searches for nothing, and is gone afterwards.
+  bar.addFilter();
+  bar.search(false);
+  await settled(list);
+  expect(list.current_search).toEqual([['name', 'ilike', 'bakery']]);
+  expect([bar.active_filters.length, names().every(name => /bakery/i.test(name))]).toEqual([1, true]);
+});
+
+test('a quick filter searches by itself in a browser, after the last letter', async () => {
+  const default_filters = [{ field: 10001, operator: 'ilike', quick_filter: true, debounce_time: 20 }];
+  const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  const searches = vi.spyOn(bar, 'search').mockReturnValue(true);
+  const [row] = bar.active_filters;
+  const type = async (...texts: string[]) => {
+    for (const text of texts) row!.field && row!.field.set_value(text, bar.record);
+    await new Promise(resolve => setTimeout(resolve, 60));
+  };
+  await type('b');
+  expect(searches).not.toHaveBeenCalled();
+  declareEnvironment('web');
+  await type('ba', 'bak');
+  expect(searches).toHaveBeenCalledTimes(1);
+});
