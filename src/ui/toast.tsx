@@ -24,6 +24,7 @@ const durations: Record<ToastType, number> = { success: 3000, info: 4500, error:
 const most_shown = 3;
 /** In ms. */
 const together = 300;
+const settled = 1500;
 
 const toasts = observable.array<Toast>([], { deep: false });
 /** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
@@ -40,6 +41,10 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
       toasts.remove(last);
       toast.text = `${last.text}\n${split_sign(text).words}`;
     }
+    // Done at last: the refusal before it has been dealt with. One of the same moment is news, though.
+    if (type === 'success')
+      for (const former of toasts.filter(each => each.type === 'error' && toast.shown - each.shown > settled))
+        toasts.remove(former);
     toasts.push(toast);
     if (toasts.length > most_shown) toasts.shift();
   });

@@ -24,6 +24,8 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
     <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.chips}>
       {filters.active_filters.map((filter, place) => {
         const label = chip_label(filter);
+        // Added in the sheet, and its field not chosen yet.
+        if (!label) return null;
         // A value typed in the sheet narrows nothing before "Search".
         const in_force = searched.has(filter.field_name) && filter.has_value;
         const value = in_force && filter.field ? filter.field.get_string_value(filters.record) : '';
