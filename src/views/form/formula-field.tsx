@@ -10,6 +10,8 @@ type Props = Pick<WidgetProps, 'field' | 'record'> & { children?: ReactNode };
 export const FormulaField = observer(({ field, record, children }: Props) => {
   const { colors } = useTokens();
   const value = record.get_value(field.name);
-  if (value !== undefined && value?.loading !== true) return children;
+  // The server works nothing out for a record that it doesn't know yet.
+  const is_awaited = value === undefined ? record.id > 0 : value?.loading === true;
+  if (!is_awaited) return children;
   return <Text style={[typography.body, { color: colors.text.muted }]}>loading...</Text>;
 });
