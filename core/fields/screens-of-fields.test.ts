@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -60,6 +60,28 @@ test('the rows of a record open in a full screen of their own', async () => {
   expect(ids(screen).sort()).toEqual(own.map(({ id }) => id).sort());
   expect(screen.fullscreen_context.rec_name).toBe('Specimen 1');
   expect(screen.get_field_by_name('specimen').default_value).toBe('{_screen_context.specimen}');
+
+  // The record shows what has become of its rows.
+  const reload = vi.spyOn(form, 'reload_after_workflow');
+  screen.back_to_list();
+  expect([form.current_modals, reload.mock.calls.length]).toEqual([[], 1]);
+});
+
+test('a list of rows presents its view as the field says, and holds what a row may hold', async () => {
+  const items = (o2m_mode: string) => redefined<One2ManyField>('items', { o2m_mode });
+  const shown_as = (mode: string, type: string) => items(mode).presentation_type_for({ type } as Json);
+  expect(shown_as('spreadsheet', 'list')).toBe('spreadsheet');
+  expect(shown_as('list_form', 'spreadsheet')).toBe('list');
+  for (const type of ['spreadsheet', 'form', 'board']) expect(shown_as('spreadsheet', type)).toBe(false);
+
+  const field = form.get_field_by_name('items') as One2ManyField;
+  field.initialize(record);
+  await until(() => field.list_screen?.fields.length, 'the fields of the rows');
+  const total = { id: 990, name: 'total', type: 'formula', description: 'Total', visible: true };
+  field.list_screen!.extend_fields([createField(total, field.list_screen)]);
+  const given = { id: -3, name: 'Bolt', total: 5, 'total.': { a: 1 }, unknown: 7 };
+  expect(field.cleanValues(given)).toEqual({ name: 'Bolt', 'total.': { a: 1 } });
+  expect(field.cleanValues(given, true)).toEqual({ name: 'Bolt', total: 5, 'total.': { a: 1 } });
 });
 
 test('a notebook shows the fields of one page, and moves them between pages', () => {

@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
@@ -338,4 +339,46 @@ test('a link to a view outside the menu opens it as a dialog', async () => {
   const opened = (await link.execute([])) as Screen;
   expect([opened.modal, list.current_modals, visited]).toEqual([true, [opened], []]);
   await until(() => opened.initialized);
+});
+
+test('after its confirmation an action gets all that it was called with', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const link = new Action(
+    {
+      id: 904,
+      name: 'open',
+      type: 'link',
+      target_view: sale_form,
+      inline_loading: true,
+      requires_confirmation: true,
+    },
+    list,
+  );
+  const on_initialized = vi.fn();
+  const extra = [['id', '=', 2]];
+  expect(await link.execute([], false, false, false, on_initialized, 'a reference', extra)).toBe(false);
+  const [dialog] = connection.notifications.dialog_queue;
+  dialog!.actions.find(({ name }) => name === 'OK')!.callback!();
+  await until(() => on_initialized.mock.calls.length, 'the view to open');
+  const [opened] = list.current_modals;
+  expect([opened!.current_search, (opened!.view as Json).parent_ref]).toEqual([extra, 'a reference']);
+});
+
+test.each([
+  ['https://example.com/a', true],
+  ['javascript:alert(1)', false],
+])('a browser opens only addresses of the web: %s', async (url, opens) => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const tab = { opener: {}, location: { href: '' }, close: vi.fn() };
+  vi.stubGlobal('window', { open: () => tab });
+  declareEnvironment('web');
+  try {
+    vi.spyOn(connection, 'dispatch').mockResolvedValue({ url });
+    const link = new Action({ id: 905, name: 'outside', type: 'sao_link' }, list);
+    expect(await link.execute([])).toBe(opens && url);
+    expect([tab.location.href, tab.close.mock.calls.length]).toEqual(opens ? [url, 0] : ['', 1]);
+  } finally {
+    declareEnvironment('native');
+    vi.unstubAllGlobals();
+  }
 });
