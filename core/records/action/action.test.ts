@@ -382,3 +382,42 @@ test.each([
     vi.unstubAllGlobals();
   }
 });
+
+test('a report names its records as they say, and one for the printer says that it is queued', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const [one, two, three] = list.data.records;
+  one!.store({ printed: ' [11, 12] ' });
+  two!.store({ printed: [13] });
+  three!.store({ printed: 'S/14' });
+  const asked = vi.spyOn(connection, 'dispatch').mockResolvedValue({ queued: true });
+  const definition = { id: 906, name: 'print', type: 'report', multiple_records: true, send_to_queue: true };
+  const report_data = '{"title": "{number}", "ids": {ids}}';
+  one!.store({ number: 'a "quoted" one' });
+  const print = new Action({ ...definition, report_ids: 'printed', report_data }, list);
+  await print.execute([three!, two!, one!]);
+  const ids = ['S/14', 13, 11, 12];
+  expect(asked.mock.calls.at(-1)?.[2]).toEqual({
+    action_id: 906,
+    ids,
+    data: { title: 'a "quoted" one', ids },
+  });
+  expect(messages()).toEqual(['Reporte enviado a la cola de impresión']);
+});
+
+test('an export covers what is selected and reaches the host; a failed one says so', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const files: Json[] = [];
+  list.set_file_handler((file: Json) => files.push(file));
+  list.set_selected_record(list.data.records.slice(0, 2));
+  const save = named(list, 'export');
+  expect(save.rec_name).toBe('Export ( 2 )');
+  server.world.faults.add({ path: '/data/export', drop: true, times: 1 });
+  expect(await save.execute()).toBeFalsy();
+  expect([files.length, messages().length, messages()[0]]).toEqual([0, 1, expect.stringMatching(/reach/)]);
+
+  expect(await save.execute()).toBeTruthy();
+  expect([files.length, messages().at(-1)]).toEqual([1, 'Descarga Completa']);
+  const request = server.world.requests.findLast(({ path }) => path === '/data/export') as Json;
+  const ids = JSON.stringify(list.selected_records.map(({ id }) => id));
+  expect(new URLSearchParams(request.query).get('active_ids')).toBe(ids);
+});
