@@ -1,0 +1,65 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { Action } from '../records/action/action';
+import { ScreenGroup } from '../session/screen-group';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { connection, open_view, settled, with_server } from './testing';
+import type { ViewGroupInfo } from './types';
+
+with_server();
+beforeEach(() => connection.setRouter({ routes: connection.routes, navigate: false }));
+
+const [list, form, board, hidden] = [10, 11, 20, 999];
+const info: ViewGroupInfo = {
+  id: 1,
+  linked_navigation: true,
+  navigation_mode: 'modal',
+  members: [
+    { id: list, type: 'list' },
+    { id: form, type: 'form' },
+    { id: board, type: 'kanban' },
+    { id: hidden, type: 'board' },
+  ],
+};
+const open_list = (changes: Partial<ViewGroupInfo> = {}) =>
+  open_view<SpreadsheetScreen>(
+    connection,
+    list,
+    [],
+    { view_group: [form, hidden, board], view_group_info: { ...info, ...changes } },
+    new ScreenGroup(connection),
+  );
+const link = ({ target_view, modal, include_current_search }: Action) => [
+  target_view,
+  !!modal,
+  !!include_current_search,
+];
+
+test('a list leads to the other views that the user may see, with its search to those of many records', async () => {
+  const screen = await open_list();
+  expect(screen.view_group_actions.map(link)).toEqual([
+    [form, true, false],
+    [board, false, true],
+  ]);
+  const inline = await open_list({ navigation_mode: 'inline', linked_navigation: false });
+  expect(inline.view_group_actions.map(link)).toEqual([
+    [form, false, false],
+    [board, false, false],
+  ]);
+});
+
+test('one saved record is looked for by its id, several or a new one are not', async () => {
+  const screen = await open_list();
+  const [one, two] = screen.data.records;
+  const opened = async (...records: typeof screen.data.records) => {
+    const dialog = await screen.open_in_view(form, records);
+    await settled(dialog);
+    screen.modal_childs.removeScreen(dialog.id);
+    return dialog.current_search;
+  };
+  const way = screen._switch_action(form)!;
+  way.multiple_records = true;
+  expect(await opened(one!)).toEqual([['id', '=', one!.id]]);
+  expect(await opened(one!, two!)).toEqual([]);
+  expect(await opened(screen.data.addRecord({ values: { id: -1 } }))).toEqual([]);
+  expect(await screen.open_in_view(hidden, [one!])).toBe(false);
+});
