@@ -1,26 +1,35 @@
 import { failedAtNetwork } from './answers';
 import type { Connection } from './connection/connection';
 
+function tell(connection: Connection, message: string) {
+  const text = connection.locale?.translate(message) ?? message;
+  connection.notifications.addSnack({ message: text, level: 'error' });
+}
+
 /**
  * Tells the user that a write they asked for never reached the server. Equal messages share one snack, so
  * every step of one operation may call this. Answers the answer, for use in a chain.
  */
 export function tellNetworkFailure<T>(connection: Connection, answer: T): T {
-  if (failedAtNetwork(answer)) {
-    const message = "Can't reach the server. Your changes are kept: try again when you are connected.";
-    connection.notifications.addSnack({
-      message: connection.locale?.translate(message) ?? message,
-      level: 'error',
-    });
-  }
+  if (failedAtNetwork(answer))
+    tell(connection, "Can't reach the server. Your changes are kept: try again when you are connected.");
   return answer;
+}
+
+/**
+ * The connection was cut while a new record was on its way. With the device still connected the server may have
+ * stored it and only the answer got lost, and nothing in a second request would tell it that it knows the record.
+ */
+export async function tellLostCreation(connection: Connection): Promise<void> {
+  if (!(await connection.status_getter().catch(() => true)))
+    return void tellNetworkFailure(connection, { error: 'retry' });
+  tell(
+    connection,
+    "Can't reach the server. Your changes are kept. It may have stored this record: look before you save it again.",
+  );
 }
 
 /** Tells that something the user asked for could not be read. */
 export function tellUnreachable(connection: Connection): void {
-  const message = "Can't reach the server. Check your connection and try again.";
-  connection.notifications.addSnack({
-    message: connection.locale?.translate(message) ?? message,
-    level: 'error',
-  });
+  tell(connection, "Can't reach the server. Check your connection and try again.");
 }

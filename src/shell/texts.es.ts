@@ -7,6 +7,8 @@ export const spanish: Record<string, string> = {
   'An error occurred while retrieving your data. Please review the changes made to this view.':
     'Se ha producido un error al obtener sus datos. Revise los cambios hechos en esta vista.',
   Back: 'Atrás',
+  "Can't reach the server. Your changes are kept. It may have stored this record: look before you save it again.":
+    'No se puede conectar con el servidor. Sus cambios se conservan. Quizá ya guardó este registro: compruébelo antes de guardar de nuevo.',
   "Can't reach the server. Your changes are kept: try again when you are connected.":
     'No se puede conectar con el servidor. Sus cambios se conservan: inténtelo de nuevo cuando tenga conexión.',
   Chat: 'Chat',

@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import { failedAtNetwork, isRecord } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { tellLostCreation, tellNetworkFailure } from '../../session/network-failure';
 import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
 import type { ErrorMap, RecordValues } from '../types';
@@ -117,7 +117,8 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   }
 
   if (!answer || answer.error) {
-    tellNetworkFailure(screen.connection, answer);
+    if (failedAtNetwork(answer) && record.id < 0) await tellLostCreation(screen.connection);
+    else tellNetworkFailure(screen.connection, answer);
     if (failedAtNetwork(answer)) work.unanswered = lists;
     else if (answer) take_refusal(record, answer);
     return false;
