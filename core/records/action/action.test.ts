@@ -295,6 +295,21 @@ describe('the steps around a run', () => {
     await until(() => active(form).get_value('comment') === 'followed up');
   });
 
+  test('a form that is cleaned keeps the values that the next record shares', async () => {
+    const record = active(form);
+    record.set_value('comment', 'For all of them');
+    const action = made({
+      custom_frontend_function: 'return "ran"',
+      post_action: 'clean_reload',
+      keep_field_values: ['comment', 'party'],
+    });
+    await action.execute();
+    await until(() => active(form).get_value('date'), 'the defaults');
+    expect([active(form).id, active(form).get_value('comment')]).toEqual([-1, 'For all of them']);
+    expect(active(form).get_value('party')).toBe(record.get_value('party'));
+    expect(active(form).get_value('number')).not.toBe(record.get_value('number'));
+  });
+
   test('an unreadable style of a dialog is told and leaves the action working', async () => {
     const action = made({ modal_style: '{width', custom_frontend_function: 'return "ran"' });
     expect([await action.execute(), messages().length]).toEqual(['ran', 1]);
