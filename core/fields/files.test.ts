@@ -5,6 +5,7 @@ import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { ScreenGroup } from '../session/screen-group';
 import { snackTexts } from '../session/testing';
+import { AttachmentsHandler } from './attachments';
 import type { AttachmentsField } from './attachments-field';
 import type { BinaryField } from './binary';
 import { sketch } from './testing';
@@ -175,4 +176,19 @@ test('comments and files about a field are sent for saved records, and counted',
   record.id = -1;
   expect(await field.add_attachments(record, files)).toEqual([]);
   expect(snackTexts(connection)).toContain('Save the record before adding attachments');
+});
+
+test('counts of a field come by its name on the server, or by its id', async () => {
+  const definitions = [{ id: 9, name: 'note_2', original_name: 'note', type: 'char', visible: true }];
+  const { field, record: row, screen, requests } = sketch(definitions, {}, { record_metadata_enabled: true });
+  const counts = () => [field('note_2').get_notes_count(row), field('note_2').get_attachments_count(row)];
+  expect(counts()).toEqual([0, 0]);
+  row.resources_count = { notes: { by_name: { note: 3, note_2: 7 } }, attachments: { fields: { 9: 2 } } };
+  expect(counts()).toEqual([3, 2]);
+
+  // A view without comments and files asks for no counts and shows none.
+  (screen as Json).record_metadata_enabled = false;
+  expect(counts()).toEqual([0, 0]);
+  expect(await new AttachmentsHandler(screen).resources_count(row.id)).toEqual({});
+  expect(requests).toEqual([]);
 });
