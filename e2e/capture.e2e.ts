@@ -30,6 +30,7 @@ journey(
     await sheet.getByRole('radio', { name: 'Question' }).click();
     await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
     await sheet.getByText('Could not save the comment. Check your permissions and try again.').waitFor();
+    await page.mouse.click(180, 20); // Beside the sheet.
     expect(await text.inputValue()).toBe('The customer expects less.');
     await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
     await sheet.waitFor({ state: 'detached' });

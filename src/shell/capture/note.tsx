@@ -47,6 +47,8 @@ function NoteCapture({ field, record, close }: CaptureProps) {
   }, [field]);
 
   const leave = () => saving || close();
+  /** A tap beside the sheet or the back key must not cost a comment: once there is text, the buttons decide. */
+  const leave_unwritten = () => body || leave();
   async function save() {
     if (!body || saving) return;
     set_saving(true);
@@ -60,7 +62,7 @@ function NoteCapture({ field, record, close }: CaptureProps) {
   }
 
   return (
-    <Overlay open animation="slide" align="bottom" label={translate('New comment')} onClose={leave}>
+    <Overlay open animation="slide" align="bottom" label={translate('New comment')} onClose={leave_unwritten}>
       <View style={[styles.sheet, { minHeight: height / 2, backgroundColor: colors.surface.raised }]}>
         <View style={styles.head}>
           <View style={styles.fill}>
