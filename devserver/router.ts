@@ -2,7 +2,7 @@ import { type Call, not_found } from './http.ts';
 
 export type Handler = (call: Call) => unknown;
 
-/** `open` routes need no session. An empty text among the parts of a pattern that begins with ":" never matches. */
+/** `open` routes need no session. A part that begins with ":" stands for any text but an empty one. */
 export interface Route {
   method: string;
   pattern: string;

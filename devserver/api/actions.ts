@@ -3,16 +3,14 @@ import { type Call, file, not_found, Refusal, structured, type Values } from '..
 import { pdf } from '../pdf.ts';
 import { routes } from '../router.ts';
 import type { View } from '../views/build.ts';
-import { view_of, views } from '../views/index.ts';
+import { find_action, view_of } from '../views/index.ts';
 import type { World } from '../world.ts';
 import { present } from './rows.ts';
 
 function action_of(id: unknown) {
-  for (const view of views.values()) {
-    const action = view.actions.find(each => each.id === Number(id));
-    if (action) return { view, action };
-  }
-  throw not_found('No such action');
+  const found = find_action(id);
+  if (!found) throw not_found('No such action');
+  return found;
 }
 
 const id_of = (value: unknown) => Number((value as Values)?.id ?? value);
@@ -65,7 +63,7 @@ const noted = (call: Call) => {
   return { done: true };
 };
 
-export function sales_report(call: Call, ids: unknown[]) {
+function sales_report(call: Call, ids: unknown[]) {
   const { db } = call.world;
   const lines = rows_of(call, 'sale', ids).flatMap(sale => [
     `${sale.number}   ${sale.date}   ${db.rec_name('party', db.get('party', sale.party))}`,

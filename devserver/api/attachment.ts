@@ -69,10 +69,9 @@ function remove(table: string) {
   };
 }
 
-function upload({ world, args, ...call }: Call) {
-  const view = view_of(args.view_id);
-  const files = structured<Values[]>(args.files, []).map(each => add({ world, args, ...call }, each));
-  if (!view) throw not_found('No such view');
+function upload(call: Call) {
+  if (!view_of(call.args.view_id)) throw not_found('No such view');
+  const files = structured<Values[]>(call.args.files, []).map(each => add(call, each));
   return { attachments: files.map(({ id, filename }) => ({ id, filename, rec_name: filename })) };
 }
 
@@ -117,10 +116,11 @@ export const attachment_routes = [
     },
     'POST /attachment/edit_note/:id': edit('note'),
     'DELETE /attachment/delete_note/:id': remove('note'),
-    'POST /attachment/note_category': ({ args }) => {
-      const label = { id: labels.length + 1, name: String(args.name), color: args.color || '#6b7680' };
-      return label;
-    },
+    'POST /attachment/note_category': ({ args }) => ({
+      id: labels.length + 1,
+      name: String(args.name),
+      color: args.color || '#6b7680',
+    }),
     'GET /record/comment_labels': () => labels,
     'POST /record/comments': comment,
   }),

@@ -3,7 +3,7 @@ import type { Row } from '../db/model.ts';
 import { groups, search, shown } from '../db/search.ts';
 import { type Call, file, not_found, Refusal, structured, type Values } from '../http.ts';
 import { routes } from '../router.ts';
-import { view_of, views } from '../views/index.ts';
+import { find_action, view_of, views } from '../views/index.ts';
 import { present, wire } from './rows.ts';
 import { save_record } from './saving.ts';
 
@@ -11,10 +11,7 @@ import { save_record } from './saving.ts';
 function action_domain(action_id: unknown, params: unknown): Domain {
   const clauses = structured<[string, string, unknown][]>(params, []);
   if (!Array.isArray(clauses) || !clauses.length) return [];
-  const action = [...views.values()]
-    .flatMap(view => view.actions)
-    .find(each => each.id === Number(action_id));
-  const template: string | undefined = action?.target_view_domain;
+  const template: string | undefined = find_action(action_id)?.action.target_view_domain;
   if (!template) return clauses;
   const values = Object.fromEntries(clauses.map(([name, , value]) => [name, value]));
   return read_domain(template.replace(/\{(\w+)\}/g, (_, name) => JSON.stringify(values[name] ?? null)));
@@ -129,9 +126,7 @@ function reorder({ world, session, args }: Call) {
 }
 
 function exported(call: Call) {
-  const view = view_of(
-    [...views.values()].find(each => each.actions.some(a => a.id === Number(call.args.action_id)))?.id,
-  );
+  const view = find_action(call.args.action_id)?.view;
   if (!view) throw not_found('No such action');
   const ids = structured<number[]>(call.args.active_ids, []);
   const rows = find(call, view.model).filter(row => !ids.length || ids.includes(row.id));

@@ -1,10 +1,9 @@
-import type { Domain } from '../db/domain.ts';
-import { read_domain } from '../db/domain.ts';
+import { type Domain, read_domain } from '../db/domain.ts';
 import { search } from '../db/search.ts';
 import { type Call, file, not_found, structured, type Values } from '../http.ts';
 import { routes } from '../router.ts';
 import { views } from '../views/index.ts';
-import { companion } from './rows.ts';
+import { companion, read_fields } from './rows.ts';
 
 function field_of(id: unknown) {
   for (const view of views.values()) {
@@ -13,11 +12,6 @@ function field_of(id: unknown) {
   }
   throw not_found('No such field');
 }
-
-const read_fields = (field: Values) =>
-  String(field.read_fields ?? '')
-    .split(',')
-    .filter(Boolean);
 
 function target_of(call: Call) {
   const { view, field } = field_of(call.args.id);

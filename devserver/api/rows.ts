@@ -18,6 +18,12 @@ export function companion({ db }: World, name: string, id: unknown, more: string
   };
 }
 
+/** What else a relation shows of its records. */
+export const read_fields = (field: Values) =>
+  String(field.read_fields ?? '')
+    .split(',')
+    .filter(Boolean);
+
 /** "model,id" with the record's name. */
 function referenced(world: World, text: unknown): Values | null {
   const [model = '', id] = String(text ?? '').split(',');
@@ -39,9 +45,7 @@ export function wire(world: World, model: string, row: Values, name: string): Va
     return { [name]: value, [`${name}.`]: companion(world, 'attachment', value) };
   if (field.type === 'binary') return { [name]: value ? ((value as Values).name ?? true) : null };
   if (!field.target || field.back) return { [name]: value };
-  const more = String(field.read_fields ?? '')
-    .split(',')
-    .filter(Boolean);
+  const more = read_fields(field);
   const shown = Array.isArray(value)
     ? value.map(id => companion(world, field.target!, id, more)).filter(Boolean)
     : companion(world, field.target, value, more);

@@ -1,7 +1,7 @@
 import { wrong_form } from '../db/form.ts';
 import type { Row } from '../db/model.ts';
 import { type Call, Refusal, structured, type Values } from '../http.ts';
-import { view_of, views } from '../views/index.ts';
+import { find_action, view_of } from '../views/index.ts';
 import type { World } from '../world.ts';
 import { present, stored } from './rows.ts';
 
@@ -84,9 +84,7 @@ export function save_record({ world, session, args }: Call) {
   const [key, values] = sent[0] ?? [];
   if (sent.length !== 1 || !values || typeof values !== 'object')
     throw new Refusal(400, 'Send one record at a time');
-  const action_view = [...views.values()].find(view =>
-    view.actions.some(action => action.id === Number(args.action_id)),
-  );
+  const action_view = find_action(args.action_id)?.view;
   // A row of a united list names the form of its real record, not its model.
   const real_view = args.action_id ? undefined : view_of(args.view_id);
   const model = String(real_view?.model || args.model || action_view?.model || '');

@@ -2,6 +2,13 @@ import { add_days } from '../db/domain.ts';
 import type { Model } from '../db/model.ts';
 import * as f from './seeding.ts';
 
+/** A name as it stands in an e-mail address. */
+const plain = (name: string) =>
+  name
+    .normalize('NFD')
+    .replace(/[^a-z]/gi, '')
+    .toLowerCase();
+
 const country: Model = {
   name: 'country',
   label: 'Country',
@@ -35,11 +42,7 @@ const employee: Model = {
   seed: () =>
     ['Ana Weller', 'Luis Ortega', 'Nora Blank', 'Ben Tanaka', 'Ingrid Holm', 'Tomás Rivera'].map(name => ({
       name,
-      email: `${name
-        .split(' ')[0]!
-        .normalize('NFD')
-        .replace(/[^a-z]/gi, '')
-        .toLowerCase()}@example.com`,
+      email: `${plain(name.split(' ')[0]!)}@example.com`,
     })),
 };
 
@@ -120,10 +123,7 @@ const party: Model = {
         company: index < 48 ? 1 : 2,
         kind: index % 4 === 3 ? 'supplier' : 'customer',
         active: !dice.chance(0.1),
-        email: `office@${name
-          .normalize('NFD')
-          .replace(/[^a-z]/gi, '')
-          .toLowerCase()}.example`,
+        email: `office@${plain(name)}.example`,
         phone: `+49 30 ${dice.number(100, 999)} ${dice.number(1000, 9999)}`,
         country: dice.number(1, 10),
         salesperson: dice.number(1, 6),
@@ -159,11 +159,7 @@ const contact: Model = {
         name,
         party: (index % 64) + 1,
         role: dice.pick(['purchasing', 'accounting', 'warehouse']),
-        email: `${name
-          .normalize('NFD')
-          .replace(/[^a-z ]/gi, '')
-          .replace(' ', '.')
-          .toLowerCase()}@example.com`,
+        email: `${name.split(' ').map(plain).join('.')}@example.com`,
         phone: `+49 170 ${dice.number(100000, 999999)}`,
       };
     });

@@ -195,6 +195,13 @@ export const remove = {
   confirmation_message: '<p>Delete for good?</p>',
 };
 
+/** A list that comes in pages. */
+export const pages = {
+  pagination_enabled: true,
+  default_page_size: 20,
+  page_size_options: [20, 50, 100].map(value => ({ label: String(value), value })),
+};
+
 /** A button above a list that opens an empty form. */
 export const create = (target_view: string) => ({
   name: 'create',

@@ -1,4 +1,5 @@
 import { terms } from '../data/terms.ts';
+import type { Values } from '../http.ts';
 import { build, type View } from './build.ts';
 import { party_views } from './parties.ts';
 import { sale_views } from './sales.ts';
@@ -8,6 +9,14 @@ import { work_views } from './work.ts';
 export const views = build([...party_views, ...sale_views, ...work_views, ...sample_views]);
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));
+
+/** An action with the view that has it. */
+export function find_action(id: unknown): { view: View; action: Values } | undefined {
+  for (const view of views.values()) {
+    const action = view.actions.find(each => each.id === Number(id));
+    if (action) return { view, action };
+  }
+}
 
 const shown_to_people = new Set([
   'title',

@@ -1,4 +1,4 @@
-import { create, grid, is, remove, save, type ViewSource } from './build.ts';
+import { create, grid, is, pages, remove, save, type ViewSource } from './build.ts';
 
 const group = ['party.list', 'party.form'];
 
@@ -12,13 +12,7 @@ export const party_views: ViewSource[] = [
     group,
     icon: 1,
     filterable: true,
-    pagination_enabled: true,
-    default_page_size: 20,
-    page_size_options: [
-      { label: '20', value: 20 },
-      { label: '50', value: 50 },
-      { label: '100', value: 100 },
-    ],
+    ...pages,
     record_style: 'row_style',
     mobile_record_title: '{name}',
     smart_filters: [
@@ -150,7 +144,6 @@ export const party_views: ViewSource[] = [
     type: 'list',
     model: 'contact',
     place: 'embedded',
-    show_records_count: true,
     fields: ['name', 'role', 'email', 'phone', 'party'],
     actions: [save, remove],
   },
@@ -171,7 +164,6 @@ export const party_views: ViewSource[] = [
     type: 'list',
     model: 'address',
     place: 'embedded',
-    show_records_count: true,
     fields: ['street', 'zip', 'city', 'country', 'delivery', 'party'],
     actions: [save, remove],
   },

@@ -1,4 +1,4 @@
-import { create, grid, is, is_in, not_in, remove, save, type ViewSource } from './build.ts';
+import { create, grid, is, is_in, is_not, not_in, pages, remove, save, type ViewSource } from './build.ts';
 
 const group = ['sale.list', 'sale.form'];
 const products = ['product.list', 'product.form'];
@@ -23,13 +23,7 @@ export const sale_views: ViewSource[] = [
     group,
     icon: 3,
     filterable: true,
-    pagination_enabled: true,
-    default_page_size: 20,
-    page_size_options: [
-      { label: '20', value: 20 },
-      { label: '50', value: 50 },
-      { label: '100', value: 100 },
-    ],
+    ...pages,
     record_style: 'row_style',
     mobile_record_title: '{number} - {party.rec_name}',
     default_filters: [
@@ -162,7 +156,7 @@ export const sale_views: ViewSource[] = [
         type: 'content_text',
         description: 'Urgent',
         content: '<p><b>Urgent:</b> call the customer before delivery.</p>',
-        invisible_if: `{"__class__":"Not","v":${is('priority', 'urgent')}}`,
+        invisible_if: is_not('priority', 'urgent'),
       },
       {
         name: 'delivery_details',
@@ -253,7 +247,6 @@ export const sale_views: ViewSource[] = [
     type: 'list',
     model: 'sale.line',
     place: 'embedded',
-    show_records_count: true,
     mobile_record_title: '{product.rec_name}',
     fields: ['product', 'quantity', 'price', 'discount', 'amount', 'note', 'sale'],
     // Within a sale the row opens in its form; the sale saves it.

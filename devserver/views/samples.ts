@@ -152,7 +152,6 @@ export const sample_views: ViewSource[] = [
     type: 'list',
     model: 'specimen.item',
     place: 'embedded',
-    show_records_count: true,
     fields: ['name', 'amount', 'done', 'specimen'],
     actions: [save, remove],
   },
