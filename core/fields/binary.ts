@@ -2,6 +2,7 @@ import type { Json } from '../expr/types';
 import type { BinaryValue } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { translated } from '../session/translated';
 import { read_content, save_content } from './attachments';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
@@ -36,11 +37,11 @@ export class BinaryField extends Field {
       this.screen?.notifications.addSnack({ message, level: 'error' });
       return false;
     };
-    const translate = (text: string) => this.locale?.translate(text) ?? text;
     const types = context.allowed_file_types;
-    if (types?.length && !types.includes(file.type)) return refuse(translate('File type not allowed'));
+    if (types?.length && !types.includes(file.type))
+      return refuse(translated(this.locale, 'File type not allowed'));
     if (context.max_file_size && file.size > context.max_file_size) {
-      return refuse(`${translate('Max file size is ')}${context.max_file_size_mb} MB`);
+      return refuse(`${translated(this.locale, 'Max file size is ')}${context.max_file_size_mb} MB`);
     }
     return true;
   }

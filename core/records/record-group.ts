@@ -4,6 +4,7 @@ import type { Field } from '../fields/field/field';
 import type { DataCallback, LoadCallback } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import { tellUnreachable } from '../session/network-failure';
+import { translated } from '../session/translated';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
 import * as requests from './group/requests';
@@ -67,10 +68,7 @@ export class RecordGroup {
   }
   private with_unit(option: PageSizeOption): PageSizeOption {
     if (String(option.label).length > 5) return option;
-    return {
-      ...option,
-      label: `${option.label} ${this.connection.locale?.translate('Results') ?? 'Results'}`,
-    };
+    return { ...option, label: `${option.label} ${translated(this.connection.locale, 'Results')}` };
   }
 
   get on_load_data(): LoadCallback {

@@ -4,6 +4,7 @@ import { createField } from '../fields/create-field';
 import type { Field } from '../fields/field/field';
 import { getOperator } from '../fields/filter-operators';
 import type { ContextMenuOption, SelectionOption } from '../fields/types';
+import { translated } from '../session/translated';
 import { new_uuid } from '../session/uuid';
 import type { Filters } from './filters';
 
@@ -113,7 +114,7 @@ export class Filter {
     return field.char_search ? 'char' : FILTER_TYPES.get(field.filter_type) || field.filter_type;
   }
   @action createFilterField(field: Field): void {
-    const t = (text: string) => this.locale?.translate(text) ?? text;
+    const t = (text: string) => translated(this.locale, text);
     const yes_or_no = [
       { value: '1', label: t('True') },
       { value: '0', label: t('False') },

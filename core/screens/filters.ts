@@ -4,6 +4,7 @@ import type { Clause, Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { filter_operator_options } from '../fields/filter-operators';
 import { Record } from '../records/record/record';
+import { tell_missing } from '../records/record/save';
 import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
 import { Filter } from './filter';
@@ -138,10 +139,10 @@ export class Filters {
     const missing = this.active_filters.filter(row => row.required && row.field && !row.has_value);
     this.record.set_errors(Object.fromEntries(missing.map(({ id }) => [id, 'required'])));
     if (!missing.length) return true;
-    const text = 'Please complete the required fields.';
-    const message = this.screen.connection.locale?.translate(text) ?? text;
-    const labels = missing.map(({ label }) => label).join(', ');
-    this.screen.notifications.addSnack({ message: `${message} ${labels}`, level: 'error', timeout: 2000 });
+    tell_missing(
+      this.screen,
+      missing.map(({ label }) => label),
+    );
     return false;
   }
 

@@ -1,9 +1,9 @@
 import { failedAtNetwork } from './answers';
 import type { Connection } from './connection/connection';
+import { translated } from './translated';
 
 function tell(connection: Connection, message: string) {
-  const text = connection.locale?.translate(message) ?? message;
-  connection.notifications.addSnack({ message: text, level: 'error' });
+  connection.notifications.addSnack({ message: translated(connection.locale, message), level: 'error' });
 }
 
 /**

@@ -3,6 +3,7 @@ import { compile_script } from '../../expr/scripts';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
+import { translated } from '../../session/translated';
 import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
 import type { Field } from './field';
 
@@ -15,8 +16,6 @@ const image_types = [
   'image/svg+xml',
   'image/bmp',
 ];
-
-const translated = (field: Field, text: string): string => field.locale?.translate(text) ?? text;
 
 export function error_snack(field: Field, message: string, timeout = 5000) {
   field.layout_screen?.notifications?.addSnack({ message, level: 'error', timeout });
@@ -96,7 +95,7 @@ const unsaved_messages = {
 /** Refuses a record that the server doesn't know yet, and says so. */
 function is_saved(field: Field, record: DataRecord, kind: 'note' | 'attachment'): boolean {
   if (!(record.id < 0)) return true;
-  error_snack(field, translated(field, unsaved_messages[kind]));
+  error_snack(field, translated(field.locale, unsaved_messages[kind]));
   return false;
 }
 
@@ -164,7 +163,7 @@ export async function add_attachments(
   const refused = files.filter(file => !accepts(file));
   if (refused.length) {
     const names = refused.map(file => file.name).join(', ');
-    error_snack(field, translated(field, 'Only image files are allowed. Invalid files: ') + names);
+    error_snack(field, translated(field.locale, 'Only image files are allowed. Invalid files: ') + names);
   }
   const answers: Json[] = [];
   for (const file of files.filter(accepts)) {
@@ -200,7 +199,7 @@ export function get_context_menu_options(
   if (screen?.editor?.editable_field?.() && screen.editor.design_mode) {
     return field.editable ? field.get_edition_context_menu() : [];
   }
-  const label = (text: string) => translated(field, text);
+  const label = (text: string) => translated(field.locale, text);
   const on_phone = environment() === 'native';
   const options: ContextMenuOption[] = [];
   if (!on_phone) {

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import { latestOnly } from '../../session/latest';
 import { tellUnreachable } from '../../session/network-failure';
+import { translated } from '../../session/translated';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
@@ -173,7 +174,7 @@ export function seed_blank_record(group: RecordGroup) {
 
 function tell_failure({ connection }: RecordGroup) {
   const text = 'An error occurred while retrieving your data. Please review the changes made to this view.';
-  const message = connection.locale?.translate(text) ?? text;
+  const message = translated(connection.locale, text);
   connection.notifications.addSnack({ message, level: 'error', persistant: false });
 }
 

@@ -3,6 +3,7 @@ import { readFile } from '../../expr/common/files';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import { isRecord } from '../../session/answers';
+import { translated } from '../../session/translated';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
 
@@ -93,8 +94,8 @@ export class BinaryValue extends watched_members {
       return true;
     } catch {
       const { connection, notifications } = this.record.screen;
-      const text = 'The file could not be read';
-      notifications.addSnack({ message: connection.locale?.translate(text) ?? text, level: 'error' });
+      const message = translated(connection.locale, 'The file could not be read');
+      notifications.addSnack({ message, level: 'error' });
       return false;
     }
   }

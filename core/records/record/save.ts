@@ -1,8 +1,10 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { tellLostCreation, tellNetworkFailure } from '../../session/network-failure';
+import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
 import type { ErrorMap, RecordValues } from '../types';
@@ -49,16 +51,18 @@ export function validate(record: Record, fields: readonly Field[] = record.requi
   record.set_errors(Object.fromEntries(missing.map(({ name }) => [name, 'required'])));
   if (!missing.length && record.validate_childs()) return true;
 
-  const text = 'Please complete the required fields.';
-  const message = record.screen.connection.locale?.translate(text) ?? text;
   // By the names that stand on the form, where they have one.
-  const labels = missing.map(({ description, name }) => description || name).join(', ');
-  record.screen.notifications.addSnack({
-    message: labels ? `${message} ${labels}` : message,
-    level: 'error',
-    timeout: 2000,
-  });
+  tell_missing(
+    record.screen,
+    missing.map(({ description, name }) => description || name),
+  );
   return false;
+}
+
+export function tell_missing({ connection, notifications }: Screen, labels: string[]) {
+  const text = translated(connection.locale, 'Please complete the required fields.');
+  const message = labels.length ? `${text} ${labels.join(', ')}` : text;
+  notifications.addSnack({ message, level: 'error', timeout: 2000 });
 }
 
 export function validate_childs(record: Record): boolean {

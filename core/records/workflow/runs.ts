@@ -2,6 +2,7 @@ import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { translated } from '../../session/translated';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
 import type { Record } from '../record/record';
 import type { RecordId } from '../types';
@@ -146,7 +147,7 @@ export async function reload_after_agent(screen: Screen, record_id: RecordId): P
   if (screen.single_record && (!shown || shown.id !== record_id)) return false;
   if (screen.is_dirty) {
     const text = 'The agent may have changed this record. Save or discard your changes to see them.';
-    screen.notifications.addSnack({ message: screen.locale?.translate(text) ?? text, level: 'warning' });
+    screen.notifications.addSnack({ message: translated(screen.locale, text), level: 'warning' });
     return false;
   }
   await (screen.single_record ? screen.reload_workflow_result() : screen.reload_after_workflow());

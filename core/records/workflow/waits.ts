@@ -1,6 +1,7 @@
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
+import { translated } from '../../session/translated';
 import type { WorkflowWait } from '../types';
 
 const poll_every = 5000;
@@ -24,10 +25,6 @@ const running_messages = {
   several: '{count} workflow steps are running in the background. The records will update when they finish.',
 };
 
-function translated(screen: Screen, text: string): string {
-  return screen.locale?.translate(text) ?? text;
-}
-
 /** Locks the records, tells the user and follows the steps until they are settled. */
 export function handle_workflow_waiting(
   screen: Screen | undefined | false,
@@ -38,13 +35,13 @@ export function handle_workflow_waiting(
   const [first] = waits;
   const is_set = first.record?.model === set_run_model;
   const text = waits.length > 1 ? running_messages.several : running_messages[is_set ? 'set' : 'record'];
-  const message = translated(screen, text)
+  const message = translated(screen.locale, text)
     .replace('{node}', () => first.node || first.workflow || 'A step')
     .replace('{count}', String(waits.length));
   const watched = is_set && waits.find(wait => wait.session_uuid);
   const action = watched
     ? {
-        label: translated(screen, 'Watch'),
+        label: translated(screen.locale, 'Watch'),
         callback: () => screen.open_workflow_session(watched.session_uuid, watched),
       }
     : undefined;
@@ -118,11 +115,14 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   }
   const name = wait.node || wait.workflow;
   if (wait.failed) {
-    const text = translated(screen, '{node} failed').replace('{node}', () => name || 'A workflow step');
+    const text = translated(screen.locale, '{node} failed').replace(
+      '{node}',
+      () => name || 'A workflow step',
+    );
     const message = wait.message ? `${text}: ${wait.message}` : text;
     screen.notifications.addSnack({ message, level: 'error' });
   } else {
-    const message = translated(screen, '{node} finished').replace(
+    const message = translated(screen.locale, '{node} finished').replace(
       '{node}',
       () => name || 'The workflow step',
     );

@@ -3,6 +3,7 @@ import { seed_blank_record } from '../../records/group/loading';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { translated } from '../../session/translated';
 import type { MaybeSearch } from '../types';
 import { has_changes } from './derived';
 import { retry_actions } from './loading';
@@ -65,7 +66,7 @@ export async function request_reload(screen: Screen): Promise<void> {
     await refresh(screen);
     return;
   }
-  const t = (text: string) => screen.connection.locale?.translate(text) ?? text;
+  const t = (text: string) => translated(screen.connection.locale, text);
   const message = t('This view has unsaved changes. Save them before refreshing, or discard and refresh?');
   const save_and_refresh = async () => !(await screen.save_before_reload()) || refresh(screen);
   const actions = [

@@ -5,6 +5,7 @@ import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { translated } from '../../session/translated';
 import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
 import { is_record_dirty } from './save';
@@ -144,7 +145,7 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
     flip();
     return;
   }
-  const t = (text: string) => screen.connection.locale?.translate(text) ?? text;
+  const t = (text: string) => translated(screen.connection.locale, text);
   const save_and_flip = async () => {
     if (succeeded(await screen.save_active_record({ with_childs: true }))) flip();
     return true;

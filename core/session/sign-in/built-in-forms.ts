@@ -1,6 +1,7 @@
 import type { FieldDefinition } from '../../fields/types';
 import type { Connection } from '../connection/connection';
 import type { FormDefinition } from '../stand-alone-form';
+import { translated } from '../translated';
 
 /** For servers that describe no form of their own. */
 type BuiltInForm = (connection?: Connection | null) => FormDefinition;
@@ -18,16 +19,12 @@ interface Template {
   action: { id: string; name: string; description: string };
 }
 
-export function translator(connection?: Connection | null): (text: string) => string {
-  return text => connection?.locale?.translate(text) ?? text;
-}
-
 const required = { required: true };
 const secret = { required: true, hide_value: true };
 
 function built_in_form({ view, fields, action }: Template): BuiltInForm {
   return connection => {
-    const translate = translator(connection);
+    const translate = (text: string) => translated(connection?.locale, text);
     return {
       view: {
         ...view,
