@@ -2,6 +2,7 @@ import type { Clause, Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { sameId, succeeded } from '../session/answers';
+import { remove_screen } from '../session/screen-group';
 import { open_link } from './field/editing';
 import type { Many2OneField } from './many2one';
 
@@ -152,7 +153,7 @@ export async function create_new(
   const screen = await open_link(field, field.edition_view, []);
   if (!screen) return false;
   on_saved(screen, async saved => {
-    screen.group.removeScreen(screen.view.custom_id || screen.id);
+    remove_screen(screen);
     if (!saved) return;
     await picker.data.loadData();
     const row = picker.data.records.find((candidate: DataRecord) => sameId(candidate.id, saved.id));

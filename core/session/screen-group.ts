@@ -179,6 +179,11 @@ export class ScreenGroup {
   }
 }
 
+/** Takes a screen out of its group, which closes a dialog. */
+export function remove_screen(screen: Screen) {
+  screen.group.removeScreen(screen.view.custom_id || screen.id);
+}
+
 /** Callers without a search pass an empty list or false. */
 function searchState(given: SearchArgument): SearchState | undefined {
   return given && !Array.isArray(given) ? given : undefined;

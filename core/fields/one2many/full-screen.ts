@@ -5,9 +5,9 @@ import { isSingleRecordView } from '../../records/single-record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { succeeded } from '../../session/answers';
+import { remove_screen } from '../../session/screen-group';
 import type { Field } from '../field/field';
 import { find_link } from './list';
-import { remove_screen } from './members';
 import type { One2ManyField } from './one2many';
 
 /** The rows of a record in a full screen of their own, searched on the server by the field that links back. */

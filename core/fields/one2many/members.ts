@@ -1,9 +1,11 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
+import { has_changes } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../../screens/types';
+import { remove_screen } from '../../session/screen-group';
 import type { One2ManyField } from './one2many';
 
 /** Forms that edit one row of an embedded list. They write into the list, not to the server. */
@@ -229,7 +231,7 @@ function take_back(field: One2ManyField) {
   field.unconfirmed = undefined;
   if (!before || !list_screen) return;
   const { row, values } = before;
-  if (!field.getRecords().includes(row) || !Object.keys(row._changed).length) return;
+  if (!field.getRecords().includes(row) || !has_changes(row)) return;
   runInAction(() => {
     if (values) {
       const added = Object.keys(row._values).filter(name => !(name in values));
@@ -241,10 +243,6 @@ function take_back(field: One2ManyField) {
     list_screen.data.setChanged(before.list_changed);
     field.list_active_record = false;
   });
-}
-
-export function remove_screen(screen: Screen) {
-  screen.group.removeScreen(screen.view.custom_id || screen.id);
 }
 
 export function return_to_list(field: One2ManyField) {

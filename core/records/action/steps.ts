@@ -3,6 +3,8 @@ import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { remove_screen } from '../../session/screen-group';
+import { is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 
@@ -97,7 +99,7 @@ export function toggle_single_record_processing(action: Action, value: boolean |
  */
 export async function self_reload(screen: Screen, record: Record): Promise<Record> {
   const route = screen.connection.getRouteById(screen.id);
-  if (!route || screen.modal || !screen.navigate || is_edited(record)) {
+  if (!route || screen.modal || !screen.navigate || is_record_dirty(record)) {
     await record.reload_values({ keep_changes: true });
     return record;
   }
@@ -105,10 +107,6 @@ export async function self_reload(screen: Screen, record: Record): Promise<Recor
   if (route.path) screen.navigate(route.path + screen.connection.createUrl({ search }), {});
   else screen.navigate(route.name, { current_search: search });
   return record;
-}
-
-function is_edited(record: Record): boolean {
-  return Object.keys({ ...record._changed, ...record.get_changed_childs_records() }).length > 0;
 }
 
 /** A blank record with the server's defaults takes the active one's place and keeps the named values. */
@@ -127,14 +125,13 @@ export async function run_post_action(
   replace: (answer: Json) => Json,
 ): Promise<Json> {
   const { screen } = action;
-  const close = () => screen.group.removeScreen(screen.view.custom_id || screen.id);
   switch (action.post_action) {
     case 'close_reload':
       in_background(screen.reload_parent());
-      close();
+      remove_screen(screen);
       break;
     case 'close_dialog':
-      close();
+      remove_screen(screen);
       break;
     case 'clean_reload':
       in_background(screen.reload_parent());
@@ -148,7 +145,7 @@ export async function run_post_action(
       break;
     case 'close_reload_root_parent':
       in_background(screen.reload_root_screen());
-      close();
+      remove_screen(screen);
       break;
     case 'update_record':
       return replace(result);

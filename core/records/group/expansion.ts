@@ -1,5 +1,5 @@
 import type { Domain, Json } from '../../expr/types';
-import type { Record } from '../record/record';
+import { group_above } from '../record/group-row';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions } from '../types';
 
@@ -9,18 +9,14 @@ export function capture(group: RecordGroup): Domain[][] {
   for (const record of group.records) {
     if (!record.groupby_childs_domain || !record.groupby_expanded) continue;
     const chain = [record.groupby_childs_domain];
-    let above = parent_of(group, record);
+    let above = group_above(record);
     while (above?.groupby_childs_domain) {
       chain.unshift(above.groupby_childs_domain);
-      above = parent_of(group, above);
+      above = group_above(above);
     }
     chains.push(chain);
   }
   return chains;
-}
-
-function parent_of(group: RecordGroup, record: Record): Record | undefined {
-  return record.groupby_parent ? group.get_record_by_id(record.groupby_parent) : undefined;
 }
 
 /** The outer groups first: the inner ones are only there once those are open. */

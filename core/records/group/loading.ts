@@ -3,6 +3,7 @@ import type { Json } from '../../expr/types';
 import { latestOnly } from '../../session/latest';
 import { tellUnreachable } from '../../session/network-failure';
 import { translated } from '../../session/translated';
+import { has_changes, is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
@@ -78,9 +79,9 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
     const args = group.get_args(options, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
-    const answer = asks
-      ? await connection.dispatch('GET', '/data/get', args, false, false, false, abort)
-      : await [];
+    const answer = await (asks
+      ? connection.dispatch('GET', '/data/get', args, false, false, false, abort)
+      : []);
     if (!is_wanted()) return undefined;
     runInAction(() => {
       if (asks) apply_answer(group, answer, partial, search);
@@ -158,10 +159,7 @@ function fail(group: RecordGroup, reason: 'refused' | 'network', search: string)
 }
 
 function has_edits({ records, single_record }: RecordGroup): boolean {
-  return records.some(record => {
-    const lists = single_record ? record.get_changed_childs_records() : {};
-    return Object.keys({ ...record._changed, ...lists }).length > 0;
-  });
+  return records.some(single_record ? is_record_dirty : has_changes);
 }
 
 /** A form without a record of the server shows a new one. */

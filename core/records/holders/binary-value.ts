@@ -18,6 +18,11 @@ const watched_members = watched({
   value: null as { data: Json } | false | null,
 });
 
+/** A value as conditions know it: of a file, whether there is one. */
+export function condition_value(value: Json): Json {
+  return value instanceof BinaryValue ? value.available_value : value;
+}
+
 /** The file of one field on one record. Its content is fetched when it is asked for. */
 export class BinaryValue extends watched_members {
   loading = false;

@@ -4,7 +4,7 @@ import type { Field } from '../../fields/field/field';
 import { field_index } from '../record/field-index';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
-import { BinaryValue } from './binary-value';
+import { condition_value } from './binary-value';
 
 type Condition = [left: Json, operator: string, right: Json];
 interface Rules {
@@ -91,8 +91,7 @@ export class StateAttrs extends watched_members {
     for (const name of this.dependencies) {
       const field = this.field_by_name(name);
       if (!field) throw new Error(`Check the state_attrs configuration of the field: ${this.field.name}`);
-      const value = field.get_value(this.record);
-      values[name] = value instanceof BinaryValue ? value.available_value : value;
+      values[name] = condition_value(field.get_value(this.record));
     }
     return JSON.stringify(values);
   }
@@ -113,10 +112,7 @@ export class StateAttrs extends watched_members {
     const dot = path.indexOf('.');
     const field = this.field_by_name(dot < 0 ? path : path.slice(0, dot));
     if (!field) throw new Error(`No field ${path}`);
-    if (dot < 0) {
-      const value = field.get_value(this.record, true);
-      return value instanceof BinaryValue ? value.available_value : value;
-    }
+    if (dot < 0) return condition_value(field.get_value(this.record, true));
     return browseObject(field.get_value(this.record, false), path.slice(dot + 1));
   }
   reload(): this {

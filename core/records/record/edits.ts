@@ -1,4 +1,15 @@
 import type { RecordValues } from '../types';
+import type { Record } from './record';
+
+/** Values of the record itself; the rows of its lists count apart. */
+export function has_changes(record: Record): boolean {
+  return Object.keys(record._changed).length > 0;
+}
+
+/** Asking writes the member forms that are open into their lists, so that their edits count. */
+export function is_record_dirty(record: Record): boolean {
+  return has_changes(record) || Object.keys(record.get_changed_childs_records()).length > 0;
+}
 
 const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
 

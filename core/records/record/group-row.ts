@@ -23,7 +23,8 @@ export function get_domain(record: Record): Domain {
   return parent?.groupby_childs_domain ? andDomains(own, parent.get_group_by_domain()) : own;
 }
 
-function group_above(record: Record): Record | undefined {
+/** The row of the group that this row stands in. */
+export function group_above(record: Record): Record | undefined {
   if (!record.group || !record.groupby_parent) return undefined;
   return record.group.get_record_by_id(record.groupby_parent);
 }

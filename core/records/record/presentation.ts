@@ -5,7 +5,7 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import { isRecord } from '../../session/answers';
-import { BinaryValue } from '../holders/binary-value';
+import { condition_value } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
 import type { RecordValues } from '../types';
@@ -52,13 +52,9 @@ export function make_conditional_styles(record: Record): { [field_name: string]:
   return styles;
 }
 
-export function make_state(record: Record, field: Field): StateAttrs {
-  return new StateAttrs(field, record);
-}
-
 export function make_states(record: Record): { [field_name: string]: StateAttrs } {
   const states: { [field_name: string]: StateAttrs } = {};
-  for (const field of record.screen.fields) states[field.name] = make_state(record, field);
+  for (const field of record.screen.fields) states[field.name] = new StateAttrs(field, record);
   return states;
 }
 
@@ -116,9 +112,7 @@ export function eval_pyson_expr(record: Record, expression: Json): Json {
   const index = field_index(record.screen);
   for (const type of converted_types) {
     for (const field of index.of_type(type)) {
-      if (!(field.name in context)) continue;
-      const value = field.get_value(record);
-      context[field.name] = value instanceof BinaryValue ? value.available_value : value;
+      if (field.name in context) context[field.name] = condition_value(field.get_value(record));
     }
   }
   context.active_id = record.id;

@@ -5,7 +5,7 @@ import type { Style } from '../../fields/types';
 import type { Action } from '../action/action';
 import type { BinaryValue } from '../holders/binary-value';
 import type { NewCalculatedValue } from '../holders/calculated-value';
-import type { StateAttrs } from '../holders/state-attrs';
+import { StateAttrs } from '../holders/state-attrs';
 import type { ChangeCallback, ErrorMap, GroupingOptions, RecordContext, RecordValues } from '../types';
 import { RecordData } from './data';
 import * as defaults from './defaults';
@@ -246,7 +246,7 @@ export class Record extends RecordData {
     this.changed('states');
   }
   async reset_state_attrs(field: Field): Promise<void> {
-    this._set_state_attrs({ ...this.state_attrs, [field.name]: presentation.make_state(this, field) });
+    this._set_state_attrs({ ...this.state_attrs, [field.name]: new StateAttrs(field, this) });
   }
   async set_state_attrs(): Promise<void> {
     this._set_state_attrs(undefined);

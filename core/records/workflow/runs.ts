@@ -4,6 +4,7 @@ import { succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
+import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordId } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from './waits';
@@ -68,7 +69,7 @@ async function prepare(
   if (as_set) return records;
   // Rows that went with their parent are on the server already.
   const unsaved = screen.field_instance
-    ? records.filter(record => record.id <= 0 || Object.keys(record._changed).length > 0)
+    ? records.filter(record => record.id <= 0 || has_changes(record))
     : records;
   if (!unsaved.length) return records;
   const save = screen.default_save_action;

@@ -3,6 +3,7 @@ import { domain_to_object } from '../../expr/common/domains';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
+import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import type { FlipSession, SearchState, SmartFilter, ViewId } from '../types';
 import * as navigation from './navigation-state';
@@ -311,8 +312,4 @@ export abstract class DerivedScreen extends ScreenState {
 /** The selection column is no field. */
 function is_shown(field: Field, record: Record): boolean {
   return typeof field === 'string' || field.is_visible(record);
-}
-
-export function has_changes(record: Record): boolean {
-  return Object.keys(record._changed).length > 0;
 }

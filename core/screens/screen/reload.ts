@@ -1,13 +1,12 @@
 import type { Json } from '../../expr/types';
 import { seed_blank_record } from '../../records/group/loading';
+import { has_changes, is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import type { MaybeSearch } from '../types';
-import { has_changes } from './derived';
 import { retry_actions } from './loading';
-import { is_record_dirty } from './save';
 import type { Screen } from './screen';
 
 /** Reloads what the screen shows. Values that a person has changed stay, unless they are to be discarded. */

@@ -1,18 +1,12 @@
 import type { Json } from '../../expr/types';
-import type { Record } from '../../records/record/record';
+import { has_changes, is_record_dirty } from '../../records/record/edits';
 import { succeeded } from '../../session/answers';
 import type { SaveOptions } from '../types';
-import { has_changes } from './derived';
 import type { Screen } from './screen';
 
 /** Changes of the active record, its embedded lists included. */
 export function has_pending_changes(screen: Screen): boolean {
   return !!screen.active_record && is_record_dirty(screen.active_record);
-}
-
-/** Asking writes the member forms that are open into their lists, so that their edits count. */
-export function is_record_dirty(record: Record): boolean {
-  return has_changes(record) || Object.keys(record.get_changed_childs_records()).length > 0;
 }
 
 /** Callers that come while a save runs share it. */

@@ -1,14 +1,15 @@
 import type { Domain, Json } from '../../expr/types';
 import { Action } from '../../records/action/action';
+import { is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { remove_screen } from '../../session/screen-group';
 import { translated } from '../../session/translated';
 import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
-import { is_record_dirty } from './save';
 import type { Screen } from './screen';
 
 /** One link for each view of the group that the user may see, after the server's own actions. */
@@ -125,7 +126,7 @@ export function open_new_in_view(screen: Screen, target_view: ViewId): Promise<J
 export function back_to_list(screen: Screen): Json {
   if (screen.modal) {
     screen._on_modal_close?.();
-    return screen.group.removeScreen(screen.view.custom_id || screen.id);
+    return remove_screen(screen);
   }
   return screen.back_view_id && screen.switch_to_view(screen.back_view_id);
 }
