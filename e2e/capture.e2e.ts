@@ -1,8 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { expect, journey, open_route, sign_in } from './harness.ts';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+import { button, expect, journey, open_route, sign_in } from './harness.ts';
 
 async function choose_in_menu(page: Page, field: string, entry: string) {
   await button(page, `More: ${field}`).click();

@@ -1,29 +1,22 @@
-import type { Page } from 'playwright-core';
-import { desktop, expect, journey, open_route, phone, sign_in, tablet } from './harness.ts';
-
-const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
-async function open_specimen(page: Page, url: string) {
-  await sign_in(page, url);
-  await open_route(page, 'Every kind of field', 'Samples');
-  await page.getByText('Specimen 1').first().click();
-  await field(page, 'Text line').waitFor();
-}
-
-async function choose(page: Page, label: string, ...options: string[]) {
-  await field(page, label).click();
-  const list = page.getByRole('dialog', { name: label });
-  for (const option of options) await list.getByLabel(option, { exact: true }).click();
-  const ok = list.getByRole('button', { name: 'OK', exact: true });
-  if (await ok.count()) await ok.click();
-  await list.waitFor({ state: 'detached' });
-}
+import {
+  button,
+  desktop,
+  expect,
+  field,
+  journey,
+  open_route,
+  open_specimen,
+  phone,
+  pick,
+  sign_in,
+  tablet,
+} from './harness.ts';
 
 journey(
   'every field of a form is filled in, and the server holds what was typed',
   async ({ page, server }) => {
-    await open_specimen(page, server.url);
+    await sign_in(page, server.url);
+    await open_specimen(page);
     const specimen = () => server.world.db.get('specimen', 1)!;
     const first = { ...specimen() };
 
@@ -32,9 +25,9 @@ journey(
     await field(page, 'Whole number').fill('12');
     await field(page, 'Decimal number').fill('-1,5');
     await field(page, 'Yes or no').click();
-    await choose(page, 'One of several', 'Blue');
-    await choose(page, 'Some of several', 'Wednesday');
-    await choose(page, 'Linked records', 'Wholesale');
+    await pick(page, 'One of several', 'Blue');
+    await pick(page, 'Some of several', 'Wednesday');
+    await pick(page, 'Linked records', 'Wholesale');
 
     await field(page, 'Day').click();
     await page.getByRole('dialog').getByRole('button', { name: 'Next month' }).click();
@@ -45,7 +38,7 @@ journey(
     await page.getByRole('dialog').getByRole('button', { name: 'OK', exact: true }).click();
 
     // The contacts on offer are those of the party.
-    await choose(page, 'Linked record', 'Rossi Supplies');
+    await pick(page, 'Linked record', 'Rossi Supplies');
     await page
       .getByRole('radiogroup', { name: 'Linked record that depends' })
       .getByRole('radio')
@@ -111,7 +104,8 @@ journey(
 journey(
   'edits stay when a person looks something up elsewhere, or opens another record',
   async ({ page, server }) => {
-    await open_specimen(page, server.url);
+    await sign_in(page, server.url);
+    await open_specimen(page);
     await field(page, 'Text line').fill('Half typed');
     await open_route(page, 'Every kind of field');
     await page.getByText('Specimen 2').first().click();
@@ -193,7 +187,8 @@ journey(
 journey(
   'a deleted record leads back to its list, and a refused deletion does not',
   async ({ page, server }) => {
-    await open_specimen(page, server.url);
+    await sign_in(page, server.url);
+    await open_specimen(page);
     server.world.faults.add({ path: '/data/delete', status: 400, error: 'Still in use', times: 1 });
     await button(page, 'Delete').click();
     await button(page, 'OK').click();
@@ -209,7 +204,8 @@ journey(
 );
 
 journey("the browser's way back leads through the app, not out of it", async ({ page, server }) => {
-  await open_specimen(page, server.url);
+  await sign_in(page, server.url);
+  await open_specimen(page);
   const back = () => page.evaluate(() => history.back());
   await page.getByRole('combobox', { name: 'Linked record', exact: true }).click();
   const options = page.getByRole('dialog', { name: 'Linked record' });

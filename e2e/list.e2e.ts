@@ -1,8 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { DevServer } from '../devserver/server.ts';
-import { expect, journey, open_route, pick, sign_in, tablet } from './harness.ts';
+import { button, drag_down, expect, journey, open_route, pick, sign_in, tablet } from './harness.ts';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / });
 const sales = ({ world }: DevServer) => world.db.all('sale').filter(({ company }) => company === 1);
 
@@ -25,15 +24,8 @@ async function pick_day(page: Page, label: string, months_ago: number, place: nu
   return `${year}-${month}-${day}`;
 }
 
-/** A finger drags the list down. */
-async function pull_down(page: Page) {
-  const session = await page.context().newCDPSession(page);
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
-    session.send('Input.dispatchTouchEvent', { type, touchPoints: y ? [{ x: 180, y }] : [] });
-  await touch('touchStart', 300);
-  for (let y = 320; y <= 460; y += 20) await touch('touchMove', y);
-  await touch('touchEnd');
-}
+/** As people ask a list for news. */
+const pull_down = (page: Page) => drag_down(page, 180, 300, 160);
 
 journey('a person finds sales by date and customer, and sorts them', async ({ page, server }) => {
   await open_sales(page, server);

@@ -1,7 +1,5 @@
 import type { Page } from 'playwright-core';
-import { expect, journey, open_route, sign_in } from './harness.ts';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+import { button, drag_down, expect, journey, open_route, sign_in } from './harness.ts';
 
 async function choose(page: Page, label: string, text: string) {
   await page.getByRole('combobox', { name: label }).last().click();
@@ -61,13 +59,7 @@ journey('a finger on the lines of a sale moves the whole form', async ({ page, s
   await line.scrollIntoViewIfNeeded();
   const top = () => line.boundingBox().then(box => box!.y);
   const before = await top();
-  const finger = await page.context().newCDPSession(page);
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
-    finger.send('Input.dispatchTouchEvent', { type, touchPoints });
-  const x = 120;
-  await touch('touchStart', { x, y: before - 40 });
-  for (let way = 10; way <= 150; way += 10) await touch('touchMove', { x, y: before - 40 + way });
-  await touch('touchEnd');
+  await drag_down(page, 120, before - 40, 150);
   await expect.poll(top).toBeGreaterThan(before + 50);
 });
 

@@ -1,8 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { DevServer } from '../devserver/server.ts';
-import { expect, journey, open_route, pick, sign_in } from './harness.ts';
+import { button, expect, journey, open_route, pick, sign_in } from './harness.ts';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / }).filter({ visible: true });
 const number = (page: Page) => page.getByLabel('Number', { exact: true }).filter({ visible: true });
 

@@ -5,6 +5,10 @@ export const phone = { width: 360, height: 740 };
 export const tablet = { width: 768, height: 1024 };
 export const desktop = { width: 1280, height: 800 };
 
+/** The control of a form's field. */
+export const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
+export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
 /** From the first screen to the sign-in form. */
 export async function connect(page: Page, url: string) {
   await page.getByLabel('Server URL').fill(url);
@@ -46,6 +50,13 @@ export async function open_route(page: Page, name: string, ...categories: string
   await page.getByRole('menuitem', { name, exact: true }).click();
 }
 
+/** The form with a field of every kind. */
+export async function open_specimen(page: Page) {
+  await open_route(page, 'Every kind of field', 'Samples');
+  await page.getByText('Specimen 1').first().click();
+  await field(page, 'Text line').waitFor();
+}
+
 /** Picks in the sheet that a press on the labelled value opens. */
 export async function pick(page: Page, label: string, ...options: string[]) {
   await page.getByRole('combobox', { name: label, exact: true }).last().click();
@@ -54,4 +65,14 @@ export async function pick(page: Page, label: string, ...options: string[]) {
   const ok = list.getByRole('button', { name: 'OK', exact: true });
   if (await ok.count()) await ok.click();
   await list.waitFor({ state: 'detached' });
+}
+
+/** A finger that touches the screen at a place and moves down. */
+export async function drag_down(page: Page, x: number, from: number, distance: number) {
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', { x, y: from });
+  for (let way = 10; way <= distance; way += 10) await touch('touchMove', { x, y: from + way });
+  await touch('touchEnd');
 }

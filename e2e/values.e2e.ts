@@ -1,13 +1,6 @@
 import type { Page } from 'playwright-core';
-import { expect, journey, open_route, sign_in, the_bell } from './harness.ts';
+import { expect, field, journey, open_specimen, sign_in, the_bell } from './harness.ts';
 
-const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
-
-async function open_specimen(page: Page) {
-  await open_route(page, 'Every kind of field', 'Samples');
-  await page.getByText('Specimen 1').first().click();
-  await field(page, 'Text line').waitFor();
-}
 const shown = (page: Page, label: string) => field(page, label).getAttribute('aria-valuetext');
 
 for (const [timezoneId, hours_from_utc] of [

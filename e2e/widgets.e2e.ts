@@ -1,22 +1,11 @@
 import { readFileSync } from 'node:fs';
-import type { Page } from 'playwright-core';
 import { view_of } from '../devserver/views/index.ts';
-import { expect, journey, open_route, sign_in } from './harness.ts';
-import { pick } from './steps.ts';
-
-const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
-async function open_specimen(page: Page, url: string) {
-  await sign_in(page, url);
-  await open_route(page, 'Every kind of field', 'Samples');
-  await page.getByText('Specimen 1').first().click();
-  await field(page, 'Text line').waitFor();
-}
+import { button, expect, field, journey, open_specimen, pick, sign_in } from './harness.ts';
 
 journey('a form is filled in with the keyboard alone', async ({ open, server }) => {
   const page = await open({ hasTouch: false });
-  await open_specimen(page, server.url);
+  await sign_in(page, server.url);
+  await open_specimen(page);
   const { keyboard } = page;
   const day = server.world.db.get('specimen', 1)!.day as string;
 
@@ -81,7 +70,8 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
 journey(
   'a button that fails leaves the form free, and zero is a computed value',
   async ({ page, server }) => {
-    await open_specimen(page, server.url);
+    await sign_in(page, server.url);
+    await open_specimen(page);
     const specimen = () => server.world.db.get('specimen', 1)!;
     server.world.faults.add({ path: '*', method: 'POST', drop: true, times: 1 });
     await button(page, 'Add one').click();
@@ -99,7 +89,8 @@ journey(
 
 journey('a file is put into a field, and read back on another device', async ({ open, server }) => {
   const page = await open();
-  await open_specimen(page, server.url);
+  await sign_in(page, server.url);
+  await open_specimen(page);
   await button(page, 'Remove file: File').click();
   const picking = page.waitForEvent('filechooser');
   await button(page, 'Add file: File').click();
@@ -112,7 +103,8 @@ journey('a file is put into a field, and read back on another device', async ({ 
   await expect.poll(() => server.world.db.get('specimen', 1)!.file?.name).toBe('door.png');
 
   const other = await open({ acceptDownloads: true });
-  await open_specimen(other, server.url);
+  await sign_in(other, server.url);
+  await open_specimen(other);
   const downloading = other.waitForEvent('download');
   await button(other, 'Download: File').click();
   const download = await downloading;
@@ -125,7 +117,8 @@ journey("a field's menu shows its comments and files", async ({ page, server }) 
   const id = Number(view_of(81)!.fields.find(({ original_name }) => original_name === 'name')!.id);
   server.world.db.insert('note', { ...place, field: id, name: 'Ben', description: 'Is this still true?' });
   server.world.db.insert('note', { ...place, field: id + 1, name: 'Ben', description: 'Of another field' });
-  await open_specimen(page, server.url);
+  await sign_in(page, server.url);
+  await open_specimen(page);
   await button(page, 'Comments: Text line').click();
   const card = page.getByRole('dialog', { name: 'Comments: Text line' });
   await card.getByText('Is this still true?').waitFor();
@@ -142,7 +135,8 @@ journey('options that arrive late give way to those that are wanted now', async 
   const { db, faults } = server.world;
   const contacts = (party: number) => db.all('contact').filter(row => row.party === party);
   const [first, second] = db.all('party').filter(({ id }) => id > 1 && contacts(id).length > 1);
-  await open_specimen(page, server.url);
+  await sign_in(page, server.url);
+  await open_specimen(page);
   const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
   await radios.first().waitFor();
 

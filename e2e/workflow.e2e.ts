@@ -1,8 +1,6 @@
 import type { Page } from 'playwright-core';
-import { expect, journey, open_route, sign_in, tablet, the_bell } from './harness.ts';
+import { button, expect, field, journey, open_route, sign_in, tablet, the_bell } from './harness.ts';
 
-const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const approval = (page: Page) => page.getByRole('dialog', { name: 'Approval' });
 
 async function open_sale(page: Page, ...categories: string[]) {
