@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import { plain_copy } from '../expr/common/copy';
 import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SubScreen } from '../screens/sub-screen';
@@ -18,7 +19,6 @@ export interface NotebookPage {
 
 type Lists = { [breakpoint: string]: LayoutItem[] };
 
-const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
 const new_page = (label: string): NotebookPage => ({
   id: new_uuid(),
   label,
@@ -74,7 +74,7 @@ export class NotebookField extends Field {
     if (id === this.active_page_id) return;
     const left = this.active_page_id;
     const shown = this.sub_screen?.view_layout as Json;
-    if (shown?.definition) this.change_page(left, { layout: copy(shown.definition) });
+    if (shown?.definition) this.change_page(left, { layout: plain_copy(shown.definition) });
     this.active_page_id = id;
     this.refresh_layout();
   }
@@ -162,7 +162,7 @@ export class NotebookField extends Field {
   }
   async persist_pages(): Promise<void> {
     if (Number(this.id) < 0) return;
-    await this.update_field_attributes({ pages: copy(this.pages) }, false);
+    await this.update_field_attributes({ pages: plain_copy(this.pages) }, false);
   }
   async save_layout(layout: Json): Promise<void> {
     if (Number(this.id) < 0) return;

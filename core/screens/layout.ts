@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import { plain_copy } from '../expr/common/copy';
 import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
@@ -263,9 +264,4 @@ export class ScreenLayout {
 
 function whole_number(value: Json): number {
   return Number.parseInt(value, 10) || 0;
-}
-
-/** Layouts are plain JSON; the phone's engine has no structured clone. */
-function plain_copy<T>(value: T): T {
-  return JSON.parse(JSON.stringify(value));
 }

@@ -1,4 +1,5 @@
 import { observable } from 'mobx';
+import { plain_copy } from '../expr/common/copy';
 import type { Json } from '../expr/types';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
@@ -6,8 +7,6 @@ import type { ViewId } from '../screens/types';
 import { sameId } from './answers';
 import type { Connection } from './connection/connection';
 import { environment } from './environment';
-
-const plain = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
 
 interface ListSnapshot {
   search_state: Json;
@@ -48,7 +47,7 @@ export class ViewNavigationSession {
     const { data } = screen;
     this.origin_view_id = screen.id;
     // All that narrows the list, free text and tabs included: the next record must be the list's own.
-    this.search_args = plain(screen.get_search_args());
+    this.search_args = plain_copy(screen.get_search_args());
     const rows = data.records.filter(record => !record.grouped_by);
     // Of a grouped list only the rows of its open groups are known, and its pages count groups.
     const grouped = rows.length < data.records.length;
@@ -57,7 +56,7 @@ export class ViewNavigationSession {
     this.window_offset = this.limit ? (data.current_page - 1) * this.limit : 0;
     this.ids = rows.map(record => record.id);
     this.list_snapshot = {
-      search_state: plain(screen.editable_search_state),
+      search_state: plain_copy(screen.editable_search_state),
       current_page: data.current_page,
       limit: data.limit || null,
       active_record_id: (screen.active_record && screen.active_record.id) || null,

@@ -5,9 +5,10 @@ import { isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { seed_blank_record } from '../group/loading';
+import { dialog_parent, saved_parent } from '../parent';
 import { Record } from '../record/record';
 import type { RecordValues } from '../types';
-import { handle_workflow_waiting } from '../workflow/waits';
+import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import type { Action } from './action';
 import { validate_records } from './steps';
 
@@ -181,31 +182,26 @@ export async function class_method(
   const records = await save_or_validate(action, given);
   if (!records) return false;
 
-  const body: RecordValues = { values: class_method_values(action, given, records), action_id: action.id };
-  const parent_record = screen.parent && screen.parent.active_record;
-  if (screen.parent && parent_record && parent_record.id > 0)
-    body._parent = { model: screen.parent.model, id: parent_record.id };
+  const values = class_method_values(action, given, records);
+  const body = { values, action_id: action.id, ...saved_parent(screen) };
 
   for (const record of records) record.note_sent(!given.includes(record));
   const path = action.custom_path || options.custom_path || '/actions/classmethod';
-  let answer = await screen.connection.dispatch('POST', path, body);
+  const answer = await screen.connection.dispatch('POST', path, body);
   tellNetworkFailure(screen.connection, answer);
   if (!answer) return false;
   if (answer.error) {
     apply_refusal(records, answer);
     return false;
   }
-  if (isRecord(answer) && Array.isArray(answer.waiting)) {
-    const { waiting, ...rest } = answer;
-    handle_workflow_waiting(screen, waiting);
-    answer = rest.next_action ? rest : rest.records;
-  }
+  const { body: result, waiting } = unwrap_waiting(answer);
+  handle_workflow_waiting(screen, waiting);
   if (screen.type === 'calendar') {
     in_background(screen.do_search());
     return records;
   }
-  if (isRecord(answer) && answer.next_action) return answer;
-  const replaced = map_new_records(screen, records, answer);
+  if (isRecord(result) && result.next_action) return result;
+  const replaced = map_new_records(screen, records, result);
   if (!action.return_action) in_background(screen.reload_field_childs());
   return replaced;
 }
@@ -216,16 +212,12 @@ export async function custom_method(action: Action, records: readonly Record[]):
   const { screen } = action;
   if (!validate_records(records)) return false;
   const names = action.custom_method_args;
-  const body: RecordValues = { action_id: action.id };
-  if (screen.modal && screen.parent) {
-    const parent_record = screen.parent.active_record;
-    body._parent = { view_id: screen.parent.id, active_record: parent_record ? parent_record.id : false };
-  }
-  body.data = records.map(record =>
+  const data = records.map(record =>
     names.length
       ? Object.fromEntries(names.map(name => [name, record.get_value(name)]))
       : record.get_all_values(),
   );
+  const body = { action_id: action.id, ...dialog_parent(screen), data };
   for (const record of records) record.note_sent();
   const method = action.custom_method_op ?? '';
   if (!methods.includes(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);

@@ -5,7 +5,7 @@ import { browseObject, evalExpr } from '../../expr/templates';
 import type { Clause, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
-import { isRecord, sameId } from '../../session/answers';
+import { failedAtNetwork, isRecord, sameId } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import type { Record } from '../record/record';
 import { isSingleRecordView } from '../single-record';
@@ -27,12 +27,13 @@ function path_value(screen: Screen, record: Record, path: string): Json {
   return browseObject(record.get_all_values(), path, undefined, undefined, parent_values);
 }
 
+const key_of = (screen: Screen, record: Record, name: string): Json =>
+  name.includes('.') ? path_value(screen, record, name) : record.get_value(name);
+
 /** What one key field gives over the records: a value of one, a list of several. */
 function key_value(action: Action, records: readonly Record[], name: string): Json {
   const { screen, multiple_records } = action;
-  const values = records.map(record =>
-    name.includes('.') ? path_value(screen, record, name) : record.get_value(name),
-  );
+  const values = records.map(record => key_of(screen, record, name));
   if (values.length > 1) return values.every(Array.isArray) ? values.flat() : values;
   const [value] = values;
   return multiple_records && !Array.isArray(value) ? [value] : value;
@@ -168,7 +169,7 @@ export async function open_external_link(
     if (!url || (in_browser && !is_web_address(url))) {
       opened?.close();
       tellNetworkFailure(screen.connection, answer);
-      if (isRecord(answer) && answer.error === 'retry') return false;
+      if (failedAtNetwork(answer)) return false;
       return refuse(screen, (isRecord(answer) && answer.error) || 'No se pudo generar el enlace a SAO.');
     }
     if (opened) {
@@ -185,14 +186,9 @@ export async function open_external_link(
 
 function external_clauses(action: Action, records: readonly Record[]): Clause[] {
   if (!records.length) return [];
-  const value = (record: Record, name: string) =>
-    name.includes('.') ? path_value(action.screen, record, name) : record.get_value(name);
-  return action
-    .getKeyFields()
-    .filter(Boolean)
-    .map(name => [
-      name,
-      '=',
-      action.multiple_records ? records.map(record => value(record, name)) : value(records[0], name),
-    ]);
+  const names = action.getKeyFields().filter(Boolean);
+  return names.map(name => {
+    const values = records.map(record => key_of(action.screen, record, name));
+    return [name, '=', action.multiple_records ? values : values[0]];
+  });
 }

@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
@@ -16,10 +15,10 @@ export async function run_method(
   screen.set_processing(true);
   try {
     const save = screen.default_save_action;
-    const records: Json = save ? await save.executeCreateUpdate(given) : validate_records(given) && given;
-    if (!records || records.includes(false)) return false;
+    const records = save ? await save.executeCreateUpdate(given) : validate_records(given) && given;
+    if (!records) return false;
 
-    const body = { ids: records.map(({ id }: Record) => id), method_name, view_id: screen.id };
+    const body = { ids: records.map(({ id }) => id), method_name, view_id: screen.id };
     const path = `/actions/method/${encodeURIComponent(method_name)}`;
     for (const record of records) record.note_sent(!!save);
     const answer = tellNetworkFailure(
@@ -33,7 +32,7 @@ export async function run_method(
     }
     const replaced: Record[] = [];
     for (const [id, values] of Object.entries(answer)) {
-      const record = records.find((candidate: Record) => String(candidate.id) === id);
+      const record = records.find(candidate => String(candidate.id) === id);
       if (record) replaced.push(replace_record(screen, record, values as RecordValues));
     }
     in_background(screen.reload_field_childs());

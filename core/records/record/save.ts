@@ -7,6 +7,7 @@ import { tellLostCreation, tellNetworkFailure } from '../../session/network-fail
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
+import { dialog_parent } from '../parent';
 import type { ErrorMap, RecordValues } from '../types';
 import type { Record } from './record';
 import { has_created_rows, lists_saved, rows_found, type SentList, sent_lists } from './sent-lists';
@@ -164,11 +165,7 @@ function save_body(record: Record, save_action: Action | undefined): Json {
   } else {
     body.model = screen.model;
   }
-  if (screen.modal && screen.parent) {
-    const { id: view_id, active_record } = screen.parent;
-    body._parent = { view_id, active_record: active_record ? active_record.id : false };
-  }
-  return body;
+  return { ...body, ...dialog_parent(screen) };
 }
 
 function take_refusal(record: Record, { record_status, invalid_fields }: Json) {

@@ -4,6 +4,7 @@ import { succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
+import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordId } from '../types';
@@ -118,7 +119,7 @@ function run_body(
   as_set: boolean,
 ): Json {
   const mixed = screen.data_origin === 'model_mixin';
-  const body: Json = {
+  return {
     records: records.map(record =>
       mixed
         ? { id: record.get_value('real_id'), model: record.get_value('model'), union_id: record.id }
@@ -128,12 +129,8 @@ function run_body(
     view_id: screen.id,
     trigger_type: 'trigger_button',
     run_as_set: as_set,
+    ...saved_parent(screen),
   };
-  const parent_record = screen.parent && screen.parent.active_record;
-  if (screen.parent && parent_record && parent_record.id > 0) {
-    body._parent = { model: screen.parent.model, id: parent_record.id };
-  }
-  return body;
 }
 
 /** Shows what a background step has changed. Unsaved edits stay, and so do locks that still hold. */

@@ -1,4 +1,5 @@
 import { computed } from 'mobx';
+import { plain_copy } from '../../expr/common/copy';
 import { domain_to_object } from '../../expr/common/domains';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
@@ -256,7 +257,7 @@ export abstract class DerivedScreen extends ScreenState {
   }
   /** A detached copy, free to be changed. */
   get editable_search_state(): SearchState {
-    return JSON.parse(JSON.stringify(this.search_state));
+    return plain_copy(this.search_state);
   }
   /** Field name to searched value; the action's parameters win. */
   get search_context(): { [name: string]: Json } {
