@@ -1,5 +1,4 @@
 import { downloadFile, readFile } from '../expr/common/files';
-import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -20,7 +19,7 @@ export async function read_content(answer: Json): Promise<string | false> {
   if (!content) return false;
   const type = String(answer.mimetype || content.type || '');
   if (type.startsWith('application/json')) return false;
-  return readFile(environment() === 'web' ? content : answer.data.readed ? answer : content);
+  return readFile(content);
 }
 
 /** Saves a content that may still have to be read. Without one, nothing is saved and the user is told. */

@@ -8,25 +8,25 @@ import {
   read_stored,
   read_time,
   type Temporal,
+  type TemporalKind,
 } from '../expr/temporal';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { calendar_grains } from '../session/locale-formats';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
-type Kind = 'date' | 'datetime' | 'time';
-
 /** What dates and times share: text forms in the user's format, reduced in the rows of a grouped list. */
 abstract class TemporalField extends Field {
-  protected abstract readonly kind: Kind;
+  protected abstract readonly kind: TemporalKind;
 
   /** "99/99/9999" for a date. */
   get mask(): string {
     const locale = this.locale;
     return locale ? locale.moment_format(locale.formats[this.kind]).replace(/[a-z%]/gi, '9') : '';
   }
-  format_date(value: Json, type: Kind = this.kind, grain: Json = false): string {
+  format_date(value: Json, type: TemporalKind = this.kind, grain: Json = false): string {
     return this.locale?.format_date(value, type, false, grain) ?? String(value);
   }
   /** The form in which the server exchanges a picked value; null when it is invalid. */
@@ -41,10 +41,8 @@ abstract class TemporalField extends Field {
   }
 }
 
-const calendar_grains = ['year', 'month', 'day'];
-
 export class DateField extends TemporalField {
-  protected readonly kind: Kind = 'date';
+  protected readonly kind: TemporalKind = 'date';
   min_date: Json;
   max_date: Json;
 
@@ -104,7 +102,7 @@ export class DateField extends TemporalField {
 }
 
 export class DateTimeField extends DateField {
-  protected override readonly kind: Kind = 'datetime';
+  protected override readonly kind: TemporalKind = 'datetime';
 
   /** Rows grouped by day or coarser name a day of the calendar, which no time zone moves. */
   override parse_value(text: Json, grain: Json = false): Temporal | null {
@@ -114,7 +112,7 @@ export class DateTimeField extends DateField {
 }
 
 export class TimeField extends TemporalField {
-  protected readonly kind: Kind = 'time';
+  protected readonly kind: TemporalKind = 'time';
 
   override get_value(record: DataRecord): Temporal | null {
     const stored = record.get_value(this.name);
@@ -130,7 +128,7 @@ export class TimeField extends TemporalField {
     const value = moment(stored, formats, true);
     return value.isValid() ? marked(value, 'time') : null;
   }
-  override format_date(value: Json, type?: Kind, grain: Json = false): string {
+  override format_date(value: Json, type?: TemporalKind, grain: Json = false): string {
     return super.format_date(this.parse_value(value) ?? value, type, grain);
   }
 }

@@ -39,8 +39,11 @@ export const filter_family_by_type = new Map<string, FilterFamily>([
   ['boolean', 'boolean'],
 ]);
 
+export const find_operator = (value: unknown): SelectionOption | undefined =>
+  filter_operator_options.find(option => option.value === value);
+
 export function getOperator(value: string): SelectionOption {
-  const option = filter_operator_options.find(candidate => candidate.value === value);
+  const option = find_operator(value);
   if (!option) throw new Error(`Invalid Operator: ${value}`);
   return option;
 }

@@ -185,7 +185,7 @@ export class Many2OneField extends Field {
     picker.confirm(this, record, rows, picker_screen, add);
   }
   _picker_key_search(record: DataRecord): Json {
-    return picker.key_search(this, record);
+    return relation_options.key_search(this, record);
   }
   _current_value_ids(record: DataRecord): Json[] {
     const value = record.get_value(this.name);

@@ -16,6 +16,12 @@ export function get_key_fields_values(field: Many2OneField, record: DataRecord):
   return Object.fromEntries(field.key_fields.map(key => [key, key_value(field, record, parent_record, key)]));
 }
 
+/** The same as a search. */
+export function key_search(field: Many2OneField, record: DataRecord): Clause[] {
+  const values = field.key_fields ? field.get_key_fields_values(record) : {};
+  return Object.entries(values).map(([key, value]) => [key, '=', value]);
+}
+
 function key_value(
   field: Many2OneField,
   record: DataRecord,
@@ -93,11 +99,9 @@ async function request_options(field: Many2OneField, record: DataRecord): Promis
       }),
     );
   }
-  const key_values = field.get_key_fields_values(record);
-  const search: Clause[] = Object.entries(key_values || {}).map(([key, value]) => [key, '=', value]);
   const args = {
     id: field.id,
-    search,
+    search: key_search(field, record),
     view_id: screen.id,
     ...(endpoint && { ...(field.domain && { domain: field.domain }), ...endpoint_fields(field) }),
   };

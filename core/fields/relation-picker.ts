@@ -1,4 +1,4 @@
-import type { Clause, Json } from '../expr/types';
+import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { sameId, succeeded } from '../session/answers';
@@ -41,11 +41,6 @@ export async function edit_record(field: Many2OneField, given: DataRecord | fals
     if (!sameId(saved.id, value)) record.set_value(field.name, saved.id);
     await field.extend_value(record);
   });
-}
-
-export function key_search(field: Many2OneField, record: DataRecord): Clause[] {
-  const values = field.key_fields ? field.get_key_fields_values(record) : {};
-  return Object.entries(values).map(([key, value]) => [key, '=', value]);
 }
 
 /** A list of possible targets in a dialog. Its widget calls the hooks that the screen gets here. */

@@ -39,6 +39,7 @@ export interface ContextMenuOption {
   icon?: { name: string; size?: number };
   action?: () => unknown;
   children?: ContextMenuOption[];
+  style?: Style;
   label_classname?: string;
   classname?: string;
 }

@@ -2,7 +2,7 @@ import { action, computed, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
 import type { Clause, Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
-import { filter_operator_options } from '../fields/filter-operators';
+import { find_operator } from '../fields/filter-operators';
 import { Record } from '../records/record/record';
 import { tell_missing } from '../records/record/save';
 import { sameId } from '../session/answers';
@@ -76,7 +76,7 @@ export class Filters {
   getDefaultFilters(): Filter[] {
     return this.screen.default_filters.map(definition => {
       const field = this.fields.find(({ id }) => sameId(id, definition.field));
-      const operator = operator_option(definition.operator);
+      const operator = find_operator(definition.operator);
       return new Filter({ ...definition, field, operator, is_default: true }, this);
     });
   }
@@ -92,10 +92,10 @@ export class Filters {
       let row = rows.find(candidate => candidate.is_default && fits(candidate));
       if (!row) {
         const field = this.fields.find(candidate => candidate.name === name);
-        if (!field || !operator_option(operator_value)) continue;
+        if (!field || !find_operator(operator_value)) continue;
         row = new Filter({ field }, this);
         const clause = as_row_edits(row, operator_value, value);
-        row.operator = operator_option(clause.operator) || '';
+        row.operator = find_operator(clause.operator) || '';
         if (row.field) row.field.set_value(clause.value, this.record);
         rows.push(row);
       } else if (row.field) {
@@ -181,10 +181,6 @@ export class Filters {
   async save_layout(layout: string): Promise<Json> {
     return this.screen.update_view_attributes({ filters_layout: layout }, false);
   }
-}
-
-function operator_option(value: Json) {
-  return filter_operator_options.find(option => option.value === value);
 }
 
 /** A row of several choices says "one of them" where the search says "this one". */

@@ -37,6 +37,9 @@ export function displayFormat(format: string): string {
   return display;
 }
 
+/** Precisions that name days of the calendar, which no time zone moves. */
+export const calendar_grains = ['year', 'month', 'day'];
+
 const components = [
   { precision: 'year', directive: '%Y' },
   { precision: 'month', directive: '%m' },

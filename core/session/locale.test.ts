@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../expr/environment';
 import { moment } from '../expr/temporal';
 import type { Connection } from './connection/connection';
-import { declareEnvironment } from './environment';
 import { Locale, registerTexts } from './locale';
 
 const spanish = { lang: 'es', date_format: '%d/%m/%Y', time_format: '%H:%M:%S' };

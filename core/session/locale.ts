@@ -1,5 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 import { getDefaultLang } from '../expr/common/language';
+import { environment } from '../expr/environment';
 import {
   is_temporal,
   known_language,
@@ -14,9 +15,8 @@ import type { Json } from '../expr/types';
 import { isRecord } from './answers';
 import { spanish } from './catalogue.es';
 import type { Connection } from './connection/connection';
-import { environment } from './environment';
 import { latestOnly } from './latest';
-import { cutFormat, displayFormat } from './locale-formats';
+import { calendar_grains, cutFormat, displayFormat } from './locale-formats';
 
 export interface LocaleValues {
   lang?: string;
@@ -43,7 +43,6 @@ export function registerTexts(lang: string, texts: { [english: string]: string }
 }
 /** Display tokens whose text depends on the language: names, week numbers, its own forms. */
 const in_words = /MMM|d|w|l|L|A/;
-const coarse = ['year', 'month', 'day'];
 
 /**
  * The user's language and its conventions for dates, times and numbers.
@@ -145,7 +144,7 @@ export class Locale {
     if (kind === 'date') reading = read_date(value);
     if (kind === 'datetime') {
       reading = read_utc(value);
-      if (reading && !coarse.includes(precision || '')) reading = reading.local();
+      if (reading && !calendar_grains.includes(precision || '')) reading = reading.local();
     }
     if (!reading?.isValid()) return '';
     const shown = format || this.formats[kind];

@@ -1,10 +1,10 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import type { Action } from '../records/action/action';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition } from '../screens/types';
-import { environment } from './environment';
 import type { Menu } from './menu';
 
 /** One element of the menu tree as the server sends it: a view's id, or an object with a `type`. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../expr/environment';
 import type { Connection } from './connection/connection';
-import { declareEnvironment } from './environment';
 import { type CategoryMenuEntry, Menu, type RecordCategoryMenuEntry, type ViewMenuEntry } from './menu';
 
 const items = new Map<string, string>();

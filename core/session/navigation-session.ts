@@ -1,12 +1,12 @@
 import { observable } from 'mobx';
 import { plain_copy } from '../expr/common/copy';
+import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import { sameId } from './answers';
 import type { Connection } from './connection/connection';
-import { environment } from './environment';
 
 interface ListSnapshot {
   search_state: Json;

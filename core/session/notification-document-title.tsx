@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect } from 'react';
+import { environment } from '../expr/environment';
 import { NotificationStoreContext, ThemeContext } from './contexts';
-import { environment } from './environment';
 
 /** Shows the number of unread notifications in the title of the browser's tab. */
 export const NotificationDocumentTitle = observer(() => {

@@ -1,4 +1,5 @@
 import { isRecord } from './answers';
+import type { NativeStore } from './storage';
 
 export const SERVER_FAVORITES_STORAGE_KEY = 'brimora_server_favorites';
 export const MAX_SERVER_FAVORITES = 20;
@@ -80,16 +81,10 @@ export function touchFavorite(list: unknown, address: unknown, time = Date.now()
   return favorite ? upsertFavorite(list, { url: favorite.url, last_used_at: time }) : sanitizeFavorites(list);
 }
 
-interface FavoritesStorage {
-  getItem(key: string): Promise<string | null>;
-  setItem(key: string, value: string): Promise<unknown>;
-  removeItem(key: string): Promise<unknown>;
-}
-
 /** The saved servers of this device. Wait for one change before you start the next. */
 export class ServerFavoritesStore {
   constructor(
-    readonly storage: FavoritesStorage,
+    readonly storage: NativeStore,
     readonly key = SERVER_FAVORITES_STORAGE_KEY,
   ) {}
 

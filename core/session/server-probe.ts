@@ -1,3 +1,5 @@
+import { normalizeUrl } from './saved-servers';
+
 export const DEFAULT_PROBE_TIMEOUT_MS = 8000;
 
 export type ProbeResult =
@@ -13,9 +15,7 @@ export async function probeServer(
   address: string | null | undefined,
   { timeoutMs = DEFAULT_PROBE_TIMEOUT_MS, fetchImpl = globalThis.fetch }: ProbeOptions = {},
 ): Promise<ProbeResult> {
-  const server = String(address ?? '')
-    .trim()
-    .replace(/\/$/, '');
+  const server = normalizeUrl(address);
   if (!server) return { ok: false, reason: 'empty' };
   if (!fetchImpl) return { ok: true, status: 0 };
   const abort = new AbortController();

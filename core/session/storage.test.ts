@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment, environment } from './environment';
+import { declareEnvironment, environment } from '../expr/environment';
 import {
   applyConnectionConfig,
   createStorage,

@@ -1,4 +1,4 @@
-import { environment } from './environment';
+import { environment } from '../expr/environment';
 import type { ConnectionInfo } from './types';
 
 export const SESSION_STORAGE_KEY = 'brimora_session';

@@ -1,5 +1,5 @@
+import { declareEnvironment } from '../expr/environment';
 import { Connection } from './connection/connection';
-import { declareEnvironment } from './environment';
 import { NotificationManager } from './snacks';
 import { type NativeStore, registerNativeStore } from './storage';
 

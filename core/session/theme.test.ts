@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../expr/environment';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
-import { declareEnvironment } from './environment';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, Theme } from './theme';
 
 beforeEach(() => {

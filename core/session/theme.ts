@@ -1,11 +1,11 @@
 import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
+import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import { sameId } from './answers';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten } from './colours';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
-import { environment } from './environment';
 import { latestOnly } from './latest';
 import { Retry } from './retry';
 

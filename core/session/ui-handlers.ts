@@ -1,16 +1,7 @@
 import { action, observable, observableRef } from 'mobx';
 import type { Field } from '../fields/field/field';
+import type { ContextMenuOption } from '../fields/types';
 import type { Record as DataRecord } from '../records/record/record';
-
-export interface ContextMenuOption {
-  label: string;
-  icon?: { name: string; size?: number };
-  action?: () => unknown;
-  children?: ContextMenuOption[];
-  label_classname?: string;
-  classname?: string;
-  [key: string]: any;
-}
 
 /** An option as the host draws it: pressing it acts and closes the menu. */
 export interface WiredOption extends ContextMenuOption {

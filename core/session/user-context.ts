@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
+import { environment } from '../expr/environment';
 import { evalExpr } from '../expr/templates';
 import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
@@ -7,7 +8,6 @@ import type { Screen } from '../screens/screen/screen';
 import { isRecord, succeeded } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
-import { environment } from './environment';
 import type { Locale } from './locale';
 import { tellNetworkFailure } from './network-failure';
 import { Retry } from './retry';

@@ -1,15 +1,6 @@
 import { environment } from '../environment';
 import type { Json } from '../types';
 
-export type FileHandler = (id: false, url: string, name: string) => Json;
-
-let host_file_handler: FileHandler | undefined;
-
-/** A host without browser downloads says how it saves a file that no screen takes care of. */
-export function set_host_file_handler(handler: FileHandler | undefined) {
-  host_file_handler = handler;
-}
-
 function read_data_url(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
@@ -39,11 +30,10 @@ function shortened(name: string): string {
   return `${name.slice(0, Math.min(dot, kept))}-${extension}`;
 }
 
-/** Saves a URL as a file: through the target's own handler, else as the host does it. */
+/** Saves a URL as a file: through the target's own handler, else as a browser does it. */
 export function downloadFile(url: string, name?: string | null | false, target: Json = false): Json {
   const file_name = shortened(name || 'Download');
   if (target?.fileHandler) return target.fileHandler(false, url, file_name);
-  if (host_file_handler) return host_file_handler(false, url, file_name);
   if (typeof document === 'undefined' || /^\s*(javascript|vbscript):/i.test(url)) return undefined;
   const link = document.createElement('a');
   link.href = url;

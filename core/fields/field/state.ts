@@ -59,10 +59,7 @@ export function get_state_attrs(field: Field, record: DataRecord, depth: number)
     flags.required = field.eval_pyson_state(record, field.pyson_required_expr) ?? flags.required;
   }
 
-  const container =
-    field.parent_widget_id && depth < deepest_container
-      ? field.parent_widget
-      : (undefined as Field | undefined);
+  const container = depth < deepest_container ? field.parent_widget : undefined;
   let in_hidden = false;
   if (container && container !== field) {
     const outer = container.get_state_attrs(record, depth + 1);

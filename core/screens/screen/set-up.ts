@@ -8,7 +8,6 @@ import type { FieldDefinition } from '../../fields/types';
 import { Record } from '../../records/record/record';
 import { RecordGroup } from '../../records/record-group';
 import type { RecordValues } from '../../records/types';
-
 import { Workflow } from '../../records/workflow/transitions';
 import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../environment';
+import { declareEnvironment } from '../../expr/environment';
 import { createQuery, createUrl, getFullPath, serializeQueryArgs } from './addresses';
 import type { Connection } from './connection';
 

@@ -1,6 +1,6 @@
+import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import type { SearchState } from '../../screens/types';
-import { environment } from '../environment';
 import { currentOrigin } from '../storage';
 import type { Connection } from './connection';
 

@@ -1,5 +1,5 @@
+import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
-import { environment } from '../environment';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
 

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
+import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import { isRecord, sameId } from '../answers';
-import { environment } from '../environment';
 import { ViewNavigationSession } from '../navigation-session';
 import type { Connection } from './connection';
 

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
+import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import { failedAtNetwork, isRecord } from '../answers';
 import { Cache } from '../cache';
-import { environment } from '../environment';
 import { IconManager } from '../icons';
 import { Locale } from '../locale';
 import { Menu } from '../menu';

@@ -1,12 +1,12 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { getDefaultLang } from '../../expr/common/language';
+import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../answers';
 import type { Connection } from '../connection/connection';
-import { environment } from '../environment';
 import { latestOnly } from '../latest';
 import { tellNetworkFailure } from '../network-failure';
 import {

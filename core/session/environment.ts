@@ -1,1 +1,0 @@
-export { declareEnvironment, environment } from '../expr/environment';
