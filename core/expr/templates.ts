@@ -40,6 +40,8 @@ function companion_or_member(object: Json, name: string) {
 
 const begins_with = (path: string, segment: string) => path === segment || path.startsWith(`${segment}.`);
 
+export const bare_path = (path: string) => path.replace('{', '').replace('}', '');
+
 /** The value that a path (bare or in braces) reaches in an object. */
 export function browseObject(
   object: Json,
@@ -50,7 +52,7 @@ export function browseObject(
   parent_selected_records: Json[] = [],
 ): Json {
   let rest = String(path ?? '');
-  if (rest.includes('{')) rest = rest.replace('{', '').replace('}', '');
+  if (rest.includes('{')) rest = bare_path(rest);
 
   let from = object;
   if (begins_with(rest, '_parent_record')) {
@@ -88,6 +90,12 @@ export function browseObject(
   return current;
 }
 
+/** As `browseObject`, but nothing for a path that leads nowhere: that one gives back the path's own text. */
+export function find_value(object: Json, path: string): Json {
+  const found = browseObject(object, path);
+  return found === bare_path(path) ? undefined : found;
+}
+
 const without_templates = (text: string) => text.replace(template, '');
 
 /** Each template is replaced where it stands; what is put in is never read as a template again. */
@@ -102,6 +110,10 @@ function fill(text: string, resolve: (path: string) => string, read: (path: stri
   });
   return { str, variables };
 }
+
+/** The text alone, of what `evalExpr` and `evalRecordExpr` answer. */
+export const filled_text = (filled: FilledTemplate | string): string =>
+  typeof filled === 'string' ? filled : filled.str;
 
 /** Fills a text from an object. An empty text, or a missing object, gives a plain text. */
 export function evalExpr(
@@ -157,8 +169,7 @@ export function parse_domain(
     if (whole_template.test(text)) {
       value = browseObject(context, text, undefined, undefined, parent_values, parent_selected_records);
     } else if (text.includes('{')) {
-      const filled = evalExpr(context, text, parent_values, parent_selected_records);
-      value = typeof filled === 'string' ? filled : filled.str;
+      value = filled_text(evalExpr(context, text, parent_values, parent_selected_records));
     }
     clauses.push([field, operator, value]);
   }

@@ -1,5 +1,5 @@
 import { action, computed, observable } from 'mobx';
-import { evalRecordExpr } from '../expr/templates';
+import { evalRecordExpr, filled_text } from '../expr/templates';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -65,8 +65,7 @@ export class Divider extends Field {
     // A field without a value leaves a gap, not its name.
     const values = { ...record._values };
     for (const { name } of record.screen.fields) values[name] ??= '';
-    const filled = evalRecordExpr({ _values: values, screen: record.screen }, this.description);
-    return typeof filled === 'string' ? filled : filled.str;
+    return filled_text(evalRecordExpr({ _values: values, screen: record.screen }, this.description));
   }
   @action set_collapsed(collapsed: boolean) {
     this.collapsed = collapsed;

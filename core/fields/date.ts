@@ -1,5 +1,5 @@
 import { _isComputingDerivation } from 'mobx';
-import { browseObject } from '../expr/templates';
+import { bare_path, find_value } from '../expr/templates';
 import {
   is_temporal,
   marked,
@@ -69,10 +69,10 @@ export class DateField extends TemporalField {
   parse_limit_value(limit: Json, record: DataRecord): Temporal | false {
     if (limit === '{_today}') return marked(moment(), 'datetime');
     if (typeof limit !== 'string' || !limit.includes('{')) return false;
-    let path = limit.replace('{', '').replace('}', '');
+    let path = bare_path(limit);
     if (this.filter) path = this.nameInFilters(path) || path;
-    const found = browseObject(record.values_along(path), path);
-    if (!found || found === path) return false;
+    const found = find_value(record.values_along(path), path);
+    if (!found) return false;
     // A date-time falls on the day that it has here.
     const day = /\d:\d/.test(found) ? read_stored(found, 'datetime') : this.date_from_string(found);
     return day?.isValid() ? day : false;

@@ -1,4 +1,4 @@
-import { browseObject } from '../expr/templates';
+import { find_value } from '../expr/templates';
 import type { Json } from '../expr/types';
 import { BinaryValue } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
@@ -45,8 +45,7 @@ export class LookUpField extends Field {
 
   get_raw_value(record: DataRecord): Json {
     if (this.expression === this.name || !this.pre_readed_value) return record.get_value(this.name);
-    const found = browseObject(record.values_along(this.expression), this.expression);
-    return found === null || found === undefined || found === this.expression ? ' ' : found;
+    return find_value(record.values_along(this.expression), this.expression) ?? ' ';
   }
   parse_value(raw: Json, flag: Json = false): Json {
     const inner = this.field_widget as Json;

@@ -1,5 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
-import { browseObject } from '../expr/templates';
+import { find_value } from '../expr/templates';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -76,10 +76,8 @@ export class Many2OneField extends Field {
     if (!companion || value === null) return null;
     if (id_only) return companion.id;
     if (!this.rec_name_field) return companion;
-    const data = companion.data ?? companion;
-    const found = browseObject(data, this.rec_name_field);
-    const rec_name = found && found !== this.rec_name_field ? found : companion.rec_name;
-    return { rec_name, id: companion.id };
+    const found = find_value(companion.data ?? companion, this.rec_name_field);
+    return { rec_name: found || companion.rec_name, id: companion.id };
   }
   override get_string_value(record: DataRecord, value?: Json): string {
     const shown = value ?? this.get_value(record);

@@ -1,5 +1,5 @@
 import { action, observableRef } from 'mobx';
-import { browseObject } from '../expr/templates';
+import { find_value } from '../expr/templates';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -46,8 +46,7 @@ export class MultiLinkField extends Many2OneField {
 
   get_rec_name(target: Json): string {
     const { rec_name_field } = this;
-    const found = rec_name_field && browseObject(target, rec_name_field);
-    return (found && found !== rec_name_field ? found : target?.rec_name) || '';
+    return (rec_name_field && find_value(target, rec_name_field)) || target?.rec_name || '';
   }
   override get_string_value(record: DataRecord): string {
     const targets: Json[] = this.get_value(record) || [];

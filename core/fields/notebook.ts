@@ -3,7 +3,7 @@ import { plain_copy } from '../expr/common/copy';
 import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SubScreen } from '../screens/sub-screen';
-import type { LayoutDefinition, LayoutItem } from '../screens/types';
+import type { LayoutDefinition, LayoutItem, Layouts } from '../screens/types';
 import { new_uuid } from '../session/uuid';
 import { make_sub_screen, members_of } from './containers';
 import { Field } from './field/field';
@@ -16,8 +16,6 @@ export interface NotebookPage {
   visible: string;
   layout: LayoutDefinition | null;
 }
-
-type Lists = { [breakpoint: string]: LayoutItem[] };
 
 const new_page = (label: string): NotebookPage => ({
   id: new_uuid(),
@@ -184,5 +182,5 @@ function normalize_pages(pages: Json): NotebookPage[] {
   }));
 }
 
-const change_lists = (lists: Lists, change: (items: LayoutItem[]) => LayoutItem[]): Lists =>
+const change_lists = (lists: Layouts, change: (items: LayoutItem[]) => LayoutItem[]): Layouts =>
   Object.fromEntries(Object.entries(lists).map(([breakpoint, items]) => [breakpoint, change(items)]));

@@ -10,6 +10,7 @@ import * as loading from './group/loading';
 import * as requests from './group/requests';
 import { Record } from './record/record';
 import type { RecordGroupHost } from './record-group-host';
+import { is_same_record } from './same-record';
 import { isSingleRecordView } from './single-record';
 import type {
   LoadOptions,
@@ -175,9 +176,7 @@ export class RecordGroup {
     this.records = this.records.map(record => (record === old ? replacement : record));
     this.screen.replace_selected?.(old, replacement);
     const { active_record } = this.screen;
-    // New records share ids: another one may be shown by now.
-    const is_shown = active_record && (active_record === old || (old.id > 0 && active_record.id === old.id));
-    if (is_shown) this.screen.set_active_record(replacement);
+    if (is_same_record(old, active_record)) this.screen.set_active_record(replacement);
     this.screen.apply_workflow_locks?.();
     return replacement;
   }

@@ -5,6 +5,7 @@ import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import { in_background } from '../session/background';
+import { given_search } from '../session/search-state';
 import { ScreenLayout } from './layout';
 import { drag_target, keep_position, type RowDrag } from './row-drag';
 import { SELECTOR } from './screen/derived';
@@ -66,9 +67,7 @@ export class SpreadsheetScreen extends Screen {
    */
   override async do_search(given?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
     const again = !given && !this.field_instance;
-    const state = again
-      ? this.search_state
-      : { ...(given && !Array.isArray(given) ? given : { current_search: [] }) };
+    const state = again ? this.search_state : { ...(given_search(given) ?? { current_search: [] }) };
     const searched = again ? { _keep_page: true, ...options } : { ...options };
     const domain: FieldDomain = this.field_instance?.get_domain?.() || {};
     if (domain.empty) {

@@ -1,11 +1,12 @@
 import { action, observable, observableRef } from 'mobx';
 import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
-import type { SearchState, ViewDefinition, ViewId } from '../screens/types';
+import type { MaybeSearch, ViewDefinition, ViewId } from '../screens/types';
 import { sameId } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { type ScreenClass, screenClassOf } from './screen-types';
+import { given_search } from './search-state';
 import type { CustomViews } from './services';
 import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
 
@@ -17,7 +18,6 @@ export interface WidgetsRegistry {
 }
 
 type Navigate = ((...args: any[]) => any) | false | null | undefined;
-type SearchArgument = SearchState | [] | false | null | undefined;
 type Key = ViewId;
 
 /** The screens of one level of the interface, and the place where screens are made. */
@@ -56,7 +56,7 @@ export class ScreenGroup {
   @action addScreen(
     view: ViewDefinition,
     navigate?: Navigate,
-    search_args?: SearchArgument,
+    search_args?: MaybeSearch,
     action_titles: Json = {},
     set_active = true,
     modal: boolean | string = false,
@@ -81,7 +81,7 @@ export class ScreenGroup {
       if (context) kept.set_context(context);
       this.title_screen(kept, search_args, action_titles);
       const starts_empty = kept.start_empty || context?.start_empty;
-      if (!starts_empty || searchState(search_args)?.current_search?.length) {
+      if (!starts_empty || given_search(search_args)?.current_search?.length) {
         in_background(kept.do_search(search_args || undefined));
       }
     } else {
@@ -172,8 +172,8 @@ export class ScreenGroup {
     );
   }
 
-  private title_screen(screen: Screen, search_args: SearchArgument, titles: Json) {
-    const action_id = searchState(search_args)?.action_id;
+  private title_screen(screen: Screen, search_args: MaybeSearch, titles: Json) {
+    const action_id = given_search(search_args)?.action_id;
     const own = action_id ? titles?.[action_id as string] : undefined;
     screen.set_title(own ? own.title : screen.view.title);
   }
@@ -182,11 +182,6 @@ export class ScreenGroup {
 /** Takes a screen out of its group, which closes a dialog. */
 export function remove_screen(screen: Screen) {
   screen.group.removeScreen(screen.view.custom_id || screen.id);
-}
-
-/** Callers without a search pass an empty list or false. */
-function searchState(given: SearchArgument): SearchState | undefined {
-  return given && !Array.isArray(given) ? given : undefined;
 }
 
 function custom_class(view: ViewDefinition, bundle: { ScreenClass?: any } | null): ScreenClass {

@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
-import { evalExpr } from '../expr/templates';
+import { evalExpr, filled_text } from '../expr/templates';
 import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { Record as DataRecord } from '../records/record/record';
@@ -118,8 +118,7 @@ export class UserContext {
   get appbar_data(): string {
     const record = this.record;
     if (!record || !this.appbar_expression) return '';
-    const filled = evalExpr(record.get_all_values(), this.appbar_expression);
-    return typeof filled === 'string' ? filled : filled.str;
+    return filled_text(evalExpr(record.get_all_values(), this.appbar_expression));
   }
 
   get allowed_file_types(): Json {

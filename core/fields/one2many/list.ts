@@ -1,5 +1,5 @@
 import { runInAction, when } from 'mobx';
-import { browseObject, parse_domain } from '../../expr/templates';
+import { find_value, parse_domain } from '../../expr/templates';
 import type { Domain, Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
@@ -76,9 +76,8 @@ function view_for(
 ): ViewDefinition | undefined {
   const path = field.display_view_expr;
   if (!path) return field.view;
-  const id = browseObject(record._values, path);
-  const bare_path = path.replace('{', '').replace('}', '');
-  if (!id || id === bare_path) return undefined;
+  const id = find_value(record._values, path);
+  if (!id) return undefined;
   const { connection } = field.parent!;
   const known = connection.getFullDefinitionById(id);
   if (known) return { ...known, custom_id: `o2m_${field.original_id}` };

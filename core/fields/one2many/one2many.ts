@@ -2,6 +2,7 @@ import { _isComputingDerivation, action, computed, observable, observableRef } f
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
+import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
@@ -117,11 +118,9 @@ export class One2ManyField extends Many2OneField {
   get_domain(record: DataRecord | false = this.current_record): FieldDomain {
     return list.get_domain(this, record);
   }
-  /** Whether the list shows this record's rows. Records that are not saved yet share their ids. */
+  /** Whether the list shows this record's rows. */
   is_bound_to(record: DataRecord | false | undefined): boolean {
-    const { current_record: own } = this;
-    if (!record || !own) return false;
-    return own === record || (own.id > 0 && own.id === record.id);
+    return !!record && is_same_record(this.current_record, record);
   }
   private shows(record: DataRecord): boolean {
     return this.initialized && this.parent?.active_record === record;

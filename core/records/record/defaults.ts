@@ -1,4 +1,4 @@
-import { browseObject } from '../../expr/templates';
+import { bare_path, browseObject, find_value } from '../../expr/templates';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { RecordValues } from '../types';
@@ -33,13 +33,11 @@ export async function set_default_values(record: Record, pivot_values: Json[]): 
 
 /** Nothing for a template that only the server understands. */
 function from_template(record: Record, template: string): Json {
-  const path = template.replace('{', '').replace('}', '');
+  const path = bare_path(template);
   const { keywords, screen } = record;
   if (Object.hasOwn(keywords, path)) return keywords[path]();
   if (!path.includes('_screen_context')) return undefined;
-  const rest = path.slice(path.indexOf('.') + 1);
-  const value = browseObject(screen.context, rest);
-  return value === rest ? undefined : value;
+  return find_value(screen.context, path.slice(path.indexOf('.') + 1));
 }
 
 export function fields_with_default(record: Record, keyword: string): Field[] {
@@ -73,7 +71,7 @@ function from_parent(parent: Record, template: string): Json {
   const { keywords } = parent;
   if (Object.hasOwn(keywords, found)) return keywords[found]();
   // A path that reaches nothing comes back as its own text, which is no value.
-  const path = template.replace('{', '').replace('}', '').replace('_parent_record.', '');
+  const path = bare_path(template).replace('_parent_record.', '');
   return found === path && !(path in values) ? undefined : found;
 }
 

@@ -1,6 +1,6 @@
 import { names_read } from '../../expr/pyson/evaluate';
 import { Decoder } from '../../expr/pyson/json';
-import { browseObject, evalRecordExpr } from '../../expr/templates';
+import { browseObject, evalRecordExpr, filled_text } from '../../expr/templates';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
@@ -129,6 +129,5 @@ export function mobile_record_title(record: Record): string {
   const { mobile_record_title: template, parent } = record.screen;
   if (!template) return '';
   const above = parent && parent.active_record;
-  const title = evalRecordExpr(record, template, above ? above._values : undefined);
-  return (typeof title === 'string' ? title : title?.str) || '';
+  return filled_text(evalRecordExpr(record, template, above ? above._values : undefined));
 }

@@ -3,6 +3,7 @@ import type { Field } from '../../fields/field/field';
 import { BinaryValue } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import type { RecordGroup } from '../record-group';
+import { is_same_record } from '../same-record';
 import type { RecordValues } from '../types';
 import { field_index } from './field-index';
 import { hand_over } from './on-change';
@@ -140,7 +141,7 @@ export function embedded_list(field: Field): RecordGroup | undefined {
 /** A field shows the rows of one record at a time: they must not be sent with another. */
 export function embeds(field: Field, record: Record): boolean {
   const { current_record } = field as Json;
-  return !current_record || current_record === record || (record.id > 0 && current_record.id === record.id);
+  return !current_record || is_same_record(current_record, record);
 }
 
 export function extend_values(record: Record, names: string[] | undefined, flag: boolean) {

@@ -3,6 +3,7 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
+import { given_search } from '../../session/search-state';
 import type {
   Direction,
   MaybeSearch,
@@ -47,7 +48,7 @@ export async function do_search(screen: Screen, given: MaybeSearch, options: Sea
 
   retry_actions(screen);
   runInAction(() => {
-    if (given) take_over(screen, Array.isArray(given) ? {} : given);
+    if (given) take_over(screen, given_search(given) ?? {});
     if (screen.filters) screen.filters.setInitialFilters();
     put_grouping_first(screen);
   });
@@ -87,7 +88,7 @@ function locate_in_session(screen: Screen): void {
 }
 
 export function default_smart_filter_for(screen: Screen, given: MaybeSearch): SmartFilter | false {
-  const state = given && !Array.isArray(given) ? given : {};
+  const state = given_search(given) ?? {};
   if (state.current_search?.length || state.custom_filter) return false;
   const embedded = !!screen.field_instance;
   return screen.smart_filters.find(filter => filter.default && !(embedded && filter.tab_domain)) || false;

@@ -7,10 +7,12 @@ import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import { Record } from '../../records/record/record';
 import { RecordGroup } from '../../records/record-group';
+import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import { Workflow } from '../../records/workflow/transitions';
 import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
+import { given_search } from '../../session/search-state';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
 import type { MaybeSearch, SearchState, ViewDefinition } from '../types';
@@ -36,7 +38,7 @@ export function setup(
   screen.title = titles?.title || view.title;
   screen.type = type || screen.presentation_type || view.type;
   // A copy: the caller's state may be a route's parameters.
-  const state: SearchState = { ...(given && !Array.isArray(given) ? given : {}) };
+  const state: SearchState = { ...given_search(given) };
   state.group_by ??= screen.group_by;
   screen.search_text = state.search_text || '';
   screen.workflow = view.workflow ? new Workflow(view.workflow, screen, createField) : false;
@@ -91,7 +93,7 @@ export async function load_fields(
     screen.loadingFields = false;
     return false;
   }
-  const search = state && !Array.isArray(state) ? state : {};
+  const search = given_search(state) ?? {};
   const is_latest = screen.field_loads();
   const args = {
     view_id: screen.id,
@@ -134,7 +136,7 @@ export async function initialize(
   again: boolean,
   bypass_cache: boolean,
 ): Promise<void> {
-  const state: SearchState = given && !Array.isArray(given) ? given : {};
+  const state: SearchState = given_search(given) ?? {};
   screen.retry_load = () => screen.initialize(state, layout, again, bypass_cache);
   screen.load_failed = false;
   await screen.loadFields(state, {}, bypass_cache);
@@ -189,12 +191,6 @@ export function set_active_record(screen: Screen, record: Record | false): void 
   } catch (error) {
     console.warn(`The state rule of view ${screen.id} can't be read`, (error as Error).message);
   }
-}
-
-/** New records share ids between groups, so only saved ones are known by theirs. */
-function is_same_record(one: Record | false, other: Record | false): boolean {
-  if (one === other) return true;
-  return !!one && !!other && one.id > 0 && one.id === other.id;
 }
 
 /** Fields whose members depend on the record, such as the answers of a questionnaire. */
