@@ -6,13 +6,17 @@ function tell(connection: Connection, message: string) {
   connection.notifications.addSnack({ message: translated(connection.locale, message), level: 'error' });
 }
 
+/** Tells the user that a write they asked for never reached the server. */
+export function tellUnsent(connection: Connection): void {
+  tell(connection, "Can't reach the server. Your changes are kept: try again when you are connected.");
+}
+
 /**
- * Tells the user that a write they asked for never reached the server. Equal messages share one snack, so
- * every step of one operation may call this. Answers the answer, for use in a chain.
+ * The same, where the answer of a write says so. Equal messages share one snack, so every step of one operation
+ * may call this. Answers the answer, for use in a chain.
  */
 export function tellNetworkFailure<T>(connection: Connection, answer: T): T {
-  if (failedAtNetwork(answer))
-    tell(connection, "Can't reach the server. Your changes are kept: try again when you are connected.");
+  if (failedAtNetwork(answer)) tellUnsent(connection);
   return answer;
 }
 
@@ -21,8 +25,7 @@ export function tellNetworkFailure<T>(connection: Connection, answer: T): T {
  * stored it and only the answer got lost, and nothing in a second request would tell it that it knows the record.
  */
 export async function tellLostCreation(connection: Connection): Promise<void> {
-  if (!(await connection.status_getter().catch(() => true)))
-    return void tellNetworkFailure(connection, { error: 'retry' });
+  if (!(await connection.status_getter().catch(() => true))) return tellUnsent(connection);
   tell(
     connection,
     "Can't reach the server. Your changes are kept. It may have stored this record: look before you save it again.",

@@ -5,6 +5,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../../screens/types';
+import { sameId } from '../../session/answers';
 import { remove_screen } from '../../session/screen-group';
 import type { One2ManyField } from './one2many';
 
@@ -259,7 +260,7 @@ export function open_member_inline(field: One2ManyField, view_id: ViewId, rows: 
   if (!group) return false;
   const member = field.list_screen!._member(view_id);
   if (member?.type !== 'form') {
-    if (String(view_id) !== String(group.primary_view)) return false;
+    if (!sameId(view_id, group.primary_view)) return false;
     field.return_to_list();
     return true;
   }

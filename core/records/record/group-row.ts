@@ -5,7 +5,7 @@ import type { GroupingOptions, LoadOptions } from '../types';
 import type { RecordWork } from './data';
 import type { Record } from './record';
 
-/** Without a flag the row toggles. The rows below arrive later. */
+/** A row that is not told to open toggles. The rows below arrive later. */
 export function set_expanded(record: Record, expanded: boolean | undefined, options: GroupingOptions) {
   const open = expanded || !record.groupby_expanded;
   runInAction(() => {

@@ -3,7 +3,7 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
-import { tellLostCreation, tellNetworkFailure } from '../../session/network-failure';
+import { tellLostCreation, tellNetworkFailure, tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
@@ -140,7 +140,7 @@ async function find_created_rows(record: Record, sent: readonly SentList[]): Pro
   if (record.id > 0 && sent.some(has_created_rows)) {
     const stored = await read_row(record).catch(() => false as const);
     if (stored === false) {
-      tellNetworkFailure(record.screen.connection, { error: 'retry' });
+      tellUnsent(record.screen.connection);
       return false;
     }
     if (stored) rows_found(sent, stored);

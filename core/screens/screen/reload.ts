@@ -3,7 +3,7 @@ import { seed_blank_record } from '../../records/group/loading';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import type { MaybeSearch } from '../types';
 import { retry_actions } from './loading';
@@ -54,7 +54,7 @@ async function refresh(screen: Screen, discard = false): Promise<true> {
   try {
     await (discard ? reload_data(screen, true) : screen.reload_data());
   } catch {
-    if (screen.single_record) tellNetworkFailure(screen.connection, { error: 'retry' });
+    if (screen.single_record) tellUnsent(screen.connection);
   }
   return true;
 }

@@ -7,6 +7,7 @@ import { run_method } from '../../records/action/server-methods';
 import type { Record } from '../../records/record/record';
 import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues } from '../../records/types';
+import { sameId } from '../../session/answers';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
 import type {
@@ -107,7 +108,7 @@ export class Screen extends ScreenWithBackgroundWork {
     return this.fields.find(field => field.name === name);
   }
   get_field_by_id(id: number | string): Field | undefined {
-    return this.fields.find(field => String(field.id) === String(id));
+    return this.fields.find(field => sameId(field.id, id));
   }
   get_field_by_original_name(name: string): Field | undefined {
     return this.fields.find(field => field.original_name === name);
@@ -116,7 +117,7 @@ export class Screen extends ScreenWithBackgroundWork {
     return this.get_field_by_name(name) || this.get_field_by_original_name(name);
   }
   get_action_by_id(id: number | string): Action | undefined {
-    return this.actions.find(({ id: other }) => String(other) === String(id));
+    return this.actions.find(({ id: other }) => sameId(other, id));
   }
   needs_server_on_change(name: string): boolean {
     return this.on_change_trigger_fields.has(name.toLowerCase());
