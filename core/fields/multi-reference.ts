@@ -1,3 +1,4 @@
+import { read_json } from '../expr/common/json';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -25,11 +26,7 @@ export class MultiReferenceField extends MultiLinkField {
     if (typeof raw !== 'string') return [];
     const text = raw.trim();
     if (!text.startsWith('[')) return text.includes(',') ? [text] : [];
-    try {
-      return JSON.parse(text.replaceAll("'", '"'));
-    } catch {
-      return [];
-    }
+    return read_json(text.replaceAll("'", '"')) ?? [];
   }
   _current_reference_list(record: DataRecord): Json[] {
     return this._parse_reference_value(record.get_value(this.name)).map(element =>

@@ -1,3 +1,4 @@
+import { read_json } from '../expr/common/json';
 import { browseObject } from '../expr/templates';
 import type { Clause, Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
@@ -122,11 +123,7 @@ function option_style(field: Many2OneField, row: Json): Style {
   const color: Style = row.color ? { color: row.color } : {};
   const text = field.record_style ? browseObject(row, field.record_style) : row.style;
   if (typeof text !== 'string') return color;
-  try {
-    return { ...JSON.parse(text), ...color };
-  } catch {
-    return color;
-  }
+  return { ...read_json(text), ...color };
 }
 
 function unique(field: Many2OneField, options: RelationOption[]): RelationOption[] {

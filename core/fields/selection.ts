@@ -1,4 +1,5 @@
 import { action, observableRef } from 'mobx';
+import { read_json } from '../expr/common/json';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -9,18 +10,15 @@ import type { FieldDefinition, SelectionOption, Style } from './types';
 export function normalizeSelectionOptions(options: Json): SelectionOption[] {
   if (Array.isArray(options)) return options;
   if (typeof options !== 'string' || !options.trim()) return [];
-  try {
-    const parsed = JSON.parse(options);
-    return Array.isArray(parsed) ? parsed : [];
-  } catch {
-    return options
-      .split('\n')
-      .filter(line => line.trim())
-      .map(line => {
-        const [value = '', label = '', color] = line.split(':');
-        return color ? { value, label, color } : { value, label };
-      });
-  }
+  const parsed = read_json(options);
+  if (parsed !== undefined) return Array.isArray(parsed) ? parsed : [];
+  return options
+    .split('\n')
+    .filter(line => line.trim())
+    .map(line => {
+      const [value = '', label = '', color] = line.split(':');
+      return color ? { value, label, color } : { value, label };
+    });
 }
 
 /** Widgets hand over the option they show; the record keeps its value. */
@@ -74,13 +72,8 @@ export class SelectionField extends OptionField {
 }
 
 function read_list(value: Json): Json[] {
-  if (typeof value !== 'string') return Array.isArray(value) ? value : [];
-  try {
-    const parsed = JSON.parse(value);
-    return Array.isArray(parsed) ? parsed : [];
-  } catch {
-    return [];
-  }
+  const list = read_json(value);
+  return Array.isArray(list) ? list : [];
 }
 
 export class MultiSelectionField extends OptionField {

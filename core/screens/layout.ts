@@ -1,5 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import { plain_copy } from '../expr/common/copy';
+import { plain_copy } from '../expr/common/json';
 import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';

@@ -1,5 +1,7 @@
+import { read_json } from '../../expr/common/json';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
+import { isRecord } from '../../session/answers';
 import type { FieldState, Style } from '../types';
 import type { Field } from './field';
 
@@ -23,13 +25,8 @@ export function owns_readonly_state(field: Field): boolean {
   if (typeof states === 'object') return Object.hasOwn(states, 'readonly');
   let own = owning_states.get(states);
   if (own === undefined) {
-    own = false;
-    try {
-      const rules = JSON.parse(states);
-      own = rules !== null && typeof rules === 'object' && Object.hasOwn(rules, 'readonly');
-    } catch {
-      // Unreadable rules decide nothing.
-    }
+    const rules = read_json(states);
+    own = isRecord(rules) && Object.hasOwn(rules, 'readonly');
     owning_states.set(states, own);
   }
   return own;

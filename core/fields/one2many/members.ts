@@ -1,4 +1,5 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
+import { read_json } from '../../expr/common/json';
 import type { Json } from '../../expr/types';
 import { has_changes } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
@@ -86,7 +87,7 @@ export function open_form_view(
     form._on_modal_close = () => take_back(field);
     if (field.list_screen?.readonly) form.set_readonly(true);
     if (inline) field.inline_form_screen = form;
-    const style = read_style(field.record_form_action?.modal_style);
+    const style = read_json(field.record_form_action?.modal_style);
     if (style) form.add_style({ modal: style });
   });
 
@@ -104,15 +105,6 @@ export function open_form_view(
   if (name) confirm_with(name);
   else form.on_load_actions = () => form.default_save_action && confirm_with(form.default_save_action.name);
   return form;
-}
-
-function read_style(text: Json): Json {
-  if (typeof text !== 'string') return text;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 export function load_into_form(field: One2ManyField, form: Screen, row: DataRecord) {

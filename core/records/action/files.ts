@@ -1,4 +1,5 @@
 import { downloadFile } from '../../expr/common/files';
+import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import { evalExpr } from '../../expr/templates';
 import type { Json } from '../../expr/types';
@@ -49,15 +50,8 @@ export async function export_data(action: Action, records: readonly Record[]): P
 
 /** A value may hold one id, a list of them, or the text of such a list. */
 function ids_of(value: Json): Json[] {
-  if (typeof value === 'string' && /^\s*\[.*\]\s*$/s.test(value)) {
-    try {
-      const list = JSON.parse(value);
-      if (Array.isArray(list)) return list;
-    } catch {
-      // No list: the text itself is the id.
-    }
-  }
-  if (Array.isArray(value)) return value;
+  const list = read_json(value);
+  if (Array.isArray(list)) return list;
   return value === null || value === undefined || value === '' ? [] : [value];
 }
 

@@ -1,3 +1,4 @@
+import { read_json } from '../../expr/common/json';
 import { browseObject, evalCondition } from '../../expr/templates';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
@@ -8,7 +9,7 @@ import { condition_value } from './binary-value';
 
 type Condition = [left: Json, operator: string, right: Json];
 interface Rules {
-  /** Undefined when the text can't be read. */
+  /** Undefined when the text can't be read, which is reported where the rules are evaluated. */
   states?: { [state: string]: Condition[] };
   operands: string[];
 }
@@ -19,12 +20,8 @@ const read_rules = new Map<string, Rules>();
 function rules_of(text: string): Rules {
   let rules = read_rules.get(text);
   if (!rules) {
-    rules = { operands: [...text.slice(1, -1).matchAll(/\{([^}]+)\}/g)].map(([, path]) => path) };
-    try {
-      rules.states = JSON.parse(text);
-    } catch {
-      // Reported where the rules are evaluated.
-    }
+    const operands = [...text.slice(1, -1).matchAll(/\{([^}]+)\}/g)].map(([, path]) => path);
+    rules = { states: read_json(text), operands };
     read_rules.set(text, rules);
   }
   return rules;

@@ -1,3 +1,4 @@
+import { read_json } from '../../expr/common/json';
 import { names_read } from '../../expr/pyson/evaluate';
 import { Decoder } from '../../expr/pyson/json';
 import { browseObject, evalRecordExpr, filled_text } from '../../expr/templates';
@@ -25,13 +26,8 @@ export function read_styles(record: Record, former: Style): RowStyles {
   const text = record_style ? browseObject(values, record_style) : '';
   // A path that is missing from the row comes back as its own text.
   if (text && text !== record_style) {
-    base = {};
-    try {
-      const style = typeof text === 'string' ? JSON.parse(text) : text;
-      if (isRecord(style)) base = style;
-    } catch {
-      // An unreadable style is no style.
-    }
+    const style = read_json(text);
+    base = isRecord(style) ? style : {};
   }
   return { base, fields: { ...base._fields, ...values._styles } };
 }

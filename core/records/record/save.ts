@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { read_json } from '../../expr/common/json';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
@@ -181,13 +182,8 @@ function take_refusal(record: Record, { record_status, invalid_fields }: Json) {
 }
 
 function parsed(text: Json): { [key: string]: Json } {
-  if (typeof text !== 'string') return isRecord(text) ? text : {};
-  try {
-    const value = JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+  const value = read_json(text);
+  return isRecord(value) ? value : {};
 }
 
 export function set_record_status(record: Record) {

@@ -1,6 +1,6 @@
 import { computed } from 'mobx';
-import { plain_copy } from '../../expr/common/copy';
 import { domain_to_object } from '../../expr/common/domains';
+import { plain_copy } from '../../expr/common/json';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';

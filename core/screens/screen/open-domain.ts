@@ -1,3 +1,4 @@
+import { read_json } from '../../expr/common/json';
 import type { Domain, Json } from '../../expr/types';
 
 /**
@@ -8,10 +9,6 @@ export function fill_domain(template: string, value_of: (name: string) => Json):
   const text = template
     .replace(/'/g, '"')
     .replace(/\{([^{}]*)\}/g, (_group, name: string) => JSON.stringify(value_of(name.trim()) ?? null));
-  try {
-    const domain = JSON.parse(text);
-    return Array.isArray(domain) ? domain : [];
-  } catch {
-    return [];
-  }
+  const domain = read_json(text);
+  return Array.isArray(domain) ? domain : [];
 }

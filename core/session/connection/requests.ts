@@ -1,3 +1,4 @@
+import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import { getPath } from './addresses';
@@ -115,14 +116,7 @@ function showError(connection: Connection, message: string) {
   connection.notifications.addSnack({ message, level: 'error', persistant: false });
 }
 
-async function readJson(answer: Response): Promise<Json> {
-  const text = await answer.text();
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+const readJson = async (answer: Response): Promise<Json> => read_json(await answer.text());
 
 export async function handleNativeBlobResponse(answer: Response) {
   return { mimetype: answer.headers.get('Content-Type'), data: await answer.blob() };

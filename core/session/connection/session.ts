@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import { failedAtNetwork, isRecord } from '../answers';
@@ -78,12 +79,8 @@ export async function readScopedItem(connection: Connection, key: string, migrat
 }
 
 function parseSession(text: string): SessionRecord | undefined {
-  try {
-    const record = JSON.parse(text);
-    return isRecord(record) && record.token ? (record as SessionRecord) : undefined;
-  } catch {
-    return undefined;
-  }
+  const record = read_json(text);
+  return isRecord(record) && record.token ? (record as SessionRecord) : undefined;
 }
 
 export async function getSessionFromStorage(connection: Connection): Promise<void> {
