@@ -4,6 +4,7 @@ import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { FieldDomain } from '../screens/types';
+import { add_screen } from '../session/add-screen';
 import { sameId } from '../session/answers';
 import { Many2OneField } from './many2one';
 import type { FieldDefinition } from './types';
@@ -106,19 +107,15 @@ export class MultiLinkField extends Many2OneField {
 
     const definition = await owner.connection.ensureRouteDefinition(this.selection_view);
     if (!definition) return false;
-    const list: Json = owner.field_childs.addScreen(
-      { ...definition, custom_id: `multilink_${this.real_id}` },
-      false,
-      { current_search: [] },
-      {},
-      false,
-      true,
-      owner,
-      true,
-      true,
-      false,
-      (screen: Screen) => this._search_view_screen(screen, { current_search: [] }),
-    );
+    const view = { ...definition, custom_id: `multilink_${this.real_id}` };
+    const list: Json = add_screen(owner.field_childs, view, {
+      search: { current_search: [] },
+      set_active: false,
+      modal: true,
+      parent: owner,
+      initialize_data: false,
+      initialize_callback: screen => this._search_view_screen(screen, { current_search: [] }),
+    });
     if (!list) return false;
     list.parent = owner;
     list.set_title(this.description);

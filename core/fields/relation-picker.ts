@@ -1,6 +1,7 @@
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { add_screen } from '../session/add-screen';
 import { sameId, succeeded } from '../session/answers';
 import { remove_screen } from '../session/screen-group';
 import { open_link } from './field/editing';
@@ -60,18 +61,12 @@ export async function open_search_view(
   const definition = await screen.connection.ensureRouteDefinition(field.selection_view);
   if (!definition) return false;
   const group = screen.modal_childs;
-  const picker: Json = group.addScreen(
-    definition,
-    false,
-    { current_search: [] },
-    {},
-    true,
-    true,
-    screen,
-    true,
-    true,
-    false,
-  );
+  const picker: Json = add_screen(group, definition, {
+    search: { current_search: [] },
+    modal: true,
+    parent: screen,
+    initialize_data: false,
+  });
   if (!picker) return false;
   picker.base_domain = field.domain || '';
   picker.base_domain_search = field._picker_key_search(record);

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
+import { add_screen } from '../session/add-screen';
 import '../index';
-import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
 import { ScreenGroup } from '../session/screen-group';
 import { signedIn } from '../session/testing';
@@ -47,19 +47,14 @@ export async function open_view<T extends Screen = Screen>(
 ): Promise<T> {
   const view = await connection.ensureRouteDefinition(view_id);
   let ready = false;
-  const screen = group.addScreen(
+  const screen = add_screen(
+    group,
     { ...(view as ViewDefinition), ...changes },
-    undefined,
-    search,
-    {},
-    true,
-    false,
-    false,
-    true,
-    true,
-    true,
-    (): Json => {
-      ready = true;
+    {
+      search,
+      initialize_callback: () => {
+        ready = true;
+      },
     },
   );
   if (!screen) throw new Error(`View ${view_id} did not open`);

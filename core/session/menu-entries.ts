@@ -5,6 +5,7 @@ import type { Action } from '../records/action/action';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition } from '../screens/types';
+import { add_screen } from './add-screen';
 import type { Menu } from './menu';
 
 /** One element of the menu tree as the server sends it: a view's id, or an object with a `type`. */
@@ -173,19 +174,12 @@ export class RecordCategoryMenuEntry extends MenuEntry {
   start() {
     if (this.screen) return;
     const { menu } = this;
-    this.screen = menu.group.addScreen(
-      this.attributes.child_records_view,
-      (target: any) => menu.navigate(target),
-      [],
-      {},
-      false,
-      false,
-      false,
-      true,
-      true,
-      true,
-      () => this.set_childs(),
-    );
+    this.screen = add_screen(menu.group, this.attributes.child_records_view, {
+      navigate: target => menu.navigate(target),
+      search: [],
+      set_active: false,
+      initialize_callback: () => this.set_childs(),
+    });
   }
 
   get navigate_action(): Action | null {

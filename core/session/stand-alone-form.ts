@@ -4,6 +4,7 @@ import type { Record as DataRecord } from '../records/record/record';
 import type { ActionDefinition, RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition } from '../screens/types';
+import { add_screen } from './add-screen';
 import type { Connection } from './connection/connection';
 import { ScreenGroup } from './screen-group';
 
@@ -30,22 +31,13 @@ export function add_form(
   definition: FormDefinition,
   options: FormOptions & { modal?: boolean; parent?: Screen } = {},
 ): Screen {
-  const { navigate, data_callback = false, modal = false, parent = false } = options;
-  const screen = group.addScreen(
-    definition.view,
-    navigate,
-    [],
-    {},
-    true,
-    modal,
-    parent,
-    false,
-    false,
-    false,
-    false,
-    false,
-    data_callback,
-  );
+  const screen = add_screen(group, definition.view, {
+    ...options,
+    search: [],
+    initialize_fields: false,
+    initialize_actions: false,
+    initialize_data: false,
+  });
   if (!screen) throw new Error('This form is not available offline');
   screen.createFields(definition.fields ?? []);
   screen.createActions(definition.actions ?? []);

@@ -4,6 +4,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
 import { succeeded } from '../../session/answers';
 import { remove_screen } from '../../session/screen-group';
 import type { Field } from '../field/field';
@@ -74,22 +75,8 @@ function open_screen(
   link: ParentLink,
 ): Screen | false {
   const parent = field.parent!;
-  const screen = parent.modal_childs.addScreen(
-    definition,
-    false,
-    search,
-    {},
-    true,
-    true,
-    parent,
-    true,
-    true,
-    true,
-    false,
-    false,
-    false,
-    { [link.name]: link.context_value },
-  );
+  const context = { [link.name]: link.context_value };
+  const screen = add_screen(parent.modal_childs, definition, { search, modal: true, parent, context });
   if (!screen) return false;
   when(
     () => screen.fields.length > 0,

@@ -5,6 +5,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
 import { isRecord, sameId } from '../../session/answers';
 import { keep_edited_row } from './members';
 import type { One2ManyField } from './one2many';
@@ -115,23 +116,15 @@ function embed(
     }
     if (value || always_callback) callback?.(record, screen);
   };
-  const screen = owner.field_childs.addScreen(
-    view,
-    false,
-    { current_search: [] },
-    {},
-    false,
-    true,
-    owner,
-    true,
-    true,
-    searches,
-    on_initialized,
-    false,
-    false,
-    undefined,
-    field.presentation_type_for(view),
-  );
+  const screen = add_screen(owner.field_childs, view, {
+    search: { current_search: [] },
+    set_active: false,
+    modal: true,
+    parent: owner,
+    initialize_data: searches,
+    initialize_callback: on_initialized,
+    type_override: field.presentation_type_for(view),
+  });
   if (!screen) return false;
   runInAction(() => {
     screen.parent = owner;

@@ -6,6 +6,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
 import { sameId } from '../../session/answers';
 import { remove_screen } from '../../session/screen-group';
 import type { One2ManyField } from './one2many';
@@ -68,19 +69,13 @@ export function open_form_view(
   field.unconfirmed = undefined;
   owner.modal_childs.removeScreen(definition.custom_id || definition.id);
   field.list_active_record = false;
-  const form = owner.modal_childs.addScreen(
-    definition,
-    false,
-    {},
-    {},
-    true,
-    !inline,
-    field.parent!,
-    true,
-    true,
-    !row,
-    (screen: Screen) => row && field._load_record_into_form(screen, row),
-  );
+  const form = add_screen(owner.modal_childs, definition, {
+    search: {},
+    modal: !inline,
+    parent: field.parent!,
+    initialize_data: !row,
+    initialize_callback: screen => row && field._load_record_into_form(screen, row),
+  });
   if (!form) return false;
   runInAction(() => {
     form.set_field_instance(field);

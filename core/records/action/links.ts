@@ -5,6 +5,7 @@ import { browseObject, evalExpr } from '../../expr/templates';
 import type { Clause, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
 import { failedAtNetwork, isRecord, sameId } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import type { Record } from '../record/record';
@@ -101,21 +102,10 @@ export async function open_link(
     if (!definition) return refuse(screen, 'No tiene acceso a esta vista.');
     action.maybe_update_navigation_session(target);
     const context = { ...domain_to_object(state.current_search ?? []), ...screen.search_context };
-    const opened = (owner || screen).modal_childs.addScreen(
+    const opened = add_screen(
+      (owner || screen).modal_childs,
       { ...definition, parent_ref },
-      false,
-      state,
-      titles,
-      true,
-      true,
-      screen,
-      true,
-      true,
-      true,
-      initialize_callback,
-      false,
-      false,
-      context,
+      { search: state, titles, modal: true, parent: screen, initialize_callback, context },
     );
     if (opened && action.modal_style) opened.add_style({ modal: action.modal_style });
     return opened;

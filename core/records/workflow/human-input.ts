@@ -2,6 +2,7 @@ import { runInAction, when } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
@@ -71,22 +72,12 @@ class HumanInputForm {
       // The next step may use the same view: it needs a form of its own.
       multi_model_view: true,
     };
-    const modal = group.addScreen(
-      definition,
-      false,
-      {},
-      {},
-      true,
-      true,
-      this.screen,
-      true,
-      true,
-      true,
-      (loaded: Screen) => this.fill(loaded),
-      false,
-      false,
-      {},
-    );
+    const modal = add_screen(group, definition, {
+      search: {},
+      modal: true,
+      parent: this.screen,
+      initialize_callback: loaded => this.fill(loaded),
+    });
     if (!modal) return false;
     this.modal = modal;
     modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: {} });

@@ -1,0 +1,41 @@
+import type { Json } from '../expr/types';
+import type { Screen } from '../screens/screen/screen';
+import type { DataCallback, MaybeSearch, ViewDefinition } from '../screens/types';
+import type { ScreenGroup } from './screen-group';
+
+interface ScreenOptions {
+  navigate?: (...args: any[]) => unknown;
+  search?: MaybeSearch;
+  titles?: Json;
+  set_active?: boolean;
+  modal?: boolean;
+  parent?: Screen | false;
+  initialize_fields?: boolean;
+  initialize_actions?: boolean;
+  initialize_data?: boolean;
+  initialize_callback?: ((screen: Screen) => unknown) | false;
+  data_callback?: DataCallback;
+  context?: { [name: string]: Json };
+  type_override?: string | false;
+}
+
+/** The group's `addScreen` with its arguments by name: it takes fifteen, most of them flags. */
+export function add_screen(group: ScreenGroup, view: ViewDefinition, options: ScreenOptions): Screen | false {
+  return group.addScreen(
+    view,
+    options.navigate,
+    options.search,
+    options.titles,
+    options.set_active,
+    options.modal,
+    options.parent,
+    options.initialize_fields,
+    options.initialize_actions,
+    options.initialize_data,
+    options.initialize_callback,
+    false,
+    options.data_callback,
+    options.context,
+    options.type_override,
+  );
+}
