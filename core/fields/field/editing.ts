@@ -1,5 +1,6 @@
 import type { Json } from '../../expr/types';
 import { Action } from '../../records/action/action';
+import { execute_with } from '../../records/action/execute';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { field_services } from '../services';
@@ -101,5 +102,5 @@ export async function open_link(
     { id: '', name: '', type: 'link', modal: true, inline_loading: true, target_view },
     field.layout_screen!,
   );
-  return (await link.execute(records, false, false, false, false, false, search)) || false;
+  return (await execute_with(link, records, search)) || false;
 }

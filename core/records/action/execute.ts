@@ -77,6 +77,11 @@ function chosen_records({ screen }: Action, given?: readonly Record[]): Record[]
   return current_records(records);
 }
 
+/** With what the action's type takes beside its records: a search for a link, options for a server method. */
+export function execute_with(action: Action, records: Record[], extra: Json): Promise<Json> {
+  return action.execute(records, false, false, false, false, false, extra);
+}
+
 export async function execute(action: Action, given: ExecuteArguments): Promise<Json> {
   const { screen } = action;
   let records = chosen_records(action, given.records);

@@ -4,6 +4,7 @@ import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
 import { Action } from '../action/action';
+import { execute_with } from '../action/execute';
 import type { Record } from '../record/record';
 import type { TransitionDefinition, WorkflowDefinition } from '../types';
 
@@ -65,15 +66,7 @@ export class Workflow {
     const { screen } = this;
     const custom_path = `/workflow/${screen.id}/run_transition/${button.name}`;
     const options = { transition: button.name, custom_path };
-    const result: Json = await this.transition_action.execute(
-      records,
-      false,
-      false,
-      false,
-      false,
-      false,
-      options,
-    );
+    const result: Json = await execute_with(this.transition_action, records, options);
     if (result?.next_action?.type === 'open_form_modal') {
       await screen.open_human_input(result.next_action);
       return;

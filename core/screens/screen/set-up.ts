@@ -111,6 +111,7 @@ export async function load_fields(
   // A set-up that started later owns the field list.
   if (!is_latest()) return true;
   return runInAction(() => {
+    // Until the fields are made: a definition can be one that this client doesn't know.
     screen.load_failed = true;
     if (!Array.isArray(definitions)) return false;
     screen.createFields(definitions);

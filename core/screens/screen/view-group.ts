@@ -1,5 +1,6 @@
 import type { Domain, Json } from '../../expr/types';
 import { Action } from '../../records/action/action';
+import { execute_with } from '../../records/action/execute';
 import { is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
@@ -77,10 +78,6 @@ export function switch_action(screen: Screen, view_id: ViewId): Action | undefin
   return own || screen.view_group_actions.find(leads_there);
 }
 
-function run(opening: Action, records: readonly Record[], search: Domain): Promise<Json> {
-  return opening.execute([...records], false, false, false, false, false, search);
-}
-
 export async function open_in_view(
   screen: Screen,
   view_id: ViewId,
@@ -89,7 +86,8 @@ export async function open_in_view(
   const single = is_single(member(screen, view_id));
   const [first] = records;
   if (screen._dynamic_open_action && first && single) {
-    return run(screen._dynamic_open_action, records, resolve_dynamic_open_domain(screen, first));
+    const search = resolve_dynamic_open_domain(screen, first);
+    return execute_with(screen._dynamic_open_action, [...records], search);
   }
   const inline = await screen.field_instance?.open_member_inline?.(view_id, records, screen);
   if (inline) return inline;
@@ -101,7 +99,7 @@ export async function open_in_view(
     : switch_action(screen, view_id);
   if (!opening) return false;
   const id = single && first && records.length === 1 ? (first.id ?? first.get_value('id')) : 0;
-  return run(opening, records, id > 0 ? [['id', '=', id]] : []);
+  return execute_with(opening, [...records], id > 0 ? [['id', '=', id]] : []);
 }
 
 export async function open_record(screen: Screen, record: Record | false | undefined): Promise<Json> {
@@ -109,7 +107,7 @@ export async function open_record(screen: Screen, record: Record | false | undef
   const [first] = records;
   if (screen._dynamic_open_action && first) {
     const search = resolve_dynamic_open_domain(screen, first);
-    return run(as_modal(screen, screen._dynamic_open_action), records, search);
+    return execute_with(as_modal(screen, screen._dynamic_open_action), [...records], search);
   }
   if (screen.default_open_view_id) return screen.open_in_view(screen.default_open_view_id, records);
   if (screen.default_action) return as_modal(screen, screen.default_action).execute([...records]);

@@ -8,7 +8,6 @@ type BuiltInForm = (connection?: Connection | null) => FormDefinition;
 
 interface Template {
   view: { id: string; key: string; name: string; title: string };
-  /** Id and name, description, sequence and what else the field has. */
   fields: [
     id: string,
     name: string,
