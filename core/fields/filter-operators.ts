@@ -22,7 +22,7 @@ export const filter_operators_by_family = {
   boolean: ['=', '!='],
 };
 
-export type FilterFamily = keyof typeof filter_operators_by_family;
+type FilterFamily = keyof typeof filter_operators_by_family;
 
 export const filter_family_by_type = new Map<string, FilterFamily>([
   ['char', 'char'],

@@ -46,7 +46,7 @@ export function without_groups(typed: string): string {
 const formats = new Map<number | undefined, Intl.NumberFormat>();
 
 /** Numbers are written the same way for every user: "12.345,50". */
-export function format_number(value: number, decimals: number | undefined): string {
+function format_number(value: number, decimals: number | undefined): string {
   // Without rounding there is little to do, and making the first formatter takes longer than drawing a screen.
   const [, sign, whole = '', fraction = ''] = /^(-?)(\d+)(?:\.(\d+))?$/.exec(String(value)) ?? [];
   if (whole && fraction.length <= (decimals ?? 20)) {

@@ -8,7 +8,7 @@ import {
 } from './tables';
 
 export type DomainNode = DomainGroup | DomainClause;
-export type GroupKind = 'And' | 'Or';
+type GroupKind = 'And' | 'Or';
 
 /** Clauses and groups of which all, or any, must hold. */
 export class DomainGroup {

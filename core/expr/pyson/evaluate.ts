@@ -46,7 +46,7 @@ export const evaluators = new Map<string, (object: Mapping, context: Json) => Js
   ['NotContains', ({ k, v }) => !is_in(k, v)],
 ]);
 
-export type Compiled = (context: Json) => Json;
+type Compiled = (context: Json) => Json;
 
 const constant =
   (value: Json): Compiled =>

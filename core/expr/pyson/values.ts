@@ -10,7 +10,7 @@ export function is_mapping(value: Json): value is Record<string, Json> {
 }
 
 /** A mapping's or a list's own member. A list's members are its positions. */
-export function has_own(value: Json, name: string): boolean {
+function has_own(value: Json, name: string): boolean {
   if (!Array.isArray(value)) return Object.hasOwn(value, name);
   const position = Number(name);
   return String(position) === name && position >= 0 && position < value.length && Number.isInteger(position);

@@ -17,7 +17,7 @@ const image_types = [
   'image/bmp',
 ];
 
-export function error_snack(field: Field, message: string, timeout = 5000) {
+function error_snack(field: Field, message: string, timeout = 5000) {
   field.layout_screen?.notifications?.addSnack({ message, level: 'error', timeout });
 }
 

@@ -18,7 +18,7 @@ const TABS = new Map([
 ]);
 
 /** The chat and the knowledge panel share one place. */
-export function open_right_panel(screen: Screen, which: 'chat' | 'knowledge' | false): void {
+function open_right_panel(screen: Screen, which: 'chat' | 'knowledge' | false): void {
   screen.chat_open = which === 'chat';
   screen.knowledge_open = which === 'knowledge';
   screen.chat_back_to_record = false;

@@ -137,7 +137,7 @@ export async function set_group_by(
 }
 
 /** The browser host searches by opening the address of the search. */
-export function start_search(screen: Screen, state: SearchState, through_url: boolean): void {
+function start_search(screen: Screen, state: SearchState, through_url: boolean): void {
   const searched = { ...state, search: state.current_search };
   if (through_url && screen.navigate) screen.navigate(screen.connection.createUrl(searched));
   else in_background(screen.do_search(searched));
