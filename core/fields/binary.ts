@@ -48,16 +48,9 @@ export class BinaryField extends Field {
 
   /** The stored content as a URL, or false when the server has none. */
   async get_binary_value(record: DataRecord): Promise<string | false | null | undefined> {
-    const answer = await this.screen!.connection.dispatch(
-      'GET',
-      '/field/binary_value',
-      { field: this.id, id: record.id },
-      false,
-      false,
-      true,
-      new AbortController(),
-    );
-    return read_content(answer);
+    const args = { field: this.id, id: record.id };
+    const { connection } = this.screen!;
+    return read_content(await connection.dispatch('GET', '/field/binary_value', args, false, false, true));
   }
   get_data(record: DataRecord): Promise<Json> {
     return this.get_value(record).get_data();

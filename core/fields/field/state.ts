@@ -109,13 +109,5 @@ export function merged_style(predefined: Style | '' | false, custom: Style | '' 
 /** The style that the server computes from the values of other fields. Equal values are asked once. */
 export function get_conditional_style(field: Field, holder: Json): Promise<Json> {
   const args = { field: field.id, data: holder.get_dependencies_values() };
-  return field.layout_screen!.connection.dispatch(
-    'GET',
-    '/field/conditional_style',
-    args,
-    false,
-    true,
-    false,
-    new AbortController(),
-  );
+  return field.layout_screen!.connection.dispatch('GET', '/field/conditional_style', args, false, true);
 }

@@ -197,8 +197,7 @@ export async function load_count(group: RecordGroup): Promise<void> {
   let count = 0;
   if (args) {
     try {
-      const abort = new AbortController();
-      const answer = await connection.dispatch('GET', '/data/get', args, false, false, false, abort);
+      const answer = await connection.dispatch('GET', '/data/get', args);
       // The rows are there; the former count does until the next load.
       if (answer === false) return;
       count = answer || 0;
