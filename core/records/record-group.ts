@@ -1,6 +1,7 @@
 import { action, observable, observableRef } from 'mobx';
 import type { Domain, Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import type { One2ManyField } from '../fields/one2many/one2many';
 import type { DataCallback, LoadCallback } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import { tellUnreachable } from '../session/network-failure';
@@ -75,8 +76,9 @@ export class RecordGroup {
   get on_load_data(): LoadCallback {
     return this.screen.on_load_data || false;
   }
-  get o2m_fields(): Field[] {
-    return this.screen.fields.filter(field => field.type === 'one2many' && (field as Json).initialized);
+  get o2m_fields(): One2ManyField[] {
+    const lists = this.screen.fields.filter(field => field.type === 'one2many') as One2ManyField[];
+    return lists.filter(field => field.initialized);
   }
   get display_view_fields(): Field[] {
     return this.screen.fields.filter(field => field.render_as_view);

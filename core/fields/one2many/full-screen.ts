@@ -104,7 +104,7 @@ export async function open_member(
   if (!definition) return false;
   const member = current._member(view_id) ?? definition;
   let search = linked_search(link);
-  if (isSingleRecordView(member as Json)) {
+  if (isSingleRecordView(member)) {
     const id = rows.length === 1 ? rows[0].id || rows[0].get_value('id') : undefined;
     search = { current_search: id > 0 ? [['id', '=', id]] : [] };
   }

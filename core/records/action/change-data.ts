@@ -28,7 +28,7 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
   const { data } = screen;
   const saved = new Record(values, screen, data, record.groupby_parent);
   // The child lists stay, with what was typed into them since, and belong to the new record.
-  for (const field of data.o2m_fields as Json[]) {
+  for (const field of data.o2m_fields) {
     if (field.current_record !== record) continue;
     field.current_record = saved;
     field.list_screen?.data.loads.keep_rows();

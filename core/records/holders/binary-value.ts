@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { readFile } from '../../expr/common/files';
 import type { Json } from '../../expr/types';
-import type { Field } from '../../fields/field/field';
+import type { BinaryField } from '../../fields/binary';
 import { isRecord } from '../../session/answers';
 import { translated } from '../../session/translated';
 import type { Record } from '../record/record';
@@ -30,7 +30,7 @@ export class BinaryValue extends watched_members {
   reading?: Promise<boolean>;
 
   constructor(
-    readonly field: Field,
+    readonly field: BinaryField,
     public record: Record,
     available_value?: Json,
     id?: number | null,
@@ -42,7 +42,7 @@ export class BinaryValue extends watched_members {
   }
 
   /** From what the server has sent, or from the plain form in which a row went through another form. */
-  static of(field: Field, record: Record, stored: Json): BinaryValue {
+  static of(field: BinaryField, record: Record, stored: Json): BinaryValue {
     if (!isRecord(stored) || !('data_changed' in stored))
       return new BinaryValue(field, record, stored, stored);
     const holder = new BinaryValue(field, record);
@@ -67,7 +67,7 @@ export class BinaryValue extends watched_members {
     if (this.reading) await this.reading;
     if (this.data) return this.data;
     const asked_for = this.id;
-    const data = await (this.field as Json).get_binary_value(this.record);
+    const data = await this.field.get_binary_value(this.record);
     // A file chosen meanwhile is newer than what the server holds.
     if (!this.data_changed && this.id === asked_for) this.data = data || null;
     return this.data;

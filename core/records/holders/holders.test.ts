@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Json } from '../../expr/types';
+import type { BinaryField } from '../../fields/binary';
 import { plain_screen, settled } from '../testing';
 
 const fields = [
@@ -12,7 +13,7 @@ const file = { name: 'a.txt', type: 'text/plain', data: { readed: true, data: 'a
 function row(values: Json = {}, ...more: Json[]) {
   const setting = plain_screen({ fields: [...fields, ...more] });
   const record = setting.data.addRecord({ values: { id: 1, ...values } });
-  const holder = record.set_binary_value(setting.screen.fields[0]);
+  const holder = record.set_binary_value(setting.screen.fields[0] as BinaryField);
   return { ...setting, record, holder };
 }
 

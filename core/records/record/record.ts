@@ -1,5 +1,6 @@
 import { action } from 'mobx';
 import type { Domain, Json } from '../../expr/types';
+import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import type { Action } from '../action/action';
@@ -115,7 +116,7 @@ export class Record extends RecordData {
   async extend_values(names?: string[], flag = false): Promise<void> {
     values.extend_values(this, names, flag);
   }
-  set_binary_value(field: Field): BinaryValue {
+  set_binary_value(field: BinaryField): BinaryValue {
     return values.binary_value(this, field);
   }
   set_new_calculated_value(field: Field): Json {

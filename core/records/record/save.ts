@@ -26,8 +26,8 @@ export function get_o2m_save_values(record: Record): RecordValues {
 export function get_changed_childs_records(record: Record): { [field_name: string]: readonly Record[] } {
   const lists: { [field_name: string]: readonly Record[] } = {};
   if (!record.group) return lists;
-  const fields = record.group.o2m_fields.filter(field => embeds(field, record)) as Json[];
-  for (const field of fields) field.flush_open_form?.();
+  const fields = record.group.o2m_fields.filter(field => embeds(field, record));
+  for (const field of fields) field.flush_open_form();
   for (const field of fields) {
     const list = embedded_list(field);
     if (list?._changed && !field.is_grouped_view) lists[field.name] = list.records;
@@ -86,7 +86,7 @@ function unfinished(record: Record): Promise<unknown>[] {
   if (record.is_answer_due) pending.push(record.answered());
   const forms = (record.group ? record.group.o2m_fields : [])
     .filter(field => embeds(field, record))
-    .flatMap(field => ((field as Json).open_screens ?? []).slice(1))
+    .flatMap(field => field.open_screens.slice(1))
     .flatMap(({ active_record }) => active_record || []);
   const childs = Object.values(record.get_changed_childs_records()).flat();
   return [...pending, ...[...forms, ...childs].flatMap(unfinished)];

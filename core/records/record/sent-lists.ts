@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { RecordGroup } from '../record-group';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
@@ -19,7 +20,7 @@ export interface SentList {
 export function sent_lists(record: Record): SentList[] {
   return Object.entries(record.get_changed_childs_records()).map(([name, rows]) => {
     for (const row of rows) row.note_sent();
-    const list = embedded_list(record.get_field(name)!)!;
+    const list = embedded_list(record.get_field(name) as One2ManyField)!;
     const before = record.get_value(name);
     return {
       name,

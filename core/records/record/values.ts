@@ -1,5 +1,7 @@
 import type { Json } from '../../expr/types';
+import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import { BinaryValue } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import type { RecordGroup } from '../record-group';
@@ -135,12 +137,11 @@ export function get_childs_records(record: Record): { [field_name: string]: read
 }
 
 /** The rows that a one-to-many field shows now. */
-export function embedded_list(field: Field): RecordGroup | undefined {
-  return (field as Json).screen?.data;
+export function embedded_list(field: One2ManyField): RecordGroup | undefined {
+  return field.screen?.data;
 }
 /** A field shows the rows of one record at a time: they must not be sent with another. */
-export function embeds(field: Field, record: Record): boolean {
-  const { current_record } = field as Json;
+export function embeds({ current_record }: One2ManyField, record: Record): boolean {
   return !current_record || is_same_record(current_record, record);
 }
 
@@ -155,7 +156,7 @@ export function extend_values(record: Record, names: string[] | undefined, flag:
   }
 }
 
-export function binary_value(record: Record, field: Field): BinaryValue {
+export function binary_value(record: Record, field: BinaryField): BinaryValue {
   const stored = record.get_value(field.name);
   if (stored instanceof BinaryValue) return stored;
   const holder = BinaryValue.of(field, record, stored);

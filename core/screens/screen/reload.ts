@@ -93,7 +93,7 @@ export async function reload_field_childs(screen: Screen, skip: Json, discard = 
   const record = screen.active_record;
   if (!record || record.id <= 0) return;
   const edited = discard ? {} : record.get_changed_childs_records();
-  for (const field of screen.data.o2m_fields as Json[]) {
+  for (const field of screen.data.o2m_fields) {
     // What was typed into the open form of a row is discarded too.
     if (discard) field.return_to_list();
     if (field !== skip && !(field.name in edited)) in_background(field.reload(record));
