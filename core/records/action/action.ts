@@ -213,23 +213,27 @@ export class Action {
     return execute(this, given);
   }
 
+  private get selected(): readonly Record[] {
+    return this.screen.selected_records ?? [];
+  }
+
   // The work of each type.
   executeCreateUpdate(records: readonly Record[]): Promise<Record[] | false> {
     return change_data.create_update(this, records);
   }
-  executeDeleteRecord(records: readonly Record[] = this.screen.selected_records ?? []): Promise<Json> {
+  executeDeleteRecord(records: readonly Record[] = this.selected): Promise<Json> {
     return change_data.delete_records(this, records);
   }
-  executeBatchUpdate(records: readonly Record[] = this.screen.selected_records ?? []): Promise<Json> {
+  executeBatchUpdate(records: readonly Record[] = this.selected): Promise<Json> {
     return change_data.batch_update(this, records);
   }
   executeClassMethod(
-    records: readonly Record[] = this.screen.selected_records ?? [],
+    records: readonly Record[] = this.selected,
     options: { custom_path?: string } = {},
   ): Promise<Json> {
     return change_data.class_method(this, records, options);
   }
-  executeCustomMethod(records: readonly Record[] = this.screen.selected_records ?? []): Promise<Json> {
+  executeCustomMethod(records: readonly Record[] = this.selected): Promise<Json> {
     return change_data.custom_method(this, records);
   }
   executeCustomFrontendMethod(action: Action, records: readonly Record[]): Promise<Json> {
@@ -239,11 +243,11 @@ export class Action {
     return change_data.send_mail(this, records);
   }
   executeWorkflow(records: readonly Record[]): Promise<Json> {
-    const chosen = records.length ? records : (this.screen.selected_records ?? []);
+    const chosen = records.length ? records : this.selected;
     return this.screen.run_actions_workflow(this.workflow_id!, chosen, { as_set: true });
   }
   executeLinkAction(
-    records: readonly Record[] = this.screen.selected_records ?? [],
+    records: readonly Record[] = this.selected,
     initialize_callback: Json = false,
     parent_ref: Json = false,
     extra: Json = [],
@@ -251,14 +255,14 @@ export class Action {
   ): Promise<Screen | ViewId | false> {
     return links.open_link(this, records, { initialize_callback, parent_ref, extra, owner });
   }
-  executeSaoLink(records: readonly Record[] = this.screen.selected_records ?? [], extra: Json = []) {
+  executeSaoLink(records: readonly Record[] = this.selected, extra: Json = []) {
     return links.open_external_link(this, records, extra);
   }
-  executeExportData(records: readonly Record[] = this.screen.selected_records ?? []): Promise<Json> {
+  executeExportData(records: readonly Record[] = this.selected): Promise<Json> {
     return files.export_data(this, records);
   }
   executeReportAction(
-    records: readonly Record[] = this.screen.selected_records ?? [],
+    records: readonly Record[] = this.selected,
     options: { return_data?: boolean } = {},
   ): Promise<Json> {
     return files.print_report(this, records, options);
