@@ -1,4 +1,5 @@
-/** The page around a piece of foreign HTML. It reports its height, and the links that are pressed in it. */
+import { palette } from '../ui/tokens';
+
 export interface HtmlFrameProps {
   html: string;
   /** Names the content for screen readers. */
@@ -14,13 +15,21 @@ export interface HtmlFrameProps {
 
 export type FrameMessage = { height: number } | { link: string };
 
+/** How letters look on the pages of our own frames. */
+export const page_font = `-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:${palette.gray900}`;
+
+/** Part of a page's script: tells the app something. */
+export const say_script =
+  "function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}";
+
+/** The page around a piece of foreign HTML. It reports its height, and the links that are pressed in it. */
 export function html_document(html: string, css = ''): string {
   return `<!doctype html><html><head><meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 -apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:#111827;overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css}</style>
+<style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 ${page_font};overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css}</style>
 <script>(function(){
 var last;
-function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
+${say_script}
 function measure(){var h=document.body?Math.ceil(document.body.getBoundingClientRect().height):0;if(h!==last)say({height:last=h})}
 addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(document.body)});
 addEventListener('click',function(e){var a=e.target.closest&&e.target.closest('a[href]');if(!a)return;e.preventDefault();say({link:a.href})},true);

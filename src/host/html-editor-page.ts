@@ -1,3 +1,6 @@
+import { palette } from '../ui/tokens';
+import { page_font, say_script } from './html-document';
+
 export interface HtmlEditorProps {
   /** What the editor starts with. Later values are not taken over. */
   html: string;
@@ -48,8 +51,8 @@ export function editor_page({ html, label, translate, accent }: HtmlEditorProps)
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style>
 html,body{height:100%;margin:0}
-body{display:flex;flex-direction:column;font:16px/1.45 -apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:#111827;background:#fff}
-nav{display:flex;gap:4px;padding:4px 8px;border-bottom:1px solid #e5e7eb}
+body{display:flex;flex-direction:column;font:16px/1.45 ${page_font};background:${palette.white}}
+nav{display:flex;gap:4px;padding:4px 8px;border-bottom:1px solid ${palette.gray200}}
 button{display:inline-flex;align-items:center;justify-content:center;min-width:44px;height:40px;border:0;border-radius:8px;background:none;font:inherit;color:inherit}
 button[aria-pressed=true]{background:${escaped(accent)}22;color:${escaped(accent)}}
 button:focus-visible{outline:2px solid ${escaped(accent)}}
@@ -61,7 +64,7 @@ button:focus-visible{outline:2px solid ${escaped(accent)}}
 <script nonce="${nonce}">(function(){
 var text=document.getElementById('text'),buttons=[].slice.call(document.querySelectorAll('button'));
 text.innerHTML=${start};
-function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
+${say_script}
 function mark(){buttons.forEach(function(b){b.setAttribute('aria-pressed',document.queryCommandState(b.dataset.command))})}
 document.execCommand('defaultParagraphSeparator',false,'p');
 document.addEventListener('keyup',function(e){if(e.key==='Escape')say({leave:true})});

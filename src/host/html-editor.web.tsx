@@ -1,19 +1,11 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
+import { useFrameMessages } from './frame-messages';
 import { editor_page, type HtmlEditorProps, receive } from './html-editor-page';
 
 /** A rich-text editor in a frame without the app's origin. */
 export function HtmlEditor(props: HtmlEditorProps) {
-  const frame = useRef<HTMLIFrameElement>(null);
+  const frame = useFrameMessages(data => receive(data, props));
   const [html] = useState(() => editor_page(props));
-  const latest = useRef(props);
-  latest.current = props;
-  useEffect(() => {
-    const on_message = ({ source, data }: MessageEvent) => {
-      if (source === frame.current?.contentWindow) receive(data, latest.current);
-    };
-    addEventListener('message', on_message);
-    return () => removeEventListener('message', on_message);
-  }, []);
   return (
     <iframe
       ref={frame}

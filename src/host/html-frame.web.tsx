@@ -1,23 +1,18 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
+import { useFrameMessages } from './frame-messages';
 import { frame_height, type HtmlFrameProps, html_document, read_message } from './html-document';
 import { openExternal } from './links';
 
 /** Draws HTML from records, messages and agents in a frame without the app's origin. */
 export function HtmlFrame(props: HtmlFrameProps) {
   const { html, label, css } = props;
-  const frame = useRef<HTMLIFrameElement>(null);
   const [content, set_content] = useState(0);
-  useEffect(() => {
-    const receive = (event: MessageEvent) => {
-      if (event.source !== frame.current?.contentWindow) return;
-      const message = read_message(event.data);
-      if (!message) return;
-      if ('link' in message) void openExternal(message.link);
-      else set_content(message.height);
-    };
-    addEventListener('message', receive);
-    return () => removeEventListener('message', receive);
-  }, []);
+  const frame = useFrameMessages(data => {
+    const message = read_message(data);
+    if (!message) return;
+    if ('link' in message) void openExternal(message.link);
+    else set_content(message.height);
+  });
   return (
     <iframe
       ref={frame}

@@ -1,0 +1,16 @@
+import { type RefObject, useEffect, useRef } from 'react';
+
+/** Hands over what the page in a frame tells, and nothing that another window says. */
+export function useFrameMessages(receive: (data: unknown) => void): RefObject<HTMLIFrameElement | null> {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const latest = useRef(receive);
+  latest.current = receive;
+  useEffect(() => {
+    const on_message = ({ source, data }: MessageEvent) => {
+      if (source === frame.current?.contentWindow) latest.current(data);
+    };
+    addEventListener('message', on_message);
+    return () => removeEventListener('message', on_message);
+  }, []);
+  return frame;
+}
