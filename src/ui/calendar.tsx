@@ -1,15 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { on_keys } from '../host/keys';
 import { IconButton } from './icon-button';
-import { add_days, add_months, day_of, month_weeks, same_day } from './month';
+import { add_days, add_months, day_of, month_weeks, place_in_week, same_day } from './month';
 import { radii, spacing, typography, useTokens } from './tokens';
 
 export interface CalendarProps {
   value?: Date;
-  /** Where to start when there is no value. */
-  shown?: Date;
   min?: Date;
-  max?: Date;
   /** Of month and weekday names, as "en" or "es". */
   lang?: string;
   /** 0 is Sunday. */
@@ -17,17 +15,15 @@ export interface CalendarProps {
   onPick(day: Date): void;
   /** Moves the focus to the chosen day, for people who use the keyboard. */
   autoFocus?: boolean;
-  texts?: Partial<typeof english>;
+  /** What the buttons of its head are called. */
+  texts: { previous: string; next: string; choose_year: string };
 }
-
-const english = { previous: 'Previous month', next: 'Next month', choose_year: 'Choose month and year' };
 
 /** A month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
 export function Calendar(props: CalendarProps) {
-  const { value, min, max, lang = 'en', week_start = 1, onPick, autoFocus } = props;
-  const texts = { ...english, ...props.texts };
+  const { value, min, lang = 'en', week_start = 1, onPick, autoFocus, texts } = props;
   const { colors } = useTokens();
-  const [cursor, set_cursor] = useState(() => day_of(value ?? props.shown ?? new Date()));
+  const [cursor, set_cursor] = useState(() => day_of(value ?? new Date()));
   const [years, show_years] = useState(false);
   const cursor_view = useRef<View>(null);
   const follow = useRef(!!autoFocus);
@@ -37,31 +33,26 @@ export function Calendar(props: CalendarProps) {
     if (follow.current) (cursor_view.current as { focus?(): void } | null)?.focus?.();
   }, [cursor, years]);
 
-  const allowed = (day: Date) => !(min && day < day_of(min)) && !(max && day > day_of(max));
+  const allowed = (day: Date) => !(min && day < day_of(min));
   const turn = (months: number) => {
     follow.current = false;
     set_cursor(add_months(cursor, months));
   };
-  const moves: Record<string, () => Date> = {
-    ArrowLeft: () => add_days(cursor, -1),
-    ArrowRight: () => add_days(cursor, 1),
-    ArrowUp: () => add_days(cursor, -7),
-    ArrowDown: () => add_days(cursor, 7),
-    PageUp: () => add_months(cursor, -1),
-    PageDown: () => add_months(cursor, 1),
-    Home: () => add_days(cursor, -((cursor.getDay() - week_start + 7) % 7)),
-    End: () => add_days(cursor, 6 - ((cursor.getDay() - week_start + 7) % 7)),
+  const to = (day: Date) => () => {
+    follow.current = true;
+    set_cursor(day);
   };
-  // Only browsers report keys to a view.
-  const keys = {
-    onKeyDown(event: { key: string; preventDefault(): void }) {
-      const move = Object.hasOwn(moves, event.key) && moves[event.key];
-      if (!move) return;
-      event.preventDefault();
-      follow.current = true;
-      set_cursor(move());
-    },
-  };
+  const weekday_place = place_in_week(cursor, week_start);
+  const keys = on_keys({
+    ArrowLeft: to(add_days(cursor, -1)),
+    ArrowRight: to(add_days(cursor, 1)),
+    ArrowUp: to(add_days(cursor, -7)),
+    ArrowDown: to(add_days(cursor, 7)),
+    PageUp: to(add_months(cursor, -1)),
+    PageDown: to(add_months(cursor, 1)),
+    Home: to(add_days(cursor, -weekday_place)),
+    End: to(add_days(cursor, 6 - weekday_place)),
+  });
 
   const month = new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }).format(cursor);
   // A heading, though many languages write months small: "Diciembre de 2026".
@@ -208,7 +199,7 @@ const styles = StyleSheet.create({
   month_cell: {
     width: '31.33%',
     height: 44,
-    marginVertical: 8,
+    marginVertical: spacing.sm,
     marginHorizontal: '1%',
     alignItems: 'center',
     justifyContent: 'center',

@@ -13,10 +13,13 @@ export function add_months(date: Date, months: number): Date {
   return new Date(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), last));
 }
 
+/** How far into its week a day is: 0 for the first. */
+export const place_in_week = (date: Date, week_start: number) => (date.getDay() - week_start + 7) % 7;
+
 /** The whole weeks that a month touches. */
 export function month_weeks(month: Date, week_start: number): Date[][] {
   const first = new Date(month.getFullYear(), month.getMonth(), 1);
-  const before = (first.getDay() - week_start + 7) % 7;
+  const before = place_in_week(first, week_start);
   const last = new Date(month.getFullYear(), month.getMonth() + 1, 0).getDate();
   return Array.from({ length: Math.ceil((before + last) / 7) }, (_, week) =>
     Array.from({ length: 7 }, (_, day) => add_days(first, week * 7 + day - before)),
