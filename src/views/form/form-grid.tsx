@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { useMemo, useRef } from 'react';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { SubScreen } from '../../../core/screens/sub-screen';
 import { GridHoc, type GridProps } from '../grid/grid';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
@@ -12,6 +13,21 @@ export interface FormGridProps extends Omit<GridProps, 'children' | 'item_sizing
   visible_fields: readonly FieldModel[] | undefined;
   openCamera?: OpenCamera;
 }
+
+interface SubGridProps extends Pick<FormGridProps, 'openCamera' | 'remove_extra_height'> {
+  sub_screen: SubScreen;
+}
+
+/** The fields of a group or of a notebook's page, within the grid of their form. */
+export const SubGrid = observer(({ sub_screen, ...form }: SubGridProps) => (
+  <FormGridHoc
+    subgrid
+    screen={sub_screen}
+    record={sub_screen.active_record}
+    visible_fields={sub_screen.get_visible_fields() as readonly FieldModel[]}
+    {...form}
+  />
+));
 
 /** The list of the last draw while its members are the same: the cells made from it stay too. */
 function useSameList<T>(list: readonly T[] | undefined): readonly T[] | undefined {

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import type { GroupField } from '../../../core/fields/containers';
 import { radii, useTokens } from '../../ui';
 import type { WidgetProps } from '../widgets/types';
-import { FormGridHoc } from './form-grid';
+import { SubGrid } from './form-grid';
 import { transformToNativeStyle } from './native-style';
 import { SectionHeader } from './section-header';
 
@@ -31,14 +31,7 @@ export const Group = observer(({ field, record, openCamera, remove_extra_height 
         />
       )}
       {collapsed ? null : (
-        <FormGridHoc
-          subgrid
-          screen={sub_screen}
-          record={sub_screen.active_record}
-          visible_fields={sub_screen.get_visible_fields() as any}
-          openCamera={openCamera}
-          remove_extra_height={remove_extra_height}
-        />
+        <SubGrid sub_screen={sub_screen} openCamera={openCamera} remove_extra_height={remove_extra_height} />
       )}
     </View>
   );

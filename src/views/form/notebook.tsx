@@ -3,7 +3,7 @@ import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { NotebookField, NotebookPage } from '../../../core/fields/notebook';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
 import type { WidgetProps } from '../widgets/types';
-import { FormGridHoc } from './form-grid';
+import { SubGrid } from './form-grid';
 
 const Tab = observer(({ notebook, page }: { notebook: NotebookField; page: NotebookPage }) => {
   const { colors } = useTokens();
@@ -16,7 +16,7 @@ const Tab = observer(({ notebook, page }: { notebook: NotebookField; page: Noteb
       onPress={() => notebook.set_active_page(page.id)}
       style={[styles.tab, { borderColor: active ? colors.primary : 'transparent' }]}
     >
-      {page.icon ? <Icon name={page.icon as any} size={18} color={color} /> : null}
+      {page.icon ? <Icon name={page.icon} size={18} color={color} /> : null}
       <Text style={[typography.label, { color }]}>{page.label}</Text>
     </Pressable>
   );
@@ -43,14 +43,7 @@ export const Notebook = observer(({ field, openCamera, remove_extra_height }: Pr
           <Tab key={page.id} notebook={notebook} page={page} />
         ))}
       </ScrollView>
-      <FormGridHoc
-        subgrid
-        screen={sub_screen}
-        record={sub_screen.active_record}
-        visible_fields={sub_screen.get_visible_fields() as any}
-        openCamera={openCamera}
-        remove_extra_height={remove_extra_height}
-      />
+      <SubGrid sub_screen={sub_screen} openCamera={openCamera} remove_extra_height={remove_extra_height} />
     </View>
   );
 });
