@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
-import { Button, error_text, palette, spacing, typography } from '../ui';
+import { Button, error_text, palette, radii, spacing, typography } from '../ui';
 
 interface Props {
   children?: ReactNode;
@@ -83,6 +83,6 @@ const styles = StyleSheet.create({
     color: palette.gray700,
     backgroundColor: palette.gray50,
     padding: spacing.md,
-    borderRadius: 8,
+    borderRadius: radii.md,
   },
 });

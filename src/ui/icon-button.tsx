@@ -1,6 +1,6 @@
 import { Pressable, type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'react-native';
 import { Icon, type IconProps } from './icon';
-import { type Colors, useTokens } from './tokens';
+import { type Colors, radii, useTokens } from './tokens';
 
 export interface IconButtonProps {
   name: IconProps['name'];
@@ -63,5 +63,5 @@ export function IconButton({
 }
 
 const styles = StyleSheet.create({
-  circle: { borderRadius: 999, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
+  circle: { borderRadius: radii.pill, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
 });

@@ -6,7 +6,7 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
-import { useTokens } from './tokens';
+import { useTokens, veils } from './tokens';
 
 export interface LoadingIndicatorProps {
   spinner?: boolean;
@@ -43,7 +43,7 @@ const styles = StyleSheet.create({
     width: '100%',
     zIndex: 9999,
     elevation: 9999,
-    backgroundColor: 'rgba(108,108,108,.1)',
+    backgroundColor: veils.busy,
   },
   spinner: { position: 'absolute', top: '40%', alignSelf: 'center' },
 });

@@ -31,6 +31,14 @@ export const palette = {
   blue700: '#1e40af',
 } as const;
 
+/** What lies half seen over or under something else. */
+export const veils = {
+  /** Over what can't be used now. */
+  busy: 'rgba(108, 108, 108, 0.1)',
+  /** Under controls on a photo. */
+  photo: 'rgba(140, 140, 140, 0.3)',
+} as const;
+
 /** What the host theme gives; each absent colour has a fallback in the palette. */
 export interface ThemeValues {
   primary?: string;
@@ -105,7 +113,7 @@ const shadow = (
   shadowRadius: number,
   elevation: number,
 ): ViewStyle => ({
-  shadowColor: height ? '#000' : 'transparent',
+  shadowColor: height ? palette.black : 'transparent',
   shadowOffset: { width: 0, height },
   shadowOpacity,
   shadowRadius,
@@ -148,5 +156,3 @@ export function tokensFor(values?: ThemeValues | null): Tokens {
 export function useTokens(): Tokens {
   return tokensFor(useContext(ThemeValuesContext));
 }
-
-export default useTokens;

@@ -60,7 +60,7 @@ const styles = StyleSheet.create({
   full: { flex: 1, backgroundColor: palette.white },
   compact: {
     minHeight: 96,
-    margin: 4,
+    margin: spacing.xs,
     borderWidth: 1,
     borderRadius: radii.md,
     borderColor: palette.gray300,

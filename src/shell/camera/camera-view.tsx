@@ -2,7 +2,7 @@ import { CameraView as LiveView } from 'expo-camera';
 import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { on_back } from '../../host/back';
-import { IconButton, palette } from '../../ui';
+import { IconButton, palette, veils } from '../../ui';
 import { CAPTURE_BUTTON_SIZE, SAFE_AREA_PADDING } from '../../views/widgets/camera-layout';
 import { Preview } from '../../views/widgets/photo-preview';
 import { useTranslate } from '../translate';
@@ -99,7 +99,7 @@ const styles = StyleSheet.create({
     top: SAFE_AREA_PADDING.paddingTop,
     width: 40,
     height: 40,
-    backgroundColor: 'rgba(140, 140, 140, 0.3)',
+    backgroundColor: veils.photo,
   },
   shutter: {
     position: 'absolute',

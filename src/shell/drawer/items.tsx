@@ -118,8 +118,7 @@ const styles = StyleSheet.create({
   },
   name: { flex: 1 },
   heading: {
-    fontSize: 12,
-    lineHeight: 16,
+    ...typography.labelSmall,
     fontWeight: '700',
     textTransform: 'uppercase',
     letterSpacing: 0.6,

@@ -12,6 +12,7 @@ import { ConfirmationDialogNative } from '../notices/dialog';
 import { SnackBarNative } from '../notices/snack';
 import { EmailAuth } from '../sign-in/email-auth';
 import { LoginView } from '../sign-in/login-view';
+import { built_in_theme } from '../theme-tokens';
 import { useTranslate } from '../translate';
 import { useBackKey } from './back-key';
 import { DrawerRoutes } from './drawer-routes';
@@ -60,7 +61,7 @@ function useHostCallbacks() {
 
 const Loading = () => (
   <View style={styles.fill}>
-    <LoadingIndicator spinner spinner_color="#195fc7" style={styles.clear} />
+    <LoadingIndicator spinner spinner_color={built_in_theme.primary} style={styles.clear} />
   </View>
 );
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Image, KeyboardAvoidingView, Platform, ScrollView, StyleSheet, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
 import mark from '../../assets/mark.png';
-import { Paper, spacing, useTokens } from '../../ui';
+import { Paper, radii, spacing, useTokens } from '../../ui';
 
 /** The app's mark above one card: every screen before the sign-in looks like this. */
 export function ServerPage({ children }: { children: ReactNode }) {
@@ -27,6 +27,6 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   page: { flexGrow: 1, alignItems: 'center', padding: spacing.lg, paddingVertical: spacing.xl },
   column: { width: '100%', maxWidth: 460, marginVertical: 'auto' },
-  mark: { width: 64, height: 64, borderRadius: 16, alignSelf: 'center', marginBottom: spacing.xl },
-  card: { padding: spacing.xl, gap: spacing.lg, borderRadius: 16 },
+  mark: { width: 64, height: 64, borderRadius: radii.xl, alignSelf: 'center', marginBottom: spacing.xl },
+  card: { padding: spacing.xl, gap: spacing.lg, borderRadius: radii.xl },
 });

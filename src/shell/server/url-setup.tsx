@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { defaultFavoriteLabel, probeErrorMessage, probeServer, type ServerFavorite } from '../../../core';
-import { Button, CheckBox, spacing, TextField, typography, useTokens } from '../../ui';
+import { Button, CheckBox, radii, spacing, TextField, typography, useTokens } from '../../ui';
 import { hosted_server, local_server, normalizeMobileApiBase, validateMobileApiBase } from './address';
 import type { ConnectOptions } from './choice';
 import { email_input } from './email-input';
@@ -161,5 +161,5 @@ const styles = StyleSheet.create({
   divider: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
   line: { flex: 1, height: 1 },
   mono: { fontFamily: 'monospace' },
-  error: { ...typography.body, padding: spacing.md, borderRadius: 8 },
+  error: { ...typography.body, padding: spacing.md, borderRadius: radii.md },
 });

@@ -5,6 +5,7 @@ import { PreLogin, SessionContext, ThemeContext } from '../../../core';
 import { Button, LoadingIndicator, no_outline, palette, spacing } from '../../ui';
 import { FieldWrapper } from '../../views/widgets/field-wrapper';
 import { SelectionList } from '../../views/widgets/selection-list';
+import { built_in_theme } from '../theme-tokens';
 import { ImageHeader } from './image-header';
 import { SignInPage } from './page';
 
@@ -61,7 +62,7 @@ export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name
           })
         }
       />
-      {busy ? <LoadingIndicator spinner spinner_color="#195fc7" /> : null}
+      {busy ? <LoadingIndicator spinner spinner_color={built_in_theme.primary} /> : null}
     </SignInPage>
   );
 });

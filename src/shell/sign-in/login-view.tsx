@@ -4,6 +4,7 @@ import { useContext, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Login, SessionContext, ThemeContext } from '../../../core';
 import { ErrorState, LoadingIndicator } from '../../ui';
+import { built_in_theme } from '../theme-tokens';
 import { useTranslate } from '../translate';
 import { View_ } from '../view-host/view';
 import { ImageHeader } from './image-header';
@@ -22,7 +23,7 @@ const Form = observer(({ login }: { login: Login }) => {
       />
     );
   if (!login.screen || !theme.ready)
-    return <LoadingIndicator spinner spinner_color="#195fc7" style={styles.clear} />;
+    return <LoadingIndicator spinner spinner_color={built_in_theme.primary} style={styles.clear} />;
   return <View_ screen={login.screen} hide_action_bar view_props={{ disableAnimation: true }} />;
 });
 

@@ -47,7 +47,7 @@ export const GroupHeaderItem = observer(({ record, screen, visible_fields }: Gro
       style={({ pressed }) => [
         styles.card,
         {
-          marginLeft: depth * 12,
+          marginLeft: depth * spacing.md,
           borderColor: colors.border.subtle,
           backgroundColor: pressed ? colors.lightSelected : colors.surface.muted,
         },

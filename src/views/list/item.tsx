@@ -121,7 +121,7 @@ export const card_height = (lines: number) => 66 + lines * typography.body.lineH
 
 const styles = StyleSheet.create({
   card: { padding: spacing.md, gap: 2 },
-  child: { marginLeft: 12, width: 'auto' },
+  child: { marginLeft: spacing.md, width: 'auto' },
   top: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, minHeight: 32 },
   title: { flex: 1, minHeight: 32, justifyContent: 'center' },
 });

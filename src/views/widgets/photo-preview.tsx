@@ -1,6 +1,6 @@
 import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, palette, Window } from '../../ui';
+import { IconButton, palette, veils, Window } from '../../ui';
 import { CONTENT_SPACING } from './camera-layout';
 
 export interface PreviewProps<Media> {
@@ -48,6 +48,6 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     justifyContent: 'space-between',
     paddingHorizontal: CONTENT_SPACING,
-    backgroundColor: 'rgba(140, 140, 140, 0.3)',
+    backgroundColor: veils.photo,
   },
 });

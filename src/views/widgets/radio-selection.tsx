@@ -12,7 +12,7 @@ import type { Field } from '../../../core/fields/field/field';
 import type { FieldState, Style } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { arrow_keys } from '../../host/keys';
-import { elevation, radii, spacing, typography, useTokens } from '../../ui';
+import { elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
 import { FieldMetadataIndicators } from './field-metadata';
 
 export interface RadioOption {
@@ -157,7 +157,7 @@ const styles = StyleSheet.create({
   head: { flexDirection: 'row', alignItems: 'center', minHeight: 24 },
   label: { flex: 1 },
   options: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm, borderRadius: radii.md },
-  readonly: { backgroundColor: 'rgba(108,108,108,.1)' },
+  readonly: { backgroundColor: veils.busy },
   option: {
     flexGrow: 1,
     flexBasis: 96,
