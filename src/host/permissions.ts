@@ -19,5 +19,3 @@ export async function requestReadWritePermission(): Promise<boolean> {
   const answers = await PermissionsAndroid.requestMultiple(wanted);
   return wanted.every(permission => answers[permission] === PermissionsAndroid.RESULTS.GRANTED);
 }
-
-export const permissions = { camera: requestCameraPermission, read_write: requestReadWritePermission };

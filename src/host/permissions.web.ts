@@ -11,5 +11,3 @@ export async function requestCameraPermission(): Promise<boolean | undefined> {
 
 /** Photos come from the browser's file dialog, which needs no permission. */
 export const requestReadWritePermission = async () => true;
-
-export const permissions = { camera: requestCameraPermission, read_write: requestReadWritePermission };

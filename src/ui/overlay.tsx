@@ -92,7 +92,7 @@ export function Overlay({
   );
 }
 
-export interface SheetProps extends Omit<OverlayProps, 'label' | 'align' | 'animation'> {
+export interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
   title?: string;
   onClose: () => void;
   /** Stays in view below the scrolling content. */

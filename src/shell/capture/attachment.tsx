@@ -1,13 +1,12 @@
-import { useCallback, useState } from 'react';
+import { useState } from 'react';
 import { AttachmentCaptureContext } from '../../../core';
 import type { PickedFile } from '../../../core/fields/types';
 import { succeeded } from '../../../core/session/answers';
-import { getFileName } from '../../host/file-names';
 import { read_file } from '../../host/files';
 import { pick_document } from '../../host/pick-file';
 import { show_toast, Window } from '../../ui';
-import { file_ways } from '../../views/widgets/binary-field';
 import { ImageGallery } from '../../views/widgets/image-gallery';
+import { file_ways, name_of_photo } from '../../views/widgets/picked-file';
 import { SelectionList } from '../../views/widgets/selection-list';
 import { CameraView } from '../camera/camera-view';
 import { useTranslate } from '../translate';
@@ -71,13 +70,12 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     else close();
   }
 
-  const leave = useCallback(() => close(), [close]);
   if (mode === 'camera')
     return (
-      <Window visible onRequestClose={leave}>
+      <Window visible onRequestClose={close}>
         <CameraView
           open
-          closeCamera={leave}
+          closeCamera={close}
           onMediaCaptured={({ path }) => void uploadFile(path, type_of_photo(path))}
         />
       </Window>
@@ -86,15 +84,13 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     return (
       <ImageGallery
         open
-        onRequestClose={leave}
-        setValue={({ node: { image, type } }) =>
-          void uploadFile(image.uri, type, image.filename || getFileName(image.uri, type))
-        }
+        onRequestClose={close}
+        setValue={({ node }) => void uploadFile(node.image.uri, node.type, name_of_photo(node))}
       />
     );
   if (mode === 'sending')
     return (
-      <SendingCard name={file?.name} failed={failed} retry={() => file && void send(file)} discard={leave} />
+      <SendingCard name={file?.name} failed={failed} retry={() => file && void send(file)} discard={close} />
     );
   return (
     <SelectionList
@@ -103,7 +99,7 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
       options={file_ways}
       rec_name="text"
       itemCallback={way => void choose(way)}
-      onClose={leave}
+      onClose={close}
     />
   );
 }

@@ -5,8 +5,8 @@ import { NotificationStoreContext } from '../../../core';
 import { Icon, palette, useTokens } from '../../ui';
 import { useTranslate } from '../translate';
 
-/** A bell, or another sign, with the number of what waits behind it. */
-export function Badge({ count }: { count: number }) {
+/** How much waits behind the sign that it lies on. */
+function Badge({ count }: { count: number }) {
   if (!(count > 0)) return null;
   return (
     <View style={styles.badge}>

@@ -10,7 +10,7 @@ import { NotificationsScreen } from '../notifications/screen';
 import { SyncStatusView } from '../sync/sync-status-view';
 import { useTranslate } from '../translate';
 import { CreateView } from '../view-host/create-view';
-import { screen_names } from './paths';
+import { type FixedScreen, screen_names } from './paths';
 
 const Drawer = createDrawerNavigator<Record<string, Record<string, string> | undefined>>();
 
@@ -20,7 +20,7 @@ const wide = 1024;
 const AgentSessionsScreen = () => <EmptyState icon="smart-toy" title="Agent sessions" />;
 const RoomsInboxScreen = () => <EmptyState icon="forum" title="Chat" />;
 
-const fixed: { name: string; title: string; Content: () => ReactNode }[] = [
+const fixed: { name: FixedScreen; title: string; Content: () => ReactNode }[] = [
   { name: 'Status', title: 'Status', Content: SyncStatusView },
   { name: 'Notifications', title: 'Notifications', Content: NotificationsScreen },
   { name: 'AgentSessions', title: 'Agent sessions', Content: AgentSessionsScreen },

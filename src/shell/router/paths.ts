@@ -1,8 +1,9 @@
 import type { ViewDefinition } from '../../../core';
 
-export type FixedScreen = 'Status' | 'Notifications' | 'AgentSessions' | 'Rooms';
+/** The drawer's own screens, beside those of the menu's routes. */
+const fixed_screens = ['Status', 'Notifications', 'AgentSessions', 'Rooms'] as const;
 
-export const fixed_screens: readonly FixedScreen[] = ['Status', 'Notifications', 'AgentSessions', 'Rooms'];
+export type FixedScreen = (typeof fixed_screens)[number];
 
 /** In-app addresses that don't name a route. */
 const paths = new Map([

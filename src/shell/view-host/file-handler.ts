@@ -1,6 +1,6 @@
 import { extension_of, extension_of_type } from '../../host/file-names';
 import { mime_of, save_and_open } from '../../host/files';
-import { show_toast } from '../../ui';
+import { tell_unopened } from '../files';
 
 function read_as_data_url(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -24,7 +24,6 @@ export async function fileHandler(file: Downloaded | false, data_url?: string, n
     const extension = file ? extension_of_type(file.mimetype || file.data.type) : extension_of(name ?? '');
     await save_and_open(`report.${extension || 'bin'}`, url, mime_of(url));
   } catch (error) {
-    console.warn('A file could not be opened', error);
-    show_toast({ type: 'error', text: 'No tienes ninguna aplicación para abrir este archivo.' });
+    tell_unopened(error);
   }
 }

@@ -1,7 +1,5 @@
-import { useEffect, useState } from 'react';
-import { watch_network } from '../../host/network';
 import { ErrorState, error_text } from '../../ui';
-import { useReconnect } from '../reconnect';
+import { useConnected, useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
 
 /** How browsers and phones word a request that got no answer. */
@@ -12,9 +10,7 @@ const is_unheard = (error: unknown) =>
 export function UnreadView({ error, retry }: { error?: unknown; retry(): void }) {
   const translate = useTranslate();
   useReconnect(retry);
-  const [connected, set_connected] = useState(true);
-  useEffect(() => watch_network(set_connected), []);
-  const unheard = !connected || is_unheard(error);
+  const unheard = !useConnected() || is_unheard(error);
   return (
     <ErrorState
       icon={unheard ? 'cloud-off' : undefined}

@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
 import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, useState } from 'react';
-import { Modal, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { EmptyState } from '../../ui';
+import { EmptyState, Window } from '../../ui';
 import { FormActionBar } from '../../views/form/action-bar';
 import { ask_defaults_again } from '../../views/form/edits';
 import { FormView } from '../../views/form/form-view';
@@ -96,7 +96,7 @@ export const ViewWrapper = observer(({ screen, Component, open, ...props }: View
         reduce={!!open && !!target}
       />
       {target ? (
-        <Modal visible onRequestClose={close}>
+        <Window visible onRequestClose={close}>
           <CameraView
             open
             closeCamera={close}
@@ -104,7 +104,7 @@ export const ViewWrapper = observer(({ screen, Component, open, ...props }: View
               if (await store_photo(target, path)) close();
             }}
           />
-        </Modal>
+        </Window>
       ) : null}
     </>
   );

@@ -1,10 +1,8 @@
 import { observer } from 'mobx-react-lite';
-import { useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
-import { watch_network } from '../../host/network';
-import { useReconnect } from '../../shell/reconnect';
+import { useConnected, useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
@@ -23,7 +21,7 @@ export const refresh = (screen: Screen) =>
   in_background(screen.do_search(undefined, false, { _preserve_groups: true }));
 
 /** A list without records. */
-export const EmptyState = observer((_: { screen: Screen }) => {
+export const EmptyState = observer(() => {
   const translate = useTranslate();
   return (
     <EmptyPanel
@@ -57,9 +55,7 @@ export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
 /** What is said about a load that failed. */
 function useFailure(screen: Screen) {
   const translate = useTranslate();
-  // The device itself is asked: each request takes the session back online before it fails.
-  const [connected, set_connected] = useState(true);
-  useEffect(() => watch_network(set_connected), []);
+  const connected = useConnected();
   useReconnect(() => refresh(screen));
   if (screen.data.load_failure === 'refused')
     return { icon: 'error-outline' as const, title: translate("The records couldn't be loaded") };
@@ -116,9 +112,9 @@ export function SkeletonList({ count = 6 }: { count?: number }) {
       {Array.from({ length: count }, (_, place) => (
         <Paper key={place} bordered elevation="low" style={styles.skeleton}>
           <ShimmerBlock width="60%" height={16} />
-          <View style={{ height: 8 }} />
+          <View style={{ height: spacing.sm }} />
           <ShimmerBlock width="90%" height={12} />
-          <View style={{ height: 4 }} />
+          <View style={{ height: spacing.xs }} />
           <ShimmerBlock width="40%" height={12} />
         </Paper>
       ))}

@@ -27,7 +27,7 @@ const Placeholder = observer(({ screen }: { screen: SpreadsheetScreen }) => {
   if (data.loading) return <SkeletonList />;
   if (data.load_failure) return <FailedState screen={screen} />;
   if (filterable && filters && filters.active_filters.length) return <NoResultsState screen={screen} />;
-  return <EmptyState screen={screen} />;
+  return <EmptyState />;
 });
 
 /** The first pass draws what fits the window, as all that is more makes people wait for it. */

@@ -3,39 +3,16 @@ import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { BinaryField as BinaryModel } from '../../../core/fields/binary';
 import type { Record as DataRecord } from '../../../core/records/record/record';
-import { getFileName } from '../../host/file-names';
-import { read_file } from '../../host/files';
 import type { PhotoItem } from '../../host/photo-library';
 import { pick_document } from '../../host/pick-file';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, show_toast, spacing, typography, useTokens } from '../../ui';
 import { ImageGallery } from './image-gallery';
+import { file_ways, name_of_photo, read_picked_file } from './picked-file';
 import { SelectionList } from './selection-list';
 import type { OpenCamera, WidgetProps } from './types';
 
-/** A file that the phone has read: the core takes its content as it is. */
-export interface NativeFileValue {
-  /** Base64 without a "data:" header. */
-  data: string;
-  type: string;
-  name: string;
-  readed: true;
-  /** In bytes. */
-  size?: number;
-}
-
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'> & { openCamera?: OpenCamera };
-
-/** The ways to a file on the phone. */
-export const file_ways = [
-  { value: 'take_photo', text: 'Tomar Foto', icon: { name: 'camera-alt', size: 25 } },
-  {
-    value: 'select_photo',
-    text: 'Seleccionar de galería',
-    icon: { name: 'add-photo-alternate', size: 25 },
-  },
-  { value: 'select_file', text: 'Seleccionar archivo', icon: { name: 'picture-as-pdf', size: 25 } },
-] as const;
 
 /** The name of a field's file, and the ways to put one in, take it out and read it. */
 export const BinaryField = observer(({ field: given, record, state_attrs, openCamera }: Props) => {
@@ -52,7 +29,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
   const about = (text: string) => `${translate(text)}: ${field.description}`;
 
   async function take(uri: string, type: string, name: string) {
-    const value = await read_value(uri, type, name);
+    const value = await read_picked_file(uri, type, name);
     if (value) field.set_value(value, record);
     else show_toast({ type: 'error', text: translate('The file could not be read') });
   }
@@ -68,9 +45,9 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
     if (value === 'select_photo') show_gallery(true);
     else openCamera?.({ field, record: record as DataRecord });
   }
-  const take_photo = ({ node: { image, type } }: PhotoItem) => {
+  const take_photo = ({ node }: PhotoItem) => {
     show_gallery(false);
-    void take(image.uri, type, image.filename || getFileName(image.uri, type));
+    void take(node.image.uri, node.type, name_of_photo(node));
   };
 
   return (
@@ -122,15 +99,6 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
     </View>
   );
 });
-
-async function read_value(uri: string, type: string, name: string): Promise<NativeFileValue | undefined> {
-  try {
-    const { data, size } = await read_file(uri);
-    return { data, type, name, readed: true, size };
-  } catch (error) {
-    console.warn('A picked file could not be read', error);
-  }
-}
 
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.lg },

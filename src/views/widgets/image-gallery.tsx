@@ -1,12 +1,11 @@
 import { useEffect, useState } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
-import { alert } from '../../host/alerts';
-import { open_settings } from '../../host/links';
 import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
+import { tell_refused_access } from '../../host/refused-access';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, useTokens, VirtualList, Window } from '../../ui';
+import { IconButton, spacing, useTokens, VirtualList, Window } from '../../ui';
 import { Preview } from './photo-preview';
 
 export interface ImageGalleryProps {
@@ -26,10 +25,7 @@ function in_rows(photos: readonly PhotoItem[]): PhotoItem[][] {
 
 async function load_photos(): Promise<PhotoItem[]> {
   if (await requestReadWritePermission()) return latest_photos(50);
-  alert('Acceso a la galería.', 'No ha otorgado acceso a la galería de imágenes.', [
-    { text: 'Cancelar', style: 'cancel' },
-    { text: 'Revisar Permisos', onPress: () => void open_settings() },
-  ]);
+  tell_refused_access('Acceso a la galería.', 'No ha otorgado acceso a la galería de imágenes.');
   return [];
 }
 
@@ -93,7 +89,7 @@ export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryPro
 }
 
 const styles = StyleSheet.create({
-  back: { alignSelf: 'flex-start', margin: 8 },
+  back: { alignSelf: 'flex-start', margin: spacing.sm },
   row: { flexDirection: 'row' },
   cell: { width: `${100 / columns}%`, padding: 1 },
   photo: { width: '100%', height: 80 },

@@ -16,7 +16,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const translate = useTranslate();
   const [expanded, set_expanded] = useState(false);
 
-  // A saved record keeps its object and gets its id
+  // A saved record keeps its object and gets its id.
   useEffect(() => void field.initialize(record), [field, record, record.id]);
 
   const { screen, new_record_button: own_button } = field;

@@ -1,5 +1,5 @@
 /**
- * Which widget draws which field. `index.ts` fills these tables: the dispatcher reads them without importing the
+ * Which widget draws which field. `index.tsx` fills these tables: the dispatcher reads them without importing the
  * widgets, since a group's widget draws fields again.
  */
 import type { Widget } from './types';
