@@ -6,14 +6,10 @@ import { chromium, type Page } from 'playwright-core';
 import { startServer } from '../devserver/server.ts';
 import { connect, enter, open_route, the_bell } from '../e2e/steps.ts';
 import { build_app } from '../tools/build.mjs';
-import { find_chromium } from '../tools/chromium.mjs';
+import { ensure_chromium } from '../tools/chromium.mjs';
+import { middle, print } from './common/figures.ts';
 
 const keys = 60;
-
-const median = (times: number[]) =>
-  [...times].sort((one, other) => one - other)[times.length >> 1] ?? Number.NaN;
-const print = (what: string, value: number, unit = 'ms') =>
-  console.log(`${what.padEnd(58)} ${value.toFixed(1).padStart(8)} ${unit}`);
 
 /** Runs in the page before the app does. */
 function watch_page() {
@@ -89,8 +85,8 @@ async function print_start(page: Page) {
   print('start: first screen drawn after', shown);
 }
 
-const server = await startServer({ dist: await build_app('dist') });
-const browser = await chromium.launch({ executablePath: find_chromium(), args: ['--no-sandbox'] });
+const server = await startServer({ dist: await build_app(process.env.DIST ?? 'dist') });
+const browser = await chromium.launch({ executablePath: ensure_chromium(), args: ['--no-sandbox'] });
 try {
   const page = await browser.newPage({ viewport: { width: 360, height: 740 } });
   await page.addInitScript(watch_page);
@@ -110,9 +106,9 @@ try {
   await type_into(page, 'Title');
   const bare = await type_into(page, 'bare input');
   const field = await type_into(page, 'Title');
-  print('key press to paint, bare input', median(bare.paints));
-  print('key press to paint, form of 150 fields', median(field.paints));
-  print('the form takes longer by (aim: below 16)', median(field.paints) - median(bare.paints));
+  print('key press to paint, bare input', middle(bare.paints));
+  print('key press to paint, form of 150 fields', middle(field.paints));
+  print('the form takes longer by (aim: below 16)', middle(field.paints) - middle(bare.paints));
   print('components drawn for a key press', field.drawn / keys, '');
   await print_start(page);
 } finally {

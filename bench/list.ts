@@ -9,6 +9,7 @@ import { startServer } from '../devserver/server.ts';
 import { connect, enter, open_route, phone, the_bell } from '../e2e/steps.ts';
 import { build_app, root } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
+import { middle, print } from './common/figures.ts';
 
 const first_row = 'M-00001';
 const fields =
@@ -61,10 +62,6 @@ async function fling(seconds: number) {
   }
   return { frames, dropped, blank, worst };
 }
-
-const middle = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1]!;
-const print = (what: string, value: number, unit: string) =>
-  console.log(`${what.padEnd(52)} ${value.toFixed(value < 10 ? 1 : 0).padStart(7)} ${unit}`);
 
 function print_fling(what: string, { frames, dropped, blank, worst }: Awaited<ReturnType<typeof fling>>) {
   print(`${what}: frames dropped in a fling of 5 s`, dropped, `of ${frames + dropped}`);

@@ -8,6 +8,7 @@ import type { Json } from '../core/expr/types';
 import type { Field } from '../core/fields/field/field';
 import type { SpreadsheetScreen } from '../core/screens/spreadsheet';
 import { NotificationManager } from '../core/session/snacks';
+import { middle, print } from './common/figures';
 
 const row_count = 10_000;
 const types = ['char', 'integer', 'float', 'date', 'boolean', 'selection'];
@@ -49,7 +50,7 @@ async function open_list(): Promise<SpreadsheetScreen> {
   });
 }
 
-/** The middle one of some runs, in milliseconds. */
+/** In milliseconds. */
 async function timed(work: () => unknown, runs = 15): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < runs; run++) {
@@ -57,7 +58,7 @@ async function timed(work: () => unknown, runs = 15): Promise<number> {
     await work();
     times.push(performance.now() - start);
   }
-  return times.sort((one, other) => one - other)[runs >> 1];
+  return middle(times);
 }
 
 const kept: unknown[] = [];
@@ -70,9 +71,6 @@ async function megabytes_of(make: () => unknown): Promise<number> {
   globalThis.gc?.();
   return (process.memoryUsage().heapUsed - before) / 2 ** 20;
 }
-
-const print = (what: string, took: number, unit = 'ms') =>
-  console.log(`${what.padEnd(52)} ${took.toFixed(took < 1 ? 3 : 1).padStart(9)} ${unit}`);
 
 const parsing = await timed(() => JSON.parse(answer_text));
 const list = await open_list();

@@ -3,8 +3,8 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { build } from 'esbuild';
+import { root } from './build.mjs';
 
-const root = path.resolve(import.meta.dirname, '..');
 const packages = ['quickjs-emscripten-core', '@jitl/quickjs-asmjs-mjs-release-sync'];
 const made_of = packages.map(name => {
   const { version, license } = JSON.parse(
