@@ -3,8 +3,6 @@ import { observer } from 'mobx-react-lite';
 import { type AlertButton, StyleSheet, Text, View } from 'react-native';
 import { Button, elevation, Overlay, palette, radii, spacing, typography } from '../ui';
 
-export type { AlertButton } from 'react-native';
-
 interface Message {
   title: string;
   message?: string;

@@ -4,8 +4,6 @@ import { Platform, StyleSheet, Text, View } from 'react-native';
 import { Overlay, radii, spacing, typography, useTokens } from '../ui';
 import type { DatePickerProps } from './date-picker-props';
 
-export type { DatePickerProps } from './date-picker-props';
-
 /** The system's own pickers. Mounted while one is to be seen. */
 export const DatePicker = Platform.OS === 'ios' ? Wheel : Dialogs;
 

@@ -4,8 +4,6 @@ import { Button, Calendar, no_outline, radii, Sheet, spacing, typography, useTok
 import { read_clock } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
-export type { DatePickerProps } from './date-picker-props';
-
 const two = (number: number) => String(number).padStart(2, '0');
 
 /** Browsers draw date inputs each in their own way and language, so this build has a calendar of its own. */

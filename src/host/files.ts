@@ -2,8 +2,6 @@ import { File, Paths } from 'expo-file-system';
 import * as Sharing from 'expo-sharing';
 import { safe_file_name, without_header } from './file-names';
 
-export { mime_of, safe_file_name } from './file-names';
-
 /** Writes a file into the app's documents and offers the apps that can open it. Rejects when there is none. */
 export async function save_and_open(name: string, data: string, type?: string): Promise<void> {
   const file = new File(Paths.document, safe_file_name(name));

@@ -1,7 +1,5 @@
 import { safe_file_name, without_header } from './file-names';
 
-export { mime_of, safe_file_name } from './file-names';
-
 /** The browser downloads the file. */
 export async function save_and_open(name: string, data: string, type?: string): Promise<void> {
   const bytes = Uint8Array.from(atob(without_header(data)), letter => letter.charCodeAt(0));

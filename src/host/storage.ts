@@ -3,8 +3,6 @@ import { AESEncryptionKey, AESSealedData, aesDecryptAsync, aesEncryptAsync } fro
 import * as SecureStore from 'expo-secure-store';
 import { encrypted_store } from './encrypted-store';
 
-export type { KeyValueStore } from './encrypted-store';
-
 const key_name = 'bworkspace.storage-key';
 
 /** The device's keychain holds one key; the entries themselves are too long for it. */

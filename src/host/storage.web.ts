@@ -1,7 +1,5 @@
 import type { KeyValueStore } from './encrypted-store';
 
-export type { KeyValueStore } from './encrypted-store';
-
 /** A browser has no keychain: the entries lie in the page's own storage, as those of any web app. */
 export const storage: KeyValueStore = {
   getItem: async name => localStorage.getItem(name),

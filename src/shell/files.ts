@@ -1,4 +1,5 @@
-import { mime_of, save_and_open } from '../host/files';
+import { mime_of } from '../host/file-names';
+import { save_and_open } from '../host/files';
 import { show_toast } from '../ui';
 
 /** For a file that could not be saved, or that no app opens. */

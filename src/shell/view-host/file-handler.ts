@@ -1,5 +1,5 @@
-import { extension_of, extension_of_type } from '../../host/file-names';
-import { mime_of, save_and_open } from '../../host/files';
+import { extension_of, extension_of_type, mime_of } from '../../host/file-names';
+import { save_and_open } from '../../host/files';
 import { tell_unopened } from '../files';
 
 function read_as_data_url(file: Blob): Promise<string> {

@@ -3,7 +3,8 @@ import { Pressable, StyleSheet, Text } from 'react-native';
 import type { FieldState } from '../../../core/fields/types';
 import { on_keys } from '../../host/keys';
 import { Icon, no_outline, typography, useTokens } from '../../ui';
-import { type Option, SelectionList } from './selection-list';
+import type { Option } from './selection-item';
+import { SelectionList } from './selection-list';
 
 interface Props<O> {
   options: readonly O[];

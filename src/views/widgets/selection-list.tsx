@@ -15,8 +15,6 @@ import {
 } from '../../ui';
 import { Item, type Option } from './selection-item';
 
-export { Item, type ItemProps, type Option } from './selection-item';
-
 interface ListProps<O> {
   open: boolean;
   title?: string;
