@@ -9,6 +9,7 @@ export * from './icon-button';
 export * from './loading-indicator';
 export * from './overlay';
 export * from './paper';
+export * from './refresh-control';
 export * from './shimmer';
 export * from './states';
 export * from './text-field';

@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { Pressable, RefreshControl, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { NotificationStoreContext, type ServerNotification } from '../../../core';
-import { Button, Icon, palette, spacing, typography, useTokens } from '../../ui';
+import { Button, Icon, palette, RefreshControl, spacing, typography, useTokens } from '../../ui';
 import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
 import { NotificationRow } from './row';
