@@ -7,8 +7,10 @@ export const spanish: Record<string, string> = {
   'An error occurred while retrieving your data. Please review the changes made to this view.':
     'Se ha producido un error al obtener sus datos. Revise los cambios hechos en esta vista.',
   Back: 'Atrás',
-  "Can't reach the server. Your changes are kept. It may have stored this record: look before you save it again.":
-    'No se puede conectar con el servidor. Sus cambios se conservan. Quizá ya guardó este registro: compruébelo antes de guardar de nuevo.',
+  'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?':
+    'La conexión se perdió mientras se guardaba este registro. El servidor tiene uno con los mismos valores: "{name}". ¿Es este?',
+  'No, save a new one': 'No, guardar uno nuevo',
+  "Yes, that's it": 'Sí, es este',
   "Can't reach the server. Your changes are kept: try again when you are connected.":
     'No se puede conectar con el servidor. Sus cambios se conservan: inténtelo de nuevo cuando tenga conexión.',
   Chat: 'Chat',

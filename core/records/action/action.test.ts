@@ -137,6 +137,34 @@ describe('saving', () => {
     expect(messages()).toContain('Saved');
   });
 
+  test.each([
+    ['had not created it', 'before', '', 1],
+    ['had created it', 'after', "Yes, that's it", 1],
+    ['has one just like it', 'after', 'No, save a new one', 2],
+  ] as const)('a save whose answer was lost: the server %s', async (_case, drop, choice, created) => {
+    const form = await new_sale();
+    const before = sales().length;
+    const record = active(form);
+    const comment = form.get_field_by_name('comment')!;
+    comment.set_value('sent', record);
+    server.world.faults.add({ path: '/data/save', drop, times: 1 });
+    const save = form.default_save_action!;
+    expect(await save.execute([record])).toBe(false);
+
+    comment.set_value('typed later', record);
+    expect(Boolean(await save.execute([record]))).toBe(!choice);
+    if (choice) {
+      expect([sales().length, active(form)]).toEqual([before + 1, record]);
+      const [dialog] = connection.notifications.dialog_queue;
+      dialog!.actions.find(({ name }) => name === choice)!.callback!();
+      await until(() => active(form).id > 0, 'the saved record');
+    }
+    expect(sales()).toHaveLength(before + created);
+    expect(active(form).get_value('comment')).toBe('typed later');
+    await save.execute([active(form)]);
+    expect([sales().length, stored(active(form).id).comment]).toEqual([before + created, 'typed later']);
+  });
+
   test('of two new records, one refused: the other is not created again', async () => {
     const list = await open_view<SpreadsheetScreen>(connection, sale_list);
     const before = sales().length;

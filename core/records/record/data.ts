@@ -1,5 +1,5 @@
 import { transaction } from 'mobx';
-import type { Domain, Json } from '../../expr/types';
+import type { Clause, Domain, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import type { StateAttrs } from '../holders/state-attrs';
@@ -35,6 +35,10 @@ export interface RecordWork {
   saving?: Promise<Json>;
   /** The child rows of a save whose answer never came. */
   unanswered?: readonly SentList[];
+  /** Finds what a creation whose answer never came may have left on the server. */
+  sent_search?: Clause[];
+  /** The record that such a creation did leave, as the server holds it. */
+  found?: RecordValues;
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
   /** The server could not be asked for the defaults. */

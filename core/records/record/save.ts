@@ -1,15 +1,16 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
+import type { Clause, Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
-import { tellLostCreation, tellNetworkFailure, tellUnsent } from '../../session/network-failure';
+import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
 import type { ErrorMap, RecordValues } from '../types';
+import { ask_about_twin, find_sent, search_for_sent } from './lost-creation';
 import type { Record } from './record';
 import { has_created_rows, lists_saved, rows_found, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
@@ -102,6 +103,8 @@ export function save(record: Record, save_action?: Action): Promise<Json> {
 
 async function post(record: Record, given_action?: Action): Promise<Json> {
   const { screen, work } = record;
+  if (work.found) return take_found(record, work.found);
+  if (work.sent_search && !(await is_free_to_create(record, work.sent_search, given_action))) return false;
   if (work.unanswered && !(await find_created_rows(record, work.unanswered))) return false;
   // People type on while the save waits.
   for (let pending = unfinished(record); pending.length; pending = unfinished(record)) {
@@ -123,14 +126,41 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   }
 
   if (!answer || answer.error) {
-    if (failedAtNetwork(answer) && record.id < 0) await tellLostCreation(screen.connection);
-    else tellNetworkFailure(screen.connection, answer);
-    if (failedAtNetwork(answer)) work.unanswered = lists;
-    else if (answer) take_refusal(record, answer);
+    tellNetworkFailure(screen.connection, answer);
+    if (failedAtNetwork(answer)) {
+      work.unanswered = lists;
+      if (record.id <= 0 && !custom_path) work.sent_search = search_for_sent(record, body.values[record.id]);
+    } else if (answer) take_refusal(record, answer);
     return false;
   }
   lists_saved(lists, isRecord(answer) ? Object.values(answer)[0] : undefined);
   return answer;
+}
+
+/** The lost answer of a creation, read later. What was typed since is still to be saved. */
+function take_found(record: Record, found: RecordValues): Json {
+  const { work } = record;
+  lists_saved(work.unanswered ?? [], found);
+  work.unanswered = undefined;
+  work.found = undefined;
+  return { [record.id]: found };
+}
+
+/** The server may have created this record by a save whose answer got lost: then a person decides. */
+async function is_free_to_create(record: Record, search: Clause[], action?: Action): Promise<boolean> {
+  const { screen, work } = record;
+  try {
+    const twin = await find_sent(record, search);
+    if (twin) {
+      ask_about_twin(record, twin, action ?? screen.default_save_action);
+      return false;
+    }
+  } catch {
+    tellUnsent(screen.connection);
+    return false;
+  }
+  work.sent_search = undefined;
+  return true;
 }
 
 /**
