@@ -21,7 +21,7 @@ function the_browser() {
   if (!executablePath)
     throw new Error('The journeys need Chromium: install it, or set CHROMIUM to its path.');
   if (!existsSync(path.join(dist, 'index.html'))) throw new Error(`The app is not built in ${dist}`);
-  browser ??= chromium.launch({ executablePath, args: ['--no-sandbox'] });
+  browser ??= chromium.launch({ executablePath });
   return browser;
 }
 

@@ -1,6 +1,7 @@
 // `npm start`: installs what is missing, builds the app for the browser and serves it with the development server.
 // PORT, HOST and DIST (the folder of the built app) can be set.
 import { spawn } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import { build_app, bundle_server, ensure_packages, root } from './build.mjs';
 
 ensure_packages();
@@ -14,4 +15,7 @@ const server = spawn(process.execPath, ['--enable-source-maps', entry], {
   env: { PORT: '5001', ...process.env, DIST: dist },
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => server.kill(signal));
-server.on('exit', code => process.exit(code ?? 0));
+server.on('exit', code => {
+  rmSync(entry, { force: true });
+  process.exit(code ?? 0);
+});

@@ -1,7 +1,8 @@
-import type { Clause, Json } from '../../expr/types';
+import type { Clause } from '../../expr/types';
 import { in_background } from '../../session/background';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
+import { read_apart } from '../group/apart';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
@@ -17,14 +18,14 @@ export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   });
 }
 
-/** The newest record that the search finds. Rejects when the server can't be asked. */
+/**
+ * The newest record that the search finds. Rejects when the server can't be reached. A search that it refuses finds
+ * nothing: it would refuse it every time, and the record could never be saved.
+ */
 export async function find_sent(record: Record, search: Clause[]): Promise<RecordValues | undefined> {
   if (!record.group || !search.length) return undefined;
-  const others = { offset: undefined, custom_filter: undefined, search_text: undefined, group_by: [] };
-  const options = { search, partial: true, action_id: false, action_params: [], ...others };
-  const newest = { order: [['id', 'DESC']], limit: 1 };
-  const rows = await record.group.loadData(false, false, { ...options, ...newest } as Json);
-  return Array.isArray(rows) ? rows[0] : undefined;
+  const newest = { order: [['id', 'DESC']], limit: 1, group_by: [] };
+  return (await read_apart(record.group, search, newest)) || undefined;
 }
 
 /**

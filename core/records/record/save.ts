@@ -7,6 +7,7 @@ import { failedAtNetwork, isRecord } from '../../session/answers';
 import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
+import { read_apart } from '../group/apart';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
 import type { ErrorMap, RecordValues } from '../types';
@@ -233,17 +234,13 @@ async function read_row(record: Record): Promise<RecordValues | undefined | fals
   const { group, screen } = record;
   if (!group) return undefined;
   const mixed = screen.data_origin === 'model_mixin';
-  const search = mixed
+  const search: Clause[] = mixed
     ? [
         ['real_id', '=', record.get_value('real_id')],
         ['model', '=', record.get_value('model')],
       ]
     : [['id', '=', record.id]];
-  // The page and the filters of the list say nothing about a search for this row alone.
-  const others = { limit: undefined, offset: undefined, custom_filter: undefined, search_text: undefined };
-  const options = { search, partial: true, action_id: false, action_params: [], ...others };
-  const rows = await group.loadData(false, false, options as Json);
-  return Array.isArray(rows) && rows[0];
+  return read_apart(group, search);
 }
 
 export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
