@@ -15,7 +15,7 @@ export function succeeded(answer: unknown): boolean {
   return !(isRecord(answer) && answer.error);
 }
 
-/** True for a write that never reached the server, so that trying again is worth it. */
+/** True for a write without an answer of the server, which may have done it all the same: look before sending again. */
 export function failedAtNetwork(answer: unknown): boolean {
   return isRecord(answer) && answer.error === 'retry';
 }

@@ -40,6 +40,8 @@ const all = 'POST PUT PATCH DELETE GET';
 
 test.each<[string, typeof next, unknown, string?]>([
   ['POST PUT PATCH DELETE', { drop: true }, { error: 'retry' }],
+  ['POST PUT PATCH DELETE', { status: 502, body: '<html>' }, { error: 'retry' }],
+  ['POST PUT PATCH DELETE', { status: 504 }, { error: 'retry' }],
   [all, { body: '{"id":1}' }, { id: 1 }],
   ['DELETE', { body: '' }, { success: true }],
   ['POST PUT PATCH', { status: 204 }, null],

@@ -7,11 +7,16 @@ import type { Connection, Headers } from './connection';
 export interface DispatchOptions {
   /** GET: ask again, and keep the new answer. */
   reset_cache?: boolean;
+  /** GET: a refusal answers false; without this it answers an empty list, as if there were nothing. */
+  tell_refusal?: boolean;
   /** POST: failures go to the console instead of to the user. */
   silent?: boolean;
   /** POST of credentials: the caller itself says that they were refused. */
   expect_refusal?: boolean;
 }
+
+/** A gateway answers for the server, which may have done the work all the same: like an answer that got lost. */
+const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
@@ -158,7 +163,7 @@ export async function fetchGet(
   connection: Connection,
   address: string,
   headers: Headers,
-  { raw_response, blob, abortController }: GetOptions,
+  { raw_response, blob, abortController, opts }: GetOptions,
 ): Promise<{ ok: boolean; result: Json }> {
   const answer = await fetch(address, {
     method: 'GET',
@@ -172,7 +177,7 @@ export async function fetchGet(
   if (status === 400) {
     const error = (await readJson(answer))?.error;
     showError(connection, error || generic_failure);
-    return { ok, result: error ? [] : false };
+    return { ok, result: error && !opts?.tell_refusal ? [] : false };
   }
   if (blob) {
     if (environment() === 'native') return { ok, result: await handleNativeBlobResponse(answer) };
@@ -202,6 +207,7 @@ export async function write(
     const answer = await fetch(address, { method, headers, mode: 'cors', body });
     if (raw_response) return answer;
     if (answer.status === 204) return null;
+    if (is_unanswered(answer.status)) return { error: 'retry' };
     if (answer.status === 401) {
       refused(connection, headers);
       if (opts.expect_refusal) return false;
@@ -236,6 +242,7 @@ export async function remove(
     const answer = await fetch(full_address, { method: 'DELETE', headers, mode: 'cors' });
     if (answer.status === 204) return { success: true };
     if (raw_response) return answer;
+    if (is_unanswered(answer.status)) return { error: 'retry' };
     if (answer.status === 401) refused(connection, headers);
     if (answer.status === 404) return fail('Resource not found');
     if (answer.status === 400) return fail((await readJson(answer))?.error || generic_failure);
