@@ -3,7 +3,9 @@ import { is } from '../../devserver/views/build';
 import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
+import type { ScreenGroup } from '../session/screen-group';
 import type { FormScreen } from './form';
+import { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
 
@@ -151,6 +153,21 @@ test('a view whose fields can not be read offers another try', async () => {
   await list.retry_load();
   await opened;
   expect([list.load_failed, list.data.records.length]).toEqual([false, 20]);
+});
+
+test('a screen that loads in its own way can be tried again, and stands alone', async () => {
+  let tries = 0;
+  class OwnScreen extends Screen {
+    override async initialize() {
+      this.load_failed = ++tries === 1;
+    }
+  }
+  const bare = {} as ScreenGroup;
+  const screen = new OwnScreen(bare, { id: 1, type: 'own' }, connection, false, [], {}, false, false);
+  screen.start();
+  expect([screen.load_failed, screen.current_modals, screen.field_childs]).toEqual([true, [], []]);
+  await screen.retry_load();
+  expect([screen.load_failed, tries]).toEqual([false, 2]);
 });
 
 test('a rule of the view locks a form; one that can not be read changes nothing', async () => {

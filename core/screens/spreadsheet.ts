@@ -43,7 +43,7 @@ export class SpreadsheetScreen extends Screen {
   ): void {
     const with_layout = view.list_type === 'card_list' || environment() === 'native';
     const own_view = with_layout ? { ...view, use_view_layout: true } : view;
-    super.setup(own_view, state, titles, this.readonly ? 'list' : type, again, bypass_cache);
+    super.setup(own_view, state, titles, view.readonly ? 'list' : type, again, bypass_cache);
   }
 
   override async loadFields(

@@ -94,7 +94,10 @@ function condition_context(record: Record, names: readonly string[] | null): Rec
   }
   for (const name of names) {
     let value = name.endsWith('.') ? undefined : record.get_value(name);
-    if (name.startsWith('_parent_')) value = record.get_value(`${name.slice('_parent_'.length)}.`) ?? value;
+    if (name.startsWith('_parent_')) {
+      const companion = record.get_value(`${name.slice('_parent_'.length)}.`);
+      if (companion !== undefined) value = companion;
+    }
     if (value !== undefined) context[name] = value;
   }
   return context;

@@ -92,6 +92,8 @@ test('new records take defaults from the server, the parent, keywords and the co
   const record = data.addRecord();
   await asked[0].answer([{ given: 'by the server' }]);
   expect(record._values).toEqual({ id: -1, given: 'by the server', order: 9, model: 'sale', place: 'Lima' });
+  // It is saved with its list, although nobody typed into it.
+  expect(data._changed).toBe(true);
 });
 
 test('a missing value stops the save and is named', async () => {
@@ -293,6 +295,9 @@ test('conditions see companions under a name of their own', () => {
   expect(record.eval_pyson_expr(get('party'))).toBe(8);
   expect(record.eval_pyson_expr(get('_parent_party'))).toEqual({ rec_name: 'Ana' });
   expect(record.eval_pyson_expr(get('active_id'))).toBe(3);
+  const without = with_record({ id: 4, party: null, 'party.': null }).record;
+  const other = JSON.stringify({ __class__: 'Eval', v: '_parent_party', d: 'missing' });
+  expect(without.eval_pyson_expr(other)).toBe(null);
   expect(['{}', '', 4].map(text => record.eval_pyson_expr(text))).toEqual([false, undefined, 4]);
 });
 

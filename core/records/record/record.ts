@@ -38,7 +38,10 @@ export class Record extends RecordData {
     this.store(given);
     const names = Object.keys(given);
     this.work.edits.note_answer(names);
-    this.mark_changed(names.filter(name => this.isField(name)));
+    const fields = names.filter(name => this.isField(name));
+    this.mark_changed(fields);
+    // A new row is saved with its list although nobody typed into it. A form's blank record is no work to lose.
+    if (fields.length && this.group && !this.group.single_record) this.group.setChanged(true);
     this.run_on_change_callbacks(names);
   }
   /** Takes over what was typed into another record of the same row, as changes still to be saved. */

@@ -69,7 +69,7 @@ export abstract class DerivedScreen extends ScreenState {
     return (this.parent && this.parent.selected_records) || [];
   }
   get current_modals(): Screen[] {
-    return [...this.modal_childs.screens.values()].filter(screen => screen.modal === true);
+    return [...(this.modal_childs.screens?.values() ?? [])].filter(screen => screen.modal === true);
   }
   get editable_view() {
     return this.user_context?.view_editor;

@@ -20,8 +20,11 @@ import type { Screen } from './screen';
 
 /** What a screen owns from the start, before its view is read. */
 export function create_companions(screen: Screen): void {
-  screen.field_childs = screen.group.createGroup(screen.connection, true);
-  screen.modal_childs = screen.group.createGroup(screen.connection, true);
+  const { group, connection } = screen;
+  // A bare group object has no children to give.
+  const children = () => (group.createGroup ? group.createGroup(connection, true) : ([] as Json));
+  screen.field_childs = children();
+  screen.modal_childs = children();
   screen.attachment_handler = new AttachmentsHandler(screen);
 }
 
@@ -47,6 +50,10 @@ export function setup(
   screen.data = new RecordGroup(screen.connection, paging, screen);
   screen.local_cache = new Cache();
   screen.sub_screens = {};
+  screen.retry_load = () => {
+    screen.load_failed = false;
+    return screen.initialize(state, view.view_layout, again, bypass_cache);
+  };
   in_background(screen.initialize(state, view.view_layout, again, bypass_cache));
   screen.filters = screen.filterable ? new Filters({ view_layout: view.filters_layout }, screen) : false;
   in_background(screen.loadActions(false));
@@ -138,7 +145,6 @@ export async function initialize(
   bypass_cache: boolean,
 ): Promise<void> {
   const state: SearchState = given_search(given) ?? {};
-  screen.retry_load = () => screen.initialize(state, layout, again, bypass_cache);
   screen.load_failed = false;
   await screen.loadFields(state, {}, bypass_cache);
   if (screen.load_failed) return;
