@@ -1,4 +1,5 @@
 /** The public names of the core, and the one place that fills its class registries. */
+export type * from './agents/types';
 export type * from './expr/types';
 export type * from './fields/types';
 export type * from './records/types';
@@ -21,6 +22,9 @@ screen_type_registry.set('form', FormScreen);
 screen_type_registry.set('list', SpreadsheetScreen);
 screen_type_registry.set('spreadsheet', SpreadsheetScreen);
 
+export { reduceDelegationActivity, summarizeDelegationActivity } from './agents/delegation';
+export { hasActiveTasks, isActiveTask, isSessionRunStale, normalizeReloadEntries } from './agents/sessions';
+export { formatActivityDuration, groupChatEntries, groupTurnActivity } from './agents/transcript';
 export { common } from './expr/common';
 export { DomainParser } from './expr/domain';
 export { Connection } from './session/connection/connection';

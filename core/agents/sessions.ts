@@ -1,0 +1,125 @@
+import type {
+  AgentSessionRecord,
+  BackgroundTaskRecord,
+  ConversationEntry,
+  PlanRef,
+  PlanSummary,
+  SessionEvent,
+} from './types';
+
+/** The key of the route that shows plans, where nothing names another. */
+export const PLAN_VIEW_KEY = 'agent_plan';
+
+const WORKING = new Set(['running', 'waiting_for_human', 'waiting_for_subtask']);
+const ACTIVE_TASK = new Set(['queued', 'running', 'waiting_parent', 'waiting_children']);
+const NO_ENTRIES = new Set(['status_change', 'background_task', 'turn_result']);
+
+export const isWorkingStatus = (status?: string | null): boolean => WORKING.has(status ?? '');
+export const isActiveTask = (task?: BackgroundTaskRecord | null): boolean =>
+  ACTIVE_TASK.has(task?.status ?? '');
+export const hasActiveTasks = (tasks?: readonly BackgroundTaskRecord[] | null): boolean =>
+  !!tasks?.some(isActiveTask);
+/** Changes whenever a task comes, goes or changes its status. */
+export const tasksSignature = (tasks?: readonly BackgroundTaskRecord[] | null): string =>
+  (tasks ?? []).map(task => `${task.uuid}:${task.status}`).join('|');
+
+/** A session that claims to run but has been silent for too long: stopping it has to be forced. */
+export function isSessionRunStale(session?: AgentSessionRecord | null, threshold = 300_000): boolean {
+  if (session?.runtime_status !== 'running' || !session.last_activity_at) return false;
+  return Date.now() - Date.parse(session.last_activity_at) > threshold;
+}
+
+const is_stored_prompt = (item: SessionEvent) => !item.type && item.role === 'user';
+const text_of = (entry?: { content?: string | null }) => String(entry?.content ?? '').trim();
+
+export interface OrphanIndex {
+  byContent: Map<string, number[]>;
+  persistedIds: Set<string>;
+}
+
+/** The stored prompts that no event announces under the same id, by their text. */
+export function orphanUserContents(conversation: readonly SessionEvent[]): OrphanIndex {
+  const announced = new Set(
+    conversation.map(item => (item?.type === 'user_message' ? item.entry?.id : undefined)),
+  );
+  const byContent = new Map<string, number[]>();
+  const persistedIds = new Set<string>();
+  for (const [position, item] of conversation.entries()) {
+    if (!item || !is_stored_prompt(item)) continue;
+    if (item.id) persistedIds.add(item.id);
+    if (item.id && announced.has(item.id)) continue;
+    const text = text_of(item);
+    const positions = byContent.get(text);
+    if (positions) positions.push(position);
+    else byContent.set(text, [position]);
+  }
+  return { byContent, persistedIds };
+}
+
+/** True when a stored prompt further on stands for this event; each stands for one event only. */
+export function takeOrphan(index: OrphanIndex, entry: ConversationEntry, position: number): boolean {
+  if (entry.id && index.persistedIds.has(entry.id)) return false;
+  const positions = index.byContent.get(text_of(entry));
+  const later = positions?.findIndex(other => other > position) ?? -1;
+  if (later < 0) return false;
+  positions!.splice(later, 1);
+  return true;
+}
+
+/** A stored conversation mixes messages and events: this gives the entries that a transcript shows. */
+export function normalizeReloadEntries(conversation?: readonly SessionEvent[] | null): ConversationEntry[] {
+  if (!Array.isArray(conversation)) return [];
+  const stored = conversation as readonly SessionEvent[];
+  const orphans = orphanUserContents(stored);
+  const taken = new Set<string>();
+  const entries: ConversationEntry[] = [];
+  for (const [position, item] of stored.entries()) {
+    if (!item || NO_ENTRIES.has(item.type ?? '')) continue;
+    const entry = item.type === 'user_message' ? item.entry : (item as ConversationEntry);
+    if (!entry || (item.type === 'user_message' && takeOrphan(orphans, entry, position))) continue;
+    if (entry.id) {
+      if (taken.has(entry.id)) continue;
+      taken.add(entry.id);
+    }
+    entries.push(entry);
+  }
+  return entries;
+}
+
+/** The plans that a session or room knows, and those its transcript names, in the order of their ids. */
+export function collectPlanRefs(
+  entries: readonly ConversationEntry[],
+  plans?: readonly PlanSummary[] | null,
+): PlanRef[] {
+  const found = new Map<number, Partial<PlanRef>>();
+  const add = (plan_id: number | string | null | undefined, values: Partial<PlanRef>) => {
+    const id = Number(plan_id);
+    if (!id) return;
+    const plan: Record<string, unknown> = found.get(id) ?? {};
+    for (const [name, value] of Object.entries(values)) {
+      if (!plan[name] && value) plan[name] = value;
+    }
+    found.set(id, plan);
+  };
+  for (const plan of plans ?? []) {
+    const { plan_id, plan_view_key, number, name, status } = plan;
+    add(plan_id, { plan_view_key, number, name, status });
+  }
+  for (const { plan_id, plan_view_key, plan_summary } of entries) {
+    if (plan_id === undefined || plan_id === null) continue;
+    add(plan_id, {
+      plan_view_key: plan_view_key ?? undefined,
+      number: plan_summary?.number,
+      name: plan_summary?.title,
+    });
+  }
+  return [...found]
+    .sort(([a], [b]) => a - b)
+    .map(([plan_id, plan], index) => ({
+      plan_id,
+      plan_view_key: plan.plan_view_key || PLAN_VIEW_KEY,
+      number: plan.number || index + 1,
+      name: plan.name ?? null,
+      status: plan.status ?? null,
+    }));
+}

@@ -1,0 +1,229 @@
+import type {
+  ActivityStep,
+  ChatDisplayItem,
+  ConversationEntry,
+  DelegationGroup,
+  FeedbackGroup,
+  TurnActivity,
+} from './types';
+
+const SYSTEM_STATUSES = new Set([
+  'background_notice',
+  'cancelled',
+  'reset',
+  'thinking',
+  'retrying',
+  'retrying_empty',
+  'retrying_json',
+  'continuing_truncated',
+  'nested_delegate',
+  'waiting_for_subtask',
+  'delegating',
+  'delegation_done',
+]);
+
+const is_feedback = (row: ConversationEntry) => row.type === 'feedback';
+const is_delegation_start = (row: ConversationEntry) =>
+  is_feedback(row) && row.status === 'delegating' && !row.delegated && !!row.child_session_uuid;
+
+/** One stretch of a teammate's work: the same teammate session can be asked again. */
+interface DelegationRun {
+  number: number;
+  start: ConversationEntry;
+  inner: ConversationEntry[];
+  close: ConversationEntry | null;
+  superseded: boolean;
+}
+
+/** Which delegation each start row opens, and which rows show inside one or not at all. */
+function find_delegations(entries: readonly ConversationEntry[]) {
+  const opened = new Map<ConversationEntry, DelegationRun>();
+  const consumed = new Set<ConversationEntry>();
+  const current = new Map<string, DelegationRun>();
+  const seen = new Set<string>();
+  for (const row of entries) {
+    if (!row || !is_feedback(row)) continue;
+    const uuid = row.child_session_uuid ?? '';
+    const run = current.get(uuid);
+    if (row.delegated) {
+      consumed.add(row);
+      const speaks = row.thought && row.status !== 'delegating' && row.status !== 'delegation_done';
+      if (run && speaks) run.inner.push(row);
+    } else if (row.status === 'delegation_done') {
+      consumed.add(row);
+      if (run && !run.superseded) run.close ??= row;
+    } else if (is_delegation_start(row)) {
+      const is_continuation = row.continued && !seen.has(row.id ?? '');
+      if (run && !is_continuation) {
+        consumed.add(row);
+        continue;
+      }
+      if (row.id) seen.add(row.id);
+      if (run && !run.close) run.superseded = true;
+      const next = { number: (run?.number ?? 0) + 1, start: row, inner: [], close: null, superseded: false };
+      opened.set(row, next);
+      current.set(uuid, next);
+    }
+  }
+  return { opened, consumed };
+}
+
+function delegation_group({ number, start, inner, close, superseded }: DelegationRun): DelegationGroup {
+  const uuid = start.child_session_uuid!;
+  return {
+    type: 'delegation_group',
+    group_key: number > 1 ? `del:${uuid}:${number}` : `del:${uuid}`,
+    child_session_uuid: uuid,
+    teammate_name: start.delegation_target,
+    open_entry: start,
+    inner_entries: inner,
+    close_entry: close,
+    is_done: !!close || superseded,
+    is_error: !!close?.error,
+    continued: !!start.continued,
+    events_since: start.continued ? (start.timestamp ?? null) : null,
+  };
+}
+
+/** Gathers an agent's activity rows into delegations and steps. Everything else stays as it is. */
+export function groupChatEntries(entries?: readonly ConversationEntry[] | null): ChatDisplayItem[] {
+  const { opened, consumed } = find_delegations(entries ?? []);
+  const rows = (entries ?? []).filter(row => row && !consumed.has(row));
+  const items: ChatDisplayItem[] = [];
+  for (let at = 0; at < rows.length; at++) {
+    const row = rows[at]!;
+    const run = opened.get(row);
+    const step = row.turn_step_id;
+    if (run) items.push(delegation_group(run));
+    else if (is_feedback(row) && step) {
+      const first = at;
+      while (at + 1 < rows.length && in_step(rows[at + 1]!, step)) at++;
+      items.push(step_item(step, rows.slice(first, at + 1)));
+    } else items.push(row);
+  }
+  return items;
+}
+
+const in_step = (row: ConversationEntry, step: string) =>
+  is_feedback(row) && row.turn_step_id === step && !is_delegation_start(row);
+
+function step_item(step: string, rows: ConversationEntry[]): ConversationEntry | FeedbackGroup {
+  if (rows.length === 1 && rows[0]!.tool) return rows[0]!;
+  return {
+    type: 'feedback_group',
+    group_key: step,
+    turn_step_id: step,
+    thought_entry: rows.find(row => !row.tool && row.thought) ?? null,
+    tools: rows.filter(row => row.tool),
+  };
+}
+
+/** Tool calls that belong together, and what arrived while they ran: it is shown behind them. */
+class Segment {
+  steps: ActivityStep[] = [];
+  hoisted: ChatDisplayItem[] = [];
+  first: string | null = null;
+  last: string | null = null;
+
+  add(key: string, tools: ConversationEntry[]) {
+    if (!tools.length) return;
+    this.steps.push({ key, tools });
+    for (const { timestamp } of tools) {
+      if (!timestamp) continue;
+      if (this.first === null || timestamp < this.first) this.first = timestamp;
+      if (this.last === null || timestamp > this.last) this.last = timestamp;
+    }
+  }
+
+  /** Calls that were still running when the agent turned to the user show in the question instead. */
+  drop_running() {
+    this.steps = this.steps
+      .map(({ key, tools }) => ({ key, tools: tools.filter(tool => tool.status !== 'ongoing') }))
+      .filter(({ tools }) => tools.length);
+  }
+
+  block(key: string): TurnActivity {
+    const tools = this.steps.flatMap(step => step.tools);
+    const errors = tools.filter(tool => tool.status === 'error');
+    const current = tools.findLast(tool => tool.status === 'ongoing');
+    const delegations = this.hoisted.filter(item => item.type === 'delegation_group');
+    return {
+      type: 'turn_activity',
+      group_key: key,
+      steps: this.steps,
+      tool_count: tools.length,
+      error_count: errors.length,
+      errors,
+      subagent_count: delegations.length,
+      running: !!current || delegations.some(group => !group.is_done),
+      current_tool: current?.tool ?? null,
+      started_at: this.first,
+      ended_at: this.last,
+    };
+  }
+}
+
+const hands_back = (item: ChatDisplayItem) =>
+  'content_type' in item && (item.content_type === 'hitl_question' || item.content_type === 'hitl_approval');
+
+/** Turns what `groupChatEntries` gives into what a transcript shows: blocks of tool calls between messages. */
+export function groupTurnActivity(items?: readonly ChatDisplayItem[] | null): ChatDisplayItem[] {
+  const shown: ChatDisplayItem[] = [];
+  let segment = new Segment();
+  let block_key = '';
+
+  const close = (to_user = false) => {
+    if (to_user) segment.drop_running();
+    if (segment.steps.length) shown.push(segment.block(block_key));
+    for (const item of segment.hoisted) shown.push(item);
+    segment = new Segment();
+    block_key = '';
+  };
+  const add_step = (key: string, tools: ConversationEntry[]) => {
+    if (tools.length) block_key ||= `act:${key}`;
+    segment.add(key, tools);
+  };
+  const say = (thought: ConversationEntry, key: string | number) => {
+    close();
+    shown.push({ ...thought, type: 'narration', group_key: `nar:${key}` });
+  };
+  const hoist = (item: ChatDisplayItem) => {
+    if (segment.steps.length) segment.hoisted.push(item);
+    else shown.push(item);
+  };
+
+  for (const [position, item] of (items ?? []).entries()) {
+    if (!item) continue;
+    if (item.type === 'delegation_group') hoist(item);
+    else if (item.type === 'feedback_group') {
+      if (item.thought_entry) say(item.thought_entry, item.group_key);
+      add_step(item.group_key, item.tools);
+    } else if (item.type !== 'feedback') {
+      close(hands_back(item));
+      shown.push(item);
+    } else if (item.status === 'waiting_for_human') {
+      // The question that follows says it.
+    } else if (item.tool) {
+      add_step(item.turn_step_id || item.tool_usage_id || item.id || `i${position}`, [item]);
+    } else if (!item.thought) {
+      close(hands_back(item));
+      shown.push(item);
+    } else if (SYSTEM_STATUSES.has(item.status ?? '')) {
+      hoist({ ...item, type: 'system_line' });
+    } else say(item, item.id || item.turn_step_id || position);
+  }
+  close();
+  return shown;
+}
+
+/** "59s", "2m 5s", "1h 0m"; null for less than a second or without two times. */
+export function formatActivityDuration(start?: string | null, end?: string | null): string | null {
+  if (!start || !end) return null;
+  const span = Date.parse(end) - Date.parse(start);
+  if (!Number.isFinite(span) || span < 1000) return null;
+  const seconds = Math.round(span / 1000);
+  const minutes = Math.floor(seconds / 60);
+  const hours = Math.floor(minutes / 60);
+  if (hours) return `${hours}h ${minutes % 60}m`;
+  return minutes ? `${minutes}m ${seconds % 60}s` : `${seconds}s`;
+}
