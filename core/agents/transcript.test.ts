@@ -100,12 +100,15 @@ test('five thousand entries are grouped within a frame or two', () => {
     say(`answer ${n}`),
   ];
   const entries = Array.from({ length: 1000 }, (_, n) => turn(n)).flat();
-  groupTurnActivity(groupChatEntries(entries));
-  const start = performance.now();
-  const items = groupTurnActivity(groupChatEntries(entries));
-  const took = performance.now() - start;
-  expect(items).toHaveLength(4000);
-  expect(took).toBeLessThan(100); // 2 to 4 ms on an idle machine
+  // The best of a few rounds: a busy machine slows single ones.
+  const took = Array.from({ length: 10 }, () => {
+    const start = performance.now();
+    const items = groupTurnActivity(groupChatEntries(entries));
+    const end = performance.now();
+    expect(items.length).toBe(4000);
+    return end - start;
+  });
+  expect(Math.min(...took)).toBeLessThan(100);
 });
 
 test.each([

@@ -173,6 +173,7 @@ export function groupTurnActivity(items?: readonly ChatDisplayItem[] | null): Ch
   let block_key = '';
 
   const close = (to_user = false) => {
+    if (!segment.steps.length) return; // nothing is held back without a step
     if (to_user) segment.drop_running();
     if (segment.steps.length) shown.push(segment.block(block_key));
     for (const item of segment.hoisted) shown.push(item);
