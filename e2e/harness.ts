@@ -21,7 +21,11 @@ function the_browser() {
   if (!executablePath)
     throw new Error('The journeys need Chromium: install it, or set CHROMIUM to its path.');
   if (!existsSync(path.join(dist, 'index.html'))) throw new Error(`The app is not built in ${dist}`);
-  browser ??= chromium.launch({ executablePath });
+  browser ??= chromium.launch({
+    executablePath,
+    // A camera that shows a test picture, and asks nobody.
+    args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+  });
   return browser;
 }
 

@@ -7,6 +7,10 @@ import { read_content, save_content } from './attachments';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
+/** Cameras, phones and servers write the type of a photo in two ways. */
+const same_type = (one: string, other: string) =>
+  one === other || [one, other].every(type => type === 'image/jpg' || type === 'image/jpeg');
+
 /** A file kept in the record. Its content is read from the server when it is needed. */
 export class BinaryField extends Field {
   filename_field: string | false;
@@ -38,7 +42,7 @@ export class BinaryField extends Field {
       return false;
     };
     const types = context.allowed_file_types;
-    if (types?.length && !types.includes(file.type))
+    if (types?.length && !types.some((type: string) => same_type(type, file.type)))
       return refuse(translated(this.locale, 'File type not allowed'));
     if (context.max_file_size && file.size > context.max_file_size) {
       return refuse(`${translated(this.locale, 'Max file size is ')}${context.max_file_size_mb} MB`);

@@ -97,6 +97,9 @@ test('files that the server would refuse stay out', () => {
   expect(field('it').set_value(picked('a.png', 'too long', 'image/png'), row)).toBe(false);
   expect(snacks).toEqual(['File type not allowed', 'Max file size is 2 MB']);
   expect(field<BinaryField>('it').get_value(row).available_value).toBe('old.png');
+  // Cameras say "jpg", servers "jpeg".
+  Object.assign(user_context, { allowed_file_types: ['image/jpeg'] });
+  expect(field<BinaryField>('it').validate_value(picked('a.jpg', 'x', 'image/jpg'))).toBe(true);
 });
 
 test('a file that went through the form of a row is still there when the list shows it', async () => {

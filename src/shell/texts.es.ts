@@ -82,6 +82,8 @@ export const spanish: Record<string, string> = {
   'The agent may have changed this record. Save or discard your changes to see them.':
     'El agente puede haber cambiado este registro. Guarde o descarte sus cambios para verlo.',
   "The file wasn't sent": 'El archivo no se ha enviado',
+  "The camera can't be used": 'No se puede usar la cámara',
+  'The photo could not be taken': 'No se pudo hacer la foto',
   'The file could not be read': 'No se pudo leer el archivo',
   "The menu couldn't be loaded": 'No se pudo cargar el menú',
   "The records couldn't be loaded": 'No se pudieron cargar los registros',

@@ -1,16 +1,15 @@
-import { CameraView as LiveView } from 'expo-camera';
-import { useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { Gesture, GestureDetector, GestureHandlerRootView } from 'react-native-gesture-handler';
+import { useDerivedValue, useSharedValue } from 'react-native-reanimated';
 import { on_back } from '../../host/back';
-import { IconButton, palette, veils } from '../../ui';
-import { CAPTURE_BUTTON_SIZE, SAFE_AREA_PADDING } from '../../views/widgets/camera-layout';
+import { LiveCamera, type LiveCameraRef } from '../../host/live-camera';
+import { IconButton, palette, ToastLayer, typography, veils } from '../../ui';
+import { SAFE_AREA_PADDING } from '../../views/widgets/camera-layout';
 import { Preview } from '../../views/widgets/photo-preview';
 import { useTranslate } from '../translate';
-
-export interface Photo {
-  /** Of the local file. */
-  path: string;
-}
+import { CaptureButton, type Photo } from './capture-button';
+import { camera_zoom, MAX_ZOOM_FACTOR, pinched, zoom_scale } from './zoom';
 
 export interface CameraViewProps {
   open: boolean;
@@ -19,13 +18,20 @@ export interface CameraViewProps {
   closeCamera(): void;
 }
 
+/** Devices don't tell their range here. */
+const scale = zoom_scale({ minZoom: 1, neutralZoom: 1, maxZoom: MAX_ZOOM_FACTOR });
+
 /** The camera, over everything else. */
 export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewProps) {
   const translate = useTranslate();
-  const camera = useRef<LiveView>(null);
+  const camera = useRef<LiveCameraRef>(null);
   const [facing, set_facing] = useState<'back' | 'front'>('back');
+  const [broken, set_broken] = useState<readonly string[]>([]);
   const [ready, set_ready] = useState(false);
   const [photo, set_photo] = useState<Photo>();
+  const value = useSharedValue(scale.neutral_in);
+  const start = useSharedValue(scale.neutral_in);
+  const zoom = useDerivedValue(() => camera_zoom(scale, value.value));
 
   useEffect(
     () =>
@@ -36,14 +42,27 @@ export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewPro
     [closeCamera],
   );
 
-  async function take() {
-    try {
-      const taken = await camera.current?.takePictureAsync({ quality: 0.9 });
-      if (!taken) throw new Error('The camera gave no photo');
-      set_photo({ path: taken.uri });
-    } catch (error) {
-      console.error('Failed to take photo!', error);
-    }
+  const gestures = useMemo(() => {
+    const other_camera = () => set_facing(current => (current === 'back' ? 'front' : 'back'));
+    const pinch = Gesture.Pinch()
+      .onBegin(() => {
+        start.value = value.value;
+      })
+      .onUpdate(event => {
+        value.value = pinched(start.value, event.scale);
+      });
+    return Gesture.Simultaneous(pinch, Gesture.Tap().numberOfTaps(2).runOnJS(true).onEnd(other_camera));
+  }, [start, value]);
+
+  function turn() {
+    value.value = scale.neutral_in;
+    set_facing(facing === 'back' ? 'front' : 'back');
+  }
+  function fail(message: string) {
+    console.warn(`The ${facing} camera failed: ${message}`);
+    const all = [...new Set([...broken, facing])];
+    set_broken(all);
+    if (all.length < 2) turn();
   }
 
   if (photo)
@@ -55,15 +74,31 @@ export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewPro
         cancel={() => set_photo(undefined)}
       />
     );
+  const none_works = broken.length > 1;
   return (
-    <View style={styles.ground}>
-      <LiveView
-        ref={camera}
-        active={open}
-        facing={facing}
-        onCameraReady={() => set_ready(true)}
-        style={StyleSheet.absoluteFill}
-      />
+    <GestureHandlerRootView style={styles.ground}>
+      {none_works ? (
+        <View style={styles.notice}>
+          <Text role="alert" style={[typography.title, styles.words]}>
+            {translate("The camera can't be used")}
+          </Text>
+        </View>
+      ) : (
+        <GestureDetector gesture={gestures}>
+          <View style={StyleSheet.absoluteFill} collapsable={false}>
+            <LiveCamera
+              key={broken.length}
+              ref={camera}
+              zoom={zoom}
+              active={open}
+              facing={facing}
+              onCameraReady={() => set_ready(true)}
+              onMountError={({ message }) => fail(message)}
+              style={StyleSheet.absoluteFill}
+            />
+          </View>
+        </GestureDetector>
+      )}
       <IconButton
         name="arrow-back"
         size={25}
@@ -72,28 +107,28 @@ export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewPro
         containerStyle={[styles.round, { left: SAFE_AREA_PADDING.paddingLeft }]}
         onPress={closeCamera}
       />
-      <IconButton
-        name="flip-camera-ios"
-        size={25}
-        color={palette.white}
-        label={translate('Other camera')}
-        containerStyle={[styles.round, { right: SAFE_AREA_PADDING.paddingRight }]}
-        onPress={() => set_facing(facing === 'back' ? 'front' : 'back')}
-      />
-      {ready ? (
-        <Pressable
-          role="button"
-          aria-label={translate('Take photo')}
-          style={styles.shutter}
-          onPress={() => void take()}
+      {broken.length ? null : (
+        <IconButton
+          name="flip-camera-ios"
+          size={25}
+          color={palette.white}
+          label={translate('Other camera')}
+          containerStyle={[styles.round, { right: SAFE_AREA_PADDING.paddingRight }]}
+          onPress={turn}
         />
+      )}
+      {ready && !none_works ? (
+        <CaptureButton camera={camera} enabled onMediaCaptured={set_photo} style={styles.shutter} />
       ) : null}
-    </View>
+      <ToastLayer />
+    </GestureHandlerRootView>
   );
 }
 
 const styles = StyleSheet.create({
   ground: { ...StyleSheet.absoluteFill, zIndex: 10_000, backgroundColor: palette.black },
+  notice: { flex: 1, justifyContent: 'center', padding: 32 },
+  words: { color: palette.white, textAlign: 'center' },
   round: {
     position: 'absolute',
     top: SAFE_AREA_PADDING.paddingTop,
@@ -101,14 +136,5 @@ const styles = StyleSheet.create({
     height: 40,
     backgroundColor: veils.photo,
   },
-  shutter: {
-    position: 'absolute',
-    bottom: SAFE_AREA_PADDING.paddingBottom,
-    alignSelf: 'center',
-    width: CAPTURE_BUTTON_SIZE,
-    height: CAPTURE_BUTTON_SIZE,
-    borderRadius: CAPTURE_BUTTON_SIZE / 2,
-    borderWidth: CAPTURE_BUTTON_SIZE / 10,
-    borderColor: palette.white,
-  },
+  shutter: { position: 'absolute', bottom: SAFE_AREA_PADDING.paddingBottom, alignSelf: 'center' },
 });

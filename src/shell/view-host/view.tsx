@@ -3,7 +3,7 @@ import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, us
 import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { EmptyState, Window } from '../../ui';
+import { EmptyState, show_toast, Window } from '../../ui';
 import { FormActionBar } from '../../views/form/action-bar';
 import { ask_defaults_again } from '../../views/form/edits';
 import { FormView } from '../../views/form/form-view';
@@ -77,6 +77,7 @@ export interface ViewWrapperProps {
 
 /** Gives a screen what it needs of the device: opened files, and photos for its fields. */
 export const ViewWrapper = observer(({ screen, Component, open, ...props }: ViewWrapperProps) => {
+  const translate = useTranslate();
   const [target, set_target] = useState<CameraTarget | false>(false);
 
   useLayoutEffect(() => screen.set_file_handler(fileHandler), [screen]);
@@ -102,6 +103,7 @@ export const ViewWrapper = observer(({ screen, Component, open, ...props }: View
             closeCamera={close}
             onMediaCaptured={async ({ path }) => {
               if (await store_photo(target, path)) close();
+              else show_toast({ type: 'error', text: translate('The file could not be read') });
             }}
           />
         </Window>

@@ -12,5 +12,4 @@ export const SAFE_AREA_PADDING = {
   paddingBottom: CONTENT_SPACING,
 };
 
-export const MAX_ZOOM_FACTOR = 20;
 export const CAPTURE_BUTTON_SIZE = 78;

@@ -1,6 +1,6 @@
 import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, palette, veils, Window } from '../../ui';
+import { IconButton, palette, ToastLayer, veils, Window } from '../../ui';
 import { CONTENT_SPACING } from './camera-layout';
 
 export interface PreviewProps<Media> {
@@ -33,6 +33,7 @@ export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<
             onPress={() => confirm(media)}
           />
         </View>
+        <ToastLayer />
       </View>
     </Window>
   );

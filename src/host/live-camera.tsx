@@ -1,0 +1,19 @@
+import { CameraView } from 'expo-camera';
+import type { ComponentProps, Ref } from 'react';
+import Animated, { type SharedValue, useAnimatedProps } from 'react-native-reanimated';
+
+export type LiveCameraRef = CameraView;
+
+export interface LiveCameraProps extends Omit<ComponentProps<typeof CameraView>, 'zoom'> {
+  ref?: Ref<LiveCameraRef>;
+  /** From 0 to 1; followed without drawing anything anew. */
+  zoom: SharedValue<number>;
+}
+
+const Animatable = Animated.createAnimatedComponent(CameraView);
+
+/** What the camera sees. */
+export function LiveCamera({ zoom, ref, ...props }: LiveCameraProps) {
+  const animated = useAnimatedProps(() => ({ zoom: zoom.value }));
+  return <Animatable {...props} ref={ref as Ref<any>} animatedProps={animated} />;
+}

@@ -1,0 +1,65 @@
+import { type RefObject, useRef } from 'react';
+import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import type { LiveCameraRef } from '../../host/live-camera';
+import { palette, show_toast } from '../../ui';
+import { CAPTURE_BUTTON_SIZE } from '../../views/widgets/camera-layout';
+import { useTranslate } from '../translate';
+
+export interface Photo {
+  /** Of the local file. */
+  path: string;
+}
+
+export interface CaptureButtonProps {
+  camera: RefObject<LiveCameraRef | null>;
+  onMediaCaptured(media: Photo, type: 'photo'): void;
+  enabled: boolean;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** The shutter. */
+export function CaptureButton({ camera, onMediaCaptured, enabled, style }: CaptureButtonProps) {
+  const translate = useTranslate();
+  const busy = useRef(false);
+
+  async function take() {
+    if (busy.current) return;
+    busy.current = true;
+    try {
+      if (!camera.current) throw new Error('Camera ref is null!');
+      const taken = await camera.current.takePictureAsync({ quality: 0.9, exif: false, imageType: 'jpg' });
+      if (!taken?.uri) throw new Error('The camera gave no photo');
+      onMediaCaptured({ path: taken.uri }, 'photo');
+    } catch (error) {
+      console.error('Failed to take photo!', error);
+      show_toast({ type: 'error', text: translate('The photo could not be taken') });
+    } finally {
+      busy.current = false;
+    }
+  }
+
+  return (
+    <Pressable
+      role="button"
+      aria-label={translate('Take photo')}
+      aria-disabled={!enabled}
+      disabled={!enabled}
+      onPress={() => void take()}
+      style={({ pressed }) => [
+        styles.ring,
+        { opacity: enabled ? 1 : 0.3, transform: [{ scale: enabled && !pressed ? 0.9 : 0.6 }] },
+        style,
+      ]}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  ring: {
+    width: CAPTURE_BUTTON_SIZE,
+    height: CAPTURE_BUTTON_SIZE,
+    borderRadius: CAPTURE_BUTTON_SIZE / 2,
+    borderWidth: CAPTURE_BUTTON_SIZE / 10,
+    borderColor: palette.white,
+  },
+});
