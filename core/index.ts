@@ -6,6 +6,7 @@ export type * from './records/types';
 export type * from './screens/types';
 export type * from './session/types';
 
+import { CodeEditorScreen } from './builder/code/code-editor';
 import { register_field_classes } from './fields/register';
 import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
@@ -21,6 +22,7 @@ registerBaseScreen(Screen);
 screen_type_registry.set('form', FormScreen);
 screen_type_registry.set('list', SpreadsheetScreen);
 screen_type_registry.set('spreadsheet', SpreadsheetScreen);
+screen_type_registry.set('code_editor', CodeEditorScreen);
 
 export { reduceDelegationActivity, summarizeDelegationActivity } from './agents/delegation';
 export { hasActiveTasks, isActiveTask, isSessionRunStale, normalizeReloadEntries } from './agents/sessions';

@@ -4,6 +4,7 @@ import { locales, type User, users } from './data/users.ts';
 import { Db } from './db/db.ts';
 import { Faults } from './faults.ts';
 import { structured, type Values } from './http.ts';
+import { Packages } from './packages/packages.ts';
 import { Workflows } from './workflows.ts';
 
 /** A signed-in user with the setting that their client declared for this request. */
@@ -35,6 +36,7 @@ export class World {
   readonly requests: { method: string; path: string; query: string }[] = [];
   db!: Db;
   workflows!: Workflows;
+  packages!: Packages;
   notifications: Notification[] = [];
   /** Mails and calls that would have left the server. */
   outbox: { action: string; data: unknown }[] = [];
@@ -56,6 +58,7 @@ export class World {
   private fill() {
     this.db = new Db(models, this.today);
     this.workflows = new Workflows(this);
+    this.packages = new Packages(this.db);
     this.outbox = [];
     const start = Date.now();
     this.notifications = users

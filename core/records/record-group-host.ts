@@ -50,6 +50,8 @@ export interface RecordGroupHost {
   /** A row that comes back from the server takes its predecessor's place in the selection. */
   replace_selected?(old: Record, replacement: Record): void;
   refresh_chat_unread?(): unknown;
+  /** Something that belongs to the active record was edited and not saved. */
+  has_pending_changes?(): boolean;
   /** Locks the rows that background work holds. New rows come without their locks. */
   apply_workflow_locks?(): void;
   find_background_steps?(): void;

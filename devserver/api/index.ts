@@ -5,6 +5,7 @@ import { auth_routes } from './auth.ts';
 import { data_routes } from './data.ts';
 import { field_routes } from './field.ts';
 import { notification_routes } from './notifications.ts';
+import { code_routes, common_package_routes } from './packages.ts';
 import { theme_routes } from './theme.ts';
 import { user_routes } from './user.ts';
 import { view_routes } from './view.ts';
@@ -25,4 +26,6 @@ export const api_routes = [
   ...attachment_routes,
   ...workflow_routes,
   ...ai_routes,
+  ...code_routes,
+  ...common_package_routes,
 ];

@@ -1,12 +1,13 @@
 import { terms } from '../data/terms.ts';
 import type { Values } from '../http.ts';
 import { build, type View } from './build.ts';
+import { code_views } from './code.ts';
 import { party_views } from './parties.ts';
 import { sale_views } from './sales.ts';
 import { sample_views } from './samples.ts';
 import { work_views } from './work.ts';
 
-export const views = build([...party_views, ...sale_views, ...work_views, ...sample_views]);
+export const views = build([...party_views, ...sale_views, ...work_views, ...sample_views, ...code_views]);
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));
 

@@ -158,7 +158,8 @@ function fail(group: RecordGroup, reason: 'refused' | 'network', search: string)
   else tell_failure(group);
 }
 
-function has_edits({ records, single_record }: RecordGroup): boolean {
+function has_edits({ records, single_record, screen }: RecordGroup): boolean {
+  if (single_record && screen.has_pending_changes?.()) return true;
   return records.some(single_record ? is_record_dirty : has_changes);
 }
 

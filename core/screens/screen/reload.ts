@@ -1,6 +1,6 @@
 import type { Json } from '../../expr/types';
 import { seed_blank_record } from '../../records/group/loading';
-import { has_changes, is_record_dirty } from '../../records/record/edits';
+import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
 import { tellUnsent } from '../../session/network-failure';
@@ -12,6 +12,7 @@ import type { Screen } from './screen';
 /** Reloads what the screen shows. Values that a person has changed stay, unless they are to be discarded. */
 export async function reload_data(screen: Screen, discard = false): Promise<void> {
   const record = screen.active_record;
+  if (discard) await screen.discard_changes();
   if (screen.single_record) {
     retry_actions(screen);
     if (record) await reload_record(record, discard);
@@ -34,7 +35,7 @@ async function reload_record(record: Record, discard = false): Promise<void> {
  * that is being filled in keeps its record, and the rows of a list get their edits back.
  */
 async function search_again(screen: Screen, state: MaybeSearch, discard = false, options: Json = {}) {
-  if (!discard && screen.single_record && screen.active_record && is_record_dirty(screen.active_record)) {
+  if (!discard && screen.single_record && screen.active_record && screen.has_pending_changes()) {
     return reload_record(screen.active_record);
   }
   const { records } = screen.data;

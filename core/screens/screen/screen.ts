@@ -138,6 +138,8 @@ export class Screen extends ScreenWithBackgroundWork {
   }
 
   // Reloading.
+  /** For screens that people edit more in than records. */
+  async discard_changes(): Promise<void> {}
   reload_data(): Promise<void> {
     return reload.reload_data(this);
   }

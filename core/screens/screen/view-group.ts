@@ -1,7 +1,6 @@
 import type { Domain, Json } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
-import { is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
@@ -138,9 +137,8 @@ export function resolve_dynamic_open_domain(screen: Screen, record: Record | fal
 export function request_flip(screen: Screen, direction: FlipDirection): void {
   const session = screen.flip_session;
   if (!session || !(direction === 'next' ? session.has_next() : session.has_prev())) return;
-  const record = screen.active_record;
   const flip = () => in_background(screen._do_flip(session, direction));
-  if (!record || !is_record_dirty(record)) {
+  if (!screen.has_pending_changes()) {
     flip();
     return;
   }

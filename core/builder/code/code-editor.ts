@@ -1,0 +1,403 @@
+import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { FormScreen } from '../../screens/form';
+import type { SaveOptions } from '../../screens/types';
+import { in_background } from '../../session/background';
+import { CodePackage, link_id } from '../files/package';
+import { normalize_path, upload_path } from '../files/paths';
+import { PutAside } from '../files/put-aside';
+import { Tabs } from '../files/tabs';
+import { type BinaryFileInfo, type UploadOutcome, WorkingCopy } from '../files/working-copy';
+import { log, Tasks } from '../tasks';
+import { devWorkspacePath } from '../workspace/roots';
+import * as history from './history';
+import * as running from './running';
+
+/** One package with the tabs in which its files are open. Another package gets another one. */
+export interface OpenPackage {
+  copy: WorkingCopy;
+  tabs: Tabs;
+}
+
+const of_models = ['portal.model', 'portal.view'];
+
+/** A record's form beside the code that belongs to it. */
+export class CodeEditorScreen extends FormScreen {
+  @observableRef accessor shown: OpenPackage = this.open_package(null);
+  /** What waits for answers. */
+  readonly tasks = new Tasks();
+  private readonly put_aside = new PutAside(this.notifications);
+
+  @observableRef accessor output: Json = null;
+  @observable accessor loading = false;
+  @observable accessor committing = false;
+  @observableRef accessor commitHistory: Json[] = [];
+  @observable accessor historyLoading = false;
+  @observable accessor hasUncommitted = false;
+  @observable accessor historyPanelOpen = false;
+  @observable accessor selectedCommit: string | null = null;
+  @observableRef accessor commitDetail: { sha: string; diff: Json } | null = null;
+  @observable accessor commitDetailLoading = false;
+  @observableRef accessor fileAtContent: { sha: string; path: string; content: string } | null = null;
+  @observable accessor fileAtLoading = false;
+  @observableRef accessor diffMode: Json = null;
+  @observable accessor modelContextName: string | null = null;
+  @observable accessor modelContextLoading = false;
+  @observable accessor modelContextLoaded = false;
+  @observable accessor modelBrowserOpen = false;
+  _resetLoadScheduled = false;
+  private agent_was_here = false;
+  _disposeTransformerReaction?: () => void;
+
+  override start(): void {
+    super.start();
+    this.prompt_open = true;
+    this.on_load_data = () => this.schedule_load();
+    this._disposeTransformerReaction = reaction(
+      () => this.package_path,
+      path => this.show_package(path),
+      { fireImmediately: true },
+    );
+  }
+
+  // The package
+
+  get _urlPrefix(): string {
+    if (this.view?.model === 'portal.model') return '/portal-models';
+    return this.view?.model === 'portal.view' ? '/portal-views' : '/transformer';
+  }
+  get _mainFilename(): string {
+    return of_models.includes(this.view?.model ?? '') ? 'methods.py' : 'main.py';
+  }
+  get protectedFiles(): string[] {
+    return [this._mainFilename];
+  }
+  get _devWorkspaceKind(): 'model' | 'package' | null {
+    return this.view?.model === 'portal.model' ? 'model' : null;
+  }
+  _resolvePackageRecordId(): Json {
+    return this.active_record ? (this.active_record.id ?? null) : null;
+  }
+  _extractLinkId(value: Json): Json {
+    return link_id(value);
+  }
+  @computed get transformerId(): Json {
+    return this._resolvePackageRecordId();
+  }
+  /** Null for a record without a package. Unset while nobody knows: a record that is being read again stays shown. */
+  @computed get package_path(): string | null | undefined {
+    if (!this.initialized || !this.active_record) return undefined;
+    const id = this.transformerId;
+    const is_usable = id !== null && id !== '' && Number.isInteger(Number(id)) && Number(id) >= 0;
+    return is_usable ? `${this._urlPrefix}/${id}` : null;
+  }
+
+  private open_package(path: string | null): OpenPackage {
+    const tabs = new Tabs();
+    const copy: WorkingCopy = new WorkingCopy(new CodePackage(this.connection, path), {
+      moved: (from, to) => tabs.rename(from, to),
+      removed: gone => tabs.close(gone),
+      replaced: (changed, typed) => {
+        if (copy !== this.shown.copy) return;
+        this.put_aside.add(changed, () => {
+          copy.bring_back(changed, typed);
+          tabs.show(changed);
+        });
+      },
+    });
+    return { copy, tabs };
+  }
+  private show_package(path: string | null | undefined) {
+    if (path === undefined || path === this.shown.copy.pkg.path) return;
+    this._resetEditorState();
+    this.schedule_load();
+  }
+  /** What still runs goes on for its own package, and its answers end there. */
+  @action _resetEditorState(): void {
+    this.tasks.forget();
+    this.put_aside.clear();
+    const { package_path } = this;
+    this.shown = this.open_package(package_path === undefined ? this.shown.copy.pkg.path : package_path);
+    this.output = null;
+    this.loading = false;
+    this.committing = false;
+    this.commitHistory = [];
+    this.historyLoading = false;
+    this.hasUncommitted = false;
+    this.clearCommitDetail();
+    this.commitDetailLoading = false;
+    this.fileAtLoading = false;
+    this.modelContextName = null;
+    this.modelContextLoading = false;
+    this.modelContextLoaded = false;
+  }
+
+  /** An agent has changed the package. Saves that are asked for from now on wait until its texts are here. */
+  @action scheduleResetAndLoadFiles(): void {
+    if (!this.agent_was_here) in_background(this.shown.copy.reread(true));
+    this.agent_was_here = true;
+    this.schedule_load();
+  }
+  /** Whatever asks for it in one go is answered by one reading. What people have typed stays. */
+  private schedule_load() {
+    if (this._resetLoadScheduled) return;
+    this._resetLoadScheduled = true;
+    queueMicrotask(() => {
+      this._resetLoadScheduled = false;
+      if (!this.agent_was_here) in_background(this.shown.copy.reread());
+      this.agent_was_here = false;
+      in_background(this.loadFiles());
+      in_background(this.loadHistory());
+      in_background(this.loadModelContext());
+    });
+  }
+  /** To the package that is shown when it is called. */
+  transformerRequest(method: string, path: string, keys: Json = {}): Promise<Json> {
+    return this.shown.copy.pkg.request(method, path, keys);
+  }
+
+  // Files and tabs
+
+  get files(): readonly Json[] {
+    return this.shown.copy.listing.files;
+  }
+  get folders(): readonly Json[] {
+    return this.shown.copy.listing.folders;
+  }
+  get openTabs(): readonly string[] {
+    return this.shown.tabs.open;
+  }
+  get activeTab(): string | null {
+    return this.shown.tabs.active;
+  }
+  @computed get fileContents(): { readonly [path: string]: string } {
+    // A file may be named like a member that every object has.
+    return Object.assign(Object.create(null), Object.fromEntries(this.shown.copy.texts));
+  }
+  @computed get binaryFiles(): { readonly [path: string]: BinaryFileInfo } {
+    return Object.assign(Object.create(null), Object.fromEntries(this.shown.copy.binaries));
+  }
+  get dirtyFiles(): ReadonlySet<string> {
+    return this.shown.copy.dirty;
+  }
+  get methodsStatus(): string {
+    return this.shown.copy.methods_status;
+  }
+  get saving(): boolean {
+    return this.committing || this.shown.copy.saving;
+  }
+  get uploading(): boolean {
+    return this.shown.copy.uploading;
+  }
+  /** False while a file is being read, and for one that could not be: typing there is not taken. */
+  canEdit(path: string | null): boolean {
+    return path !== null && this.shown.copy.can_edit(path);
+  }
+
+  _normalizeRelativePath(value: unknown): string {
+    return normalize_path(value);
+  }
+  _uploadTargetPath(file: Json, folder = ''): string {
+    return upload_path(file, folder);
+  }
+  @action setActiveTab(path: string): void {
+    this.shown.tabs.active = path;
+  }
+  async loadFiles(): Promise<void> {
+    const { copy, tabs } = this.shown;
+    const listing = await copy.list();
+    if (listing && listing.files.length && !tabs.open.length)
+      await open_in({ copy, tabs }, this._mainFilename);
+  }
+  openFile(path: string): Promise<void> {
+    return open_in(this.shown, path);
+  }
+  /** The text stays, unsaved: who opens the file again finds it, marked as changed. */
+  @action closeTab(path: string, event?: { stopPropagation?(): void }): void {
+    event?.stopPropagation?.();
+    this.shown.tabs.close(path);
+    this.shown.copy.put_away(path);
+  }
+  @action onCodeChange(text: string): void {
+    const { copy, tabs } = this.shown;
+    if (tabs.active !== null) copy.edit(tabs.active, text);
+  }
+
+  async createFile(given: string): Promise<boolean> {
+    const path = normalize_path(given);
+    const place = this.shown;
+    if (!(await place.copy.create(path))) return false;
+    await this.load_files_of(place);
+    await open_in(place, path);
+    return true;
+  }
+  async createFolder(given: string): Promise<boolean> {
+    const place = this.shown;
+    if (!(await place.copy.create_folder(normalize_path(given)))) return false;
+    await this.load_files_of(place);
+    return true;
+  }
+  async moveFile(given: string, folder = ''): Promise<boolean> {
+    const path = normalize_path(given);
+    const place = this.shown;
+    if (!path || !(await place.copy.move(path, folder))) return false;
+    await this.load_files_of(place);
+    return true;
+  }
+  async deleteFile(path: string): Promise<boolean> {
+    const place = this.shown;
+    if (!(await place.copy.delete(path))) return false;
+    await this.load_files_of(place);
+    return true;
+  }
+  async uploadFiles(given: ArrayLike<Json> | null | undefined, folder = ''): Promise<UploadOutcome> {
+    const files = Array.from(given ?? []);
+    const place = this.shown;
+    if (!files.length || !place.copy.exists)
+      return { ok: 0, failed: files.map(file => file?.name || 'file') };
+    const { ok, failed, last } = await place.copy.upload(files, folder);
+    await this.load_files_of(place);
+    if (last) await open_in(place, last);
+    return { ok, failed };
+  }
+  /** Not for a package that was left meanwhile. */
+  private async load_files_of({ copy }: OpenPackage) {
+    if (copy === this.shown.copy) await this.loadFiles();
+  }
+
+  // Saving
+
+  saveFile(path: string): Promise<boolean> {
+    return this.shown.copy.save(path);
+  }
+  /** Answers whether all could be saved. */
+  async saveAll(): Promise<boolean> {
+    return !(await this.save_first());
+  }
+  /** For what needs the files on the server: why it can't go on, or nothing. */
+  async save_first(): Promise<string | undefined> {
+    const failed = await this.shown.copy.save_all();
+    return failed.length ? `Could not save ${failed.join(', ')}` : undefined;
+  }
+  /** The same, where nothing else on the screen tells. */
+  async save_files(): Promise<boolean> {
+    const failure = await this.save_first();
+    if (failure) this.notify(failure, 'error');
+    return !failure;
+  }
+  notify(message: string, level: string): void {
+    this.notifications?.addSnack?.({ message, level, persistant: false });
+  }
+
+  override has_pending_changes(): boolean {
+    return this.dirtyFiles.size > 0 || super.has_pending_changes();
+  }
+  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
+    return (await this.save_files()) && super.save_active_record(options);
+  }
+  override async discard_changes(): Promise<void> {
+    await this.shown.copy.discard();
+  }
+
+  async saveRecord(): Promise<Json> {
+    const record = this.active_record;
+    if (!record) return false;
+    const save = this.default_save_action;
+    if (!save) {
+      console.error('CodeEditorScreen.saveRecord: no default save action');
+      this.notify('This editor view has no save action configured.', 'error');
+      return false;
+    }
+    this.set_processing(true);
+    try {
+      if (!(await this.save_files())) return false;
+      const saved = await save.executeCreateUpdate([record]);
+      if (!saved) return false;
+      // Not what is typed while the answers are on their way.
+      await saved[0]?.reload_values({ keep_changes: true }).catch(log('CodeEditorScreen.saveRecord reload'));
+      this.schedule_load();
+      return saved;
+    } catch (error) {
+      log('CodeEditorScreen.saveRecord')(error);
+      return false;
+    } finally {
+      this.set_processing(false);
+    }
+  }
+
+  // Links
+
+  devWorkspacePath(): string | null {
+    const kind = this._devWorkspaceKind;
+    return kind && this.package_path ? devWorkspacePath(this.connection, kind, this.transformerId) : null;
+  }
+  openInDevWorkspace(): boolean {
+    const path = this.devWorkspacePath();
+    if (path && typeof this.navigate === 'function') this.navigate(path);
+    return Boolean(path);
+  }
+
+  @action toggleModelBrowser(): void {
+    this.modelBrowserOpen = !this.modelBrowserOpen;
+    if (this.modelBrowserOpen && !this.modelContextLoaded) in_background(this.loadModelContext());
+  }
+  async loadModelContext(): Promise<void> {
+    if (!this.shown.copy.exists) return;
+    const is_wanted = this.tasks.begin('model context');
+    this.modelContextLoading = true;
+    const answer = await this.transformerRequest('GET', '/model_context').catch(() => null);
+    if (!is_wanted()) return;
+    runInAction(() => {
+      this.modelContextName = answer?.model_name || null;
+      this.modelContextLoaded = true;
+      if (!this.modelContextName) this.modelBrowserOpen = false;
+      this.modelContextLoading = false;
+    });
+  }
+
+  // Runs and versions
+
+  runCode(): Promise<Json> {
+    return running.run_code(this);
+  }
+  runTests(): Promise<void> {
+    return running.run_tests(this);
+  }
+  @action clearOutput(): void {
+    this.output = null;
+  }
+  @action toggleHistoryPanel(): void {
+    this.historyPanelOpen = !this.historyPanelOpen;
+    if (this.historyPanelOpen && !this.commitHistory.length) in_background(this.loadHistory());
+  }
+  loadHistory(): Promise<void> {
+    return history.load_history(this);
+  }
+  loadCommitDetail(sha: string): Promise<void> {
+    return history.load_commit(this, sha);
+  }
+  @action clearCommitDetail(): void {
+    this.selectedCommit = null;
+    this.commitDetail = null;
+    this.closeDiff();
+  }
+  revertToCommit(sha: string): Promise<boolean> {
+    return history.revert(this, sha);
+  }
+  commitChanges(message?: string): Promise<boolean> {
+    return history.commit(this, message);
+  }
+  loadFileAtCommit(sha: string, path: string | null = this.activeTab): Promise<void> {
+    return history.load_file_at(this, sha, path);
+  }
+  @action closeDiff(): void {
+    this.diffMode = null;
+    this.fileAtContent = null;
+  }
+}
+
+async function open_in({ copy, tabs }: OpenPackage, path: string): Promise<void> {
+  tabs.show(path);
+  copy.take_out(path);
+  await copy.open(path);
+}

@@ -1,0 +1,386 @@
+import { action, computed, observable, observableRef, runInAction } from 'mobx';
+import { common } from '../../expr/common';
+import type { Json } from '../../expr/types';
+import { latestOnly } from '../../session/latest';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { type CodePackage, is_done } from './package';
+import { name_of, normalize_path, path_in, path_of, place_of, upload_path } from './paths';
+import { Turns } from './turns';
+
+export interface BinaryFileInfo {
+  mime: string;
+  size: number;
+  dataUri: string | null;
+  tooLarge: boolean;
+}
+
+export interface Listing {
+  files: Json[];
+  folders: Json[];
+}
+
+export interface UploadOutcome {
+  ok: number;
+  failed: string[];
+}
+
+/** Who shows the files. Called together with the change itself. */
+export interface FilesView {
+  moved(from: string, to: string): void;
+  removed(path: string): void;
+  /** The server's text has taken the place of what was typed and not saved. */
+  replaced(path: string, typed: string): void;
+}
+
+const has_place = (entries: readonly Json[], path: string) => {
+  const place = place_of(path);
+  return entries.some(entry => place_of(path_of(entry)) === place);
+};
+
+/**
+ * The files of one package while they are edited. All that it begins belongs to that package: an editor that turns
+ * to another one takes a new working copy, and late answers end here.
+ */
+export class WorkingCopy {
+  @observableRef accessor listing: Listing = { files: [], folders: [] };
+  @observable accessor methods_status = 'ok';
+  /** As read, or as edited since. */
+  readonly texts = observable.map<string, string>(undefined, { deep: false });
+  readonly binaries = observable.map<string, BinaryFileInfo>(undefined, { deep: false });
+  /** Edited since they were saved, in the order of their first edit. */
+  readonly dirty = observable.set<string>(undefined, { deep: false });
+  /** Open files that the package does not have yet. */
+  readonly missing = observable.set<string>(undefined, { deep: false });
+  @observable private accessor saves = 0;
+  @observable private accessor uploads = 0;
+  private readonly turns = new Turns();
+  private readonly listings = latestOnly();
+  /** The texts that the server may hold: more than one after a save whose answer got lost. */
+  private readonly stored = new Map<string, string[]>();
+
+  constructor(
+    readonly pkg: CodePackage,
+    private readonly view: FilesView,
+  ) {}
+
+  get exists(): boolean {
+    return this.pkg.path !== null;
+  }
+  @computed get saving(): boolean {
+    return this.saves > 0;
+  }
+  @computed get uploading(): boolean {
+    return this.uploads > 0;
+  }
+  /** A file that could not be read must not be replaced by what is typed into its empty editor. */
+  can_edit(path: string): boolean {
+    return this.texts.has(path) || this.missing.has(path);
+  }
+
+  // Reading
+
+  /** The newest list, or false when there was none. */
+  async list(): Promise<Listing | false> {
+    if (!this.exists) return false;
+    const is_latest = this.listings();
+    try {
+      const answer = await this.pkg.request('GET', '/files');
+      if (!is_done(answer) || !Array.isArray(answer.files)) return false;
+      const listing = { files: answer.files, folders: Array.isArray(answer.dirs) ? answer.dirs : [] };
+      if (is_latest()) {
+        runInAction(() => {
+          this.listing = listing;
+          this.methods_status = answer.methods_status || 'ok';
+        });
+      }
+      return listing;
+    } catch (error) {
+      this.log('list', error);
+      return false;
+    }
+  }
+
+  /** Reads a file unless its text is here already. */
+  open(path: string): Promise<void> {
+    return this.turns.take([path], async () => {
+      if (!this.texts.has(path) && !this.binaries.has(path)) await this.read(path, true);
+    });
+  }
+
+  /**
+   * Reads the open files again. What was typed and not saved stays, unless `theirs_first`: then somebody has
+   * worked on the files for this person, and a file that both changed takes the server's text.
+   */
+  async reread(theirs_first = false): Promise<void> {
+    const paths = new Set([...this.texts.keys(), ...this.binaries.keys(), ...this.missing]);
+    await Promise.all([...paths].map(path => this.turns.take([path], () => this.read(path, theirs_first))));
+  }
+
+  private async read(path: string, theirs_first: boolean): Promise<void> {
+    let answer: Json;
+    try {
+      answer = await this.pkg.request('GET', '/file', { path });
+    } catch (error) {
+      this.log('read', error);
+      return;
+    }
+    if (is_done(answer) && answer.binary === true) this.take_binary(path, answer);
+    else if (is_done(answer) && typeof answer.content === 'string') {
+      this.take_text(path, answer.content, theirs_first);
+    } else if (!this.is_changed(path)) {
+      const listing = await this.list();
+      if (listing && !has_place(listing.files, path) && !this.is_changed(path)) this.note_gone(path);
+    }
+  }
+  @action private note_gone(path: string) {
+    if (this.texts.has(path) || this.binaries.has(path)) this.remove(path);
+    else this.missing.add(path);
+  }
+
+  @action private take_binary(path: string, answer: Json) {
+    const typed = this.is_changed(path) && this.texts.get(path);
+    this.forget(path);
+    this.binaries.set(path, {
+      mime: answer.mime || 'application/octet-stream',
+      size: answer.size || 0,
+      dataUri: answer.data_uri ?? null,
+      tooLarge: Boolean(answer.too_large),
+    });
+    if (typeof typed === 'string') this.view.replaced(path, typed);
+  }
+
+  @action private take_text(path: string, text: string, theirs_first: boolean) {
+    const typed = this.texts.get(path);
+    if (typed !== undefined && typed !== text && this.is_changed(path)) {
+      const is_changed = !this.stored.get(path)?.includes(text);
+      if (!is_changed || !theirs_first) return;
+      this.view.replaced(path, typed);
+    }
+    this.forget(path);
+    this.texts.set(path, text);
+    this.stored.set(path, [text]);
+  }
+
+  // Editing and saving
+
+  /** Answers false where typing could destroy what nobody has read. */
+  @action edit(path: string, text: string): boolean {
+    if (!this.can_edit(path)) return false;
+    this.texts.set(path, text);
+    this.dirty.add(path);
+    return true;
+  }
+
+  /** Whether the text is another one than the server is known to have. */
+  private is_changed(path: string): boolean {
+    const text = this.texts.get(path);
+    if (text === undefined) return false;
+    const stored = this.stored.get(path);
+    return this.dirty.has(path) || stored?.length !== 1 || stored[0] !== text;
+  }
+  /** Nobody looks at the file any more. Its text is kept, and is not saved with the others. */
+  put_away(path: string) {
+    this.dirty.delete(path);
+  }
+  @action take_out(path: string) {
+    if (this.is_changed(path)) this.dirty.add(path);
+  }
+  @action bring_back(path: string, text: string) {
+    this.binaries.delete(path);
+    this.texts.set(path, text);
+    this.dirty.add(path);
+  }
+
+  /** Answers whether the server has the text as it was when its turn came. What is typed meanwhile stays marked. */
+  save(path: string, only_changes = false): Promise<boolean> {
+    return this.turns.take([path], async () => {
+      const text = this.texts.get(path);
+      if (only_changes && !this.dirty.has(path)) return true;
+      if (text === undefined || !this.exists) return false;
+      this.stored.set(path, [...(this.stored.get(path) ?? []), text]);
+      this.saves++;
+      const answer = await this.write('PUT', '/file', { path, content: text });
+      runInAction(() => {
+        this.saves--;
+        if (!answer) return;
+        this.stored.set(path, [text]);
+        this.missing.delete(path);
+        if (this.texts.get(path) === text) this.dirty.delete(path);
+      });
+      return Boolean(answer);
+    });
+  }
+
+  /** Answers the files that could not be saved. */
+  async save_all(): Promise<string[]> {
+    const tried = new Set<string>();
+    const failed: string[] = [];
+    // Looked up anew each time: a file may have moved, or been edited, while others were saved.
+    for (;;) {
+      const path = [...this.dirty].find(each => !tried.has(each));
+      if (path === undefined) return failed;
+      tried.add(path);
+      if (!(await this.save(path, true))) failed.push(path);
+    }
+  }
+
+  private async write(method: string, endpoint: string, keys: Json): Promise<Record<string, Json> | false> {
+    try {
+      const answer = await this.pkg.request(method, endpoint, keys);
+      tellNetworkFailure(this.pkg.connection, answer);
+      if (!is_done(answer)) return false;
+      if ('methods_status' in answer) {
+        runInAction(() => {
+          this.methods_status = answer.methods_status || 'ok';
+        });
+      }
+      return answer;
+    } catch (error) {
+      this.log(`${method} ${endpoint}`, error);
+      return false;
+    }
+  }
+
+  // The tree. A write without a clear answer may have been done all the same: the list tells.
+
+  create(path: string): Promise<boolean> {
+    return this.change_tree(
+      [path],
+      before => is_free(before, path),
+      () => this.write('PUT', '/file', { path, content: '' }),
+      after => has_place(after.files, path),
+      () => this.stored.set(path, ['']),
+    );
+  }
+  create_folder(path: string): Promise<boolean> {
+    return this.change_tree(
+      [path],
+      before => is_free(before, path),
+      () => this.write('POST', '/folder', { path }),
+      after => has_place(after.folders, path),
+    );
+  }
+  /** Into another folder, under the same name. */
+  async move(from: string, folder: string): Promise<boolean> {
+    const to = path_in(normalize_path(folder), name_of(from));
+    if (to === from) return true;
+    return this.change_tree(
+      [from, to],
+      before => is_free(before, to),
+      () => this.write('POST', '/file/move', { from, to }),
+      after => has_place(after.files, to) && !has_place(after.files, from),
+      () => this.rename(from, to),
+    );
+  }
+  delete(path: string): Promise<boolean> {
+    return this.change_tree(
+      [path],
+      () => true,
+      () => this.write('DELETE', '/file', { path }),
+      after => !has_place(after.files, path),
+      () => this.remove(path),
+    );
+  }
+
+  private change_tree(
+    paths: string[],
+    may_begin: (before: Listing) => boolean,
+    write: () => Promise<unknown>,
+    was_done: (after: Listing) => boolean,
+    take_over?: () => void,
+  ): Promise<boolean> {
+    if (!this.exists || !paths[0]) return Promise.resolve(false);
+    return this.turns.take(paths, async () => {
+      // Somebody else may have made a file there since the list was read.
+      const before = await this.list();
+      if (!before || !may_begin(before)) return false;
+      const is_written = await write();
+      if (!is_written) {
+        const after = await this.list();
+        if (!after || !was_done(after)) return false;
+      }
+      runInAction(() => take_over?.());
+      return true;
+    });
+  }
+
+  @action private rename(from: string, to: string) {
+    for (const kept of [this.texts, this.binaries, this.stored] as Map<string, Json>[]) {
+      const value = kept.get(from);
+      kept.delete(to);
+      if (kept.delete(from)) kept.set(to, value);
+    }
+    this.dirty.delete(to);
+    if (this.dirty.delete(from)) this.dirty.add(to);
+    this.view.moved(from, to);
+  }
+  @action private remove(path: string) {
+    this.forget(path);
+    this.view.removed(path);
+  }
+  /** The next look at the file reads it again. */
+  @action forget(path: string) {
+    for (const kept of [this.texts, this.binaries, this.dirty, this.missing, this.stored]) kept.delete(path);
+  }
+  /** The package has become another version of itself. */
+  @action forget_texts() {
+    this.listing = { ...this.listing, files: [] };
+    for (const kept of [this.texts, this.dirty, this.missing, this.stored]) kept.clear();
+  }
+  /** Back to what the server has. */
+  async discard(): Promise<void> {
+    const paths = [...this.dirty];
+    runInAction(() => paths.map(path => this.forget(path)));
+    await Promise.all(paths.map(path => this.open(path)));
+  }
+
+  /** One after another. A file that is open shows what was uploaded. */
+  async upload(files: readonly Json[], folder: string): Promise<UploadOutcome & { last: string }> {
+    const outcome = { ok: 0, failed: [] as string[], last: '' };
+    this.uploads++;
+    try {
+      for (const file of files) {
+        const path = this.exists && upload_path(file, folder);
+        if (path && (await this.upload_one(file, path))) {
+          outcome.ok++;
+          outcome.last = path;
+        } else outcome.failed.push(file?.name || 'file');
+      }
+    } finally {
+      runInAction(() => this.uploads--);
+    }
+    return outcome;
+  }
+  private async upload_one(file: Json, path: string): Promise<boolean> {
+    let content: string;
+    try {
+      content = await common.readFile(file, 'data_url');
+    } catch (error) {
+      this.log('upload', error);
+      return false;
+    }
+    return this.turns.take([path], async () => {
+      const is_written = await this.write('PUT', '/file', { path, content, encoding: 'base64' });
+      if (!is_written) return false;
+      const is_open = this.can_edit(path) || this.binaries.has(path);
+      // Older text must not overwrite the upload, even when it can't be read back now.
+      const typed = this.is_changed(path) ? this.texts.get(path) : undefined;
+      this.forget(path);
+      if (typed !== undefined) this.view.replaced(path, typed);
+      if (is_open) await this.read(path, true);
+      return true;
+    });
+  }
+
+  /** Work on the package as a whole, such as a commit: after the writes that were asked before. */
+  as_a_whole<T>(work: () => Promise<T>): Promise<T> {
+    return this.turns.take_all(work);
+  }
+
+  private log(what: string, error: unknown) {
+    console.error(`${this.pkg.path}: ${what} failed`, (error as Error)?.message ?? error);
+  }
+}
+
+const is_free = ({ files, folders }: Listing, path: string) =>
+  !has_place(files, path) && !has_place(folders, path);

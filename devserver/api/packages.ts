@@ -1,0 +1,83 @@
+import { type Call, not_found, Refusal, type Values } from '../http.ts';
+import { package_kinds } from '../packages/kinds.ts';
+import type { Package } from '../packages/package.ts';
+import { run_code, run_tests } from '../packages/run.ts';
+import { type Handler, type Route, routes } from '../router.ts';
+
+type PackageHandler = (code: Package, call: Call) => unknown;
+
+/** Routes below a prefix and a package's id. */
+export function package_routes(prefix: string, table: Record<string, PackageHandler>): Route[] {
+  const entries = Object.entries(table).map(([entry, work]): [string, Handler] => {
+    const [method, path] = entry.split(' ');
+    const handler = (call: Call) => {
+      const code = call.world.packages.find(prefix, call.params.package);
+      if (!code) throw not_found('No such package');
+      // An answer without a body reads as a failure.
+      return work(code, call) ?? {};
+    };
+    return [`${method} /${prefix}/:package${path}`, handler];
+  });
+  return routes(Object.fromEntries(entries));
+}
+
+/** The main file's function. */
+function run(code: Package): Values {
+  const main = ['main.py', 'methods.py', '__init__.py'].find(path => code.files.has(path));
+  return main ? run_code(code.text(main)) : { success: false, error: 'There is nothing to run' };
+}
+
+function test_and_note(code: Package): Values {
+  const report = run_tests(code);
+  const status = report.success ? 'passed' : 'failed';
+  const results = report.tests.map(({ test, result, error }: Values) => ({
+    case: test,
+    passed: result === 'pass',
+    ...(result === 'error' && { error }),
+    message: error,
+  }));
+  (code.extra.runs ??= []).unshift({ status, summary: report.summary, results });
+  return report;
+}
+
+const common: Record<string, PackageHandler> = {
+  'GET /files': code => code.list(),
+  'GET /file': (code, { args }) => code.read(args.path),
+  'PUT /file': (code, { args }) => code.write(args.path, args.content, args.encoding),
+  'DELETE /file': (code, { args }) => code.remove(args.path),
+  'POST /file/move': (code, { args }) => code.move(args.from, args.to),
+  'POST /folder': (code, { args }) => void code.folders.add(String(args.path)),
+  'POST /run': run,
+  'POST /test': test_and_note,
+  'GET /history': code => ({
+    commits: code.commits.map(({ sha, message, date }) => ({ sha, message, date })),
+    has_uncommitted: code.has_uncommitted,
+  }),
+  'GET /commit/:sha': (code, { params }) => ({ diff: code.diff(params.sha) }),
+  'POST /revert': (code, { args }) => {
+    code.revert(args.sha);
+    return { status: 'ok' };
+  },
+  'POST /commit': (code, { args }) => {
+    if (!args.message) throw new Refusal(400, 'A commit needs a message');
+    return { status: code.commit(args.message) };
+  },
+  'GET /file_at': (code, { args }) => {
+    const content = code.at(args.sha).tree.get(String(args.path));
+    if (typeof content !== 'string') throw not_found('No such text then');
+    return { content };
+  },
+  'GET /model_context': (_code, { path, params, world }) => {
+    if (path.startsWith('/report-package/')) return { model_name: 'party' };
+    if (!path.startsWith('/portal-models/')) return {};
+    return { model_name: world.db.get('portal.model', params.package)?.model_name };
+  },
+};
+
+export const code_routes = [
+  ...routes({ 'GET /scenario-package/env': () => ({ test_environment: true }) }),
+  ...package_routes('scenario-package', { 'GET /runs': code => ({ runs: code.extra.runs ?? [] }) }),
+];
+export const common_package_routes = [...package_kinds.keys()].flatMap(prefix =>
+  package_routes(prefix, common),
+);

@@ -1,0 +1,45 @@
+import { type FieldSource, save, type ViewSource } from './build.ts';
+
+const editor = (
+  id: number,
+  type: string,
+  name: string,
+  model: string,
+  fields: FieldSource[],
+  more: Partial<ViewSource> = {},
+): ViewSource => ({
+  id,
+  key: `code.${id}`,
+  name,
+  type,
+  model,
+  fields: ['name', ...fields],
+  actions: [save],
+  ...more,
+});
+
+/** Editors of code, in the browser host only. */
+export const code_views: ViewSource[] = [
+  editor(300, 'code_editor', 'Methods of models', 'portal.model', []),
+  editor(301, 'code_editor', 'Methods of views', 'portal.view', []),
+  editor(302, 'code_editor', 'Data transformers', 'portal.transformer', []),
+  editor(303, 'agent_tool_editor', 'Agent tools', 'portal.agent.tool', ['custom_tool', 'tool_code']),
+  editor(304, 'scenario_editor', 'Test scenarios', 'portal.scenario', ['description']),
+  editor(305, 'package_editor', 'Packages', 'portal.package', ['kind', 'import_name']),
+  editor(306, 'report_editor', 'Reports', 'portal.report', ['output_type', 'test_ids']),
+  editor(307, 'custom_view_editor', 'Custom views', 'portal.custom.view', [
+    'key',
+    'record_mode',
+    'scaffold_mode',
+    'preview_view',
+    'views',
+  ]),
+  editor(
+    308,
+    'computed_view_editor',
+    'Computed views',
+    'portal.computed.view',
+    ['title', 'type', 'transformer_apply_modifiers', 'role_parent', 'source_transformer'],
+    { computed_disallowed_ftypes: ['one2many', 'attachments'] },
+  ),
+];
