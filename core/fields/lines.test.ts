@@ -3,6 +3,7 @@ import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { snackTexts } from '../session/testing';
 import { createField } from './create-field';
 import type { One2ManyField } from './one2many/one2many';
 
@@ -88,6 +89,60 @@ test('a line whose form is left before the server has answered gets its price al
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   const { price } = server.world.db.get('product', 15)!;
   expect(server.world.db.get('sale.line', line!.id)).toMatchObject({ product: 15, price });
+});
+
+/** A draft with two lines or more, open for somebody. */
+async function open_draft() {
+  const sale = server.world.db
+    .all('sale')
+    .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
+  return { sale, form, field: await shown_lines(form) };
+}
+
+test.each(['in the list', 'in its form', 'before the form showed another order'])(
+  'a line that was edited %s takes nothing away from what a colleague has changed',
+  async where => {
+    const { sale, form, field } = await open_draft();
+    const [first, second] = field.getRecords() as [Record, Record];
+    const of_colleague = { quantity: 91, discount: 9 };
+    Object.assign(server.world.db.get('sale.line', second.id)!, of_colleague);
+    Object.assign(server.world.db.get('sale.line', first.id)!, { discount: 9 });
+
+    if (where === 'in its form') {
+      const member = field.openMemberForm(first) as Screen;
+      await until(() => member.active_record && member.default_save_action, 'the form of the line');
+      member.get_field_by_name('quantity')!.set_value('77', member.active_record as Record);
+      await member.default_save_action!.execute([member.active_record as Record]);
+    } else {
+      field.list_screen!.get_field_by_name('quantity')!.set_value('77', first);
+    }
+    if (where.startsWith('before')) {
+      const one = form.active_record as Record;
+      form.set_active_record(form.data.addRecord());
+      await shown_lines(form);
+      form.set_active_record(one);
+      await shown_lines(form);
+    }
+    expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+    expect(stored(sale.id).find(({ id }: any) => id === first.id)).toMatchObject({
+      quantity: 77,
+      discount: 9,
+    });
+    expect(stored(sale.id).find(({ id }: any) => id === second.id)).toMatchObject(of_colleague);
+  },
+);
+
+test('a line that a colleague has deleted leaves the list, and the others can be saved', async () => {
+  const { sale, form, field } = await open_draft();
+  const [first, second] = field.getRecords() as [Record, Record];
+  field.list_screen!.get_field_by_name('quantity')!.set_value('77', second);
+  server.world.db.remove('sale.line', first.id);
+  expect(await form.save_active_record({ with_childs: true })).toBe(false);
+  await until(() => !field.getRecords().includes(first), 'the line to go');
+  expect(snackTexts(connection).join()).toContain('Deleted by someone else');
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored(sale.id).find(({ id }: any) => id === second.id)!.quantity).toBe(77);
 });
 
 test('the lines of two new orders in a row stay apart', async () => {

@@ -2,6 +2,7 @@ import { runInAction, when } from 'mobx';
 import { find_value, parse_domain } from '../../expr/templates';
 import type { Domain, Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
+import { changed_names } from '../../records/record/waiting-rows';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
@@ -220,7 +221,7 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
   const values = { ...given };
   if (screen.data_origin === 'none' && values.id < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
-  row.set_changed(Object.keys(values));
+  row.set_changed(changed_names(given));
   screen.data.setChanged(true);
   return row;
 }

@@ -150,12 +150,16 @@ export async function keep_edited_row(field: One2ManyField, read: () => Promise<
 
 /** Writes a form's values into its row. A new row joins the list once; later calls update it. */
 export function stash(field: One2ManyField, form_record: DataRecord): DataRecord {
-  field.flushed.set(form_record, form_record.work.edits.position);
+  const { edits } = form_record.work;
+  const written = field.flushed.get(form_record) ?? 0;
+  field.flushed.set(form_record, edits.position);
   const all = form_record.get_all_values();
   const values = field.cleanValues(all);
   return runInAction(() => {
     let row = edited_row(field);
-    if (row) {
+    if (row && row.id > 0) {
+      write_edits(row, form_record, values, written);
+    } else if (row) {
       row.set_values(values);
     } else {
       row = field.addRecord({ values });
@@ -166,6 +170,22 @@ export function stash(field: One2ManyField, form_record: DataRecord): DataRecord
     if (form_record.is_answer_due) pass_on_answer(field, form_record, row);
     return row;
   });
+}
+
+/**
+ * What has happened in the form since the position. The rest of a row that the server has stays as the list knows it:
+ * it would be saved too, over what somebody else has made of it.
+ */
+function write_edits(row: DataRecord, form_record: DataRecord, values: RecordValues, position: number) {
+  const { edits } = form_record.work;
+  const lists = Object.keys(form_record.get_changed_childs_records());
+  const happened = Object.keys(values).filter(name => edits.is_later(name, position) || lists.includes(name));
+  const is_changed = (name: string) =>
+    !!form_record._changed[name.replace(/\.$/, '')] || lists.includes(name);
+  const pick = (names: string[]) => Object.fromEntries(names.map(name => [name, values[name]]));
+  row.store(pick(happened.filter(name => !is_changed(name))));
+  const changed = happened.filter(is_changed);
+  if (changed.length) row.set_values(pick(changed));
 }
 
 /**
@@ -180,8 +200,7 @@ function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: Data
     const target = rows.includes(row) ? row : rows.find(({ id }) => id > 0 && id === row.id);
     const asked = on_change?.names ?? [];
     if (!target || asked.some(name => target.get_value(name) !== form_record.get_value(name))) return;
-    const values = Object.entries(field.cleanValues(form_record.get_all_values()));
-    target.set_values(Object.fromEntries(values.filter(([name]) => edits.is_later(name, position))));
+    write_edits(target, form_record, field.cleanValues(form_record.get_all_values()), position);
   });
   row.note_script(answer);
 }

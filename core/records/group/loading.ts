@@ -80,7 +80,7 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = await (asks
-      ? connection.dispatch('GET', '/data/get', args, false, false, false, abort)
+      ? connection.dispatch('GET', '/data/get', args, false, false, false, abort, { tell_refusal: true })
       : []);
     if (!is_wanted()) return undefined;
     runInAction(() => {

@@ -89,5 +89,5 @@ export function apply_answer(record: Record, answer: RecordValues) {
     return field && !field.readonly;
   });
   record.mark_changed(writable);
-  record.work.edits.note_answer(writable);
+  record.work.edits.note_answer(Object.keys(answer));
 }

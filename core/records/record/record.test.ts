@@ -149,7 +149,7 @@ function with_lines() {
   return { ...setting, lines: lines.data };
 }
 
-test('a changed list of children goes with its parent, whole, until it was saved', async () => {
+test('a changed list of children goes with its parent until it was saved: whole, but only with what was changed', async () => {
   const { record, asked, lines } = with_lines();
   lines.addRecord({ values: { id: 1, name: 'a' } });
   lines.addRecord({ values: { id: 2, name: 'b' } }).set_value('name', 'c');
@@ -160,7 +160,7 @@ test('a changed list of children goes with its parent, whole, until it was saved
     return { sent: args.values[3].lines, answer: () => Promise.all([answer({ 3: {} }), save]) };
   };
   const first = send();
-  expect(first.sent.map(({ name }: Json) => name)).toEqual(['a', 'c']);
+  expect(first.sent).toEqual([{ id: 1 }, { id: 2, name: 'c' }]);
   lines.records[0].set_value('name', 'typed meanwhile');
   await first.answer();
   const second = send();

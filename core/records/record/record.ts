@@ -195,7 +195,7 @@ export class Record extends RecordData {
     return save.get_o2m_save_values(this);
   }
   get_changed_values(): RecordValues {
-    return this.get_values(Object.keys(this._changed));
+    return save.get_changed_values(this);
   }
   get_changed_childs_records(): { [field_name: string]: readonly Record[] } {
     return save.get_changed_childs_records(this);

@@ -4,6 +4,7 @@ import type { Clause, Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
@@ -11,16 +12,31 @@ import { read_apart } from '../group/apart';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
 import type { ErrorMap, RecordValues } from '../types';
+import { drop_deleted_rows } from './deleted-rows';
+import { field_index } from './field-index';
 import { ask_about_twin, find_sent, search_for_sent } from './lost-creation';
 import type { Record } from './record';
 import { has_created_rows, lists_saved, rows_found, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
+import { rows_to_save } from './waiting-rows';
 
-/** Without the attachments that did not change: they are large, and the server keeps them. */
+/**
+ * Of a row that the server has only what was changed: somebody else may have changed the rest. New rows go
+ * without the attachments that nobody has touched: they are large.
+ */
 export function get_o2m_save_values(record: Record): RecordValues {
+  if (record.id > 0) return record.get_changed_values();
   const values = record.get_values();
   for (const { name, type } of record.screen.fields) {
     if (type === 'attachment' && !record._changed[name]) delete values[name];
+  }
+  return values;
+}
+
+export function get_changed_values(record: Record): RecordValues {
+  const values = record.get_values(Object.keys(record._changed));
+  for (const { name } of field_index(record.screen).of_type('one2many')) {
+    if (name in values) values[name] = rows_to_save(values[name]);
   }
   return values;
 }
@@ -131,7 +147,10 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
     if (failedAtNetwork(answer)) {
       work.unanswered = lists;
       if (record.id <= 0 && !custom_path) work.sent_search = search_for_sent(record, body.values[record.id]);
-    } else if (answer) take_refusal(record, answer);
+    } else {
+      if (answer) take_refusal(record, answer);
+      for (const { list } of lists) in_background(drop_deleted_rows(list));
+    }
     return false;
   }
   lists_saved(lists, isRecord(answer) ? Object.values(answer)[0] : undefined);

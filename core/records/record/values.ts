@@ -10,6 +10,7 @@ import type { RecordValues } from '../types';
 import { field_index } from './field-index';
 import { hand_over } from './on-change';
 import type { Record } from './record';
+import { note_changed } from './waiting-rows';
 
 export interface RawOptions {
   fnames?: string[];
@@ -85,6 +86,7 @@ export function get_all_values(record: Record): RecordValues {
   for (const [name, childs] of Object.entries(get_childs_records(record))) {
     result[name] = childs.map(child => child.get_all_values());
   }
+  note_changed(result, Object.keys(record._changed));
   return result;
 }
 

@@ -1,0 +1,23 @@
+import { translated } from '../../session/translated';
+import { read_rows_apart } from '../group/apart';
+import type { RecordGroup } from '../record-group';
+
+/**
+ * Somebody else may have deleted a row of a list that has unsaved edits: no save would ever be accepted with it. It
+ * leaves the list, with a word about it. The other rows keep their edits.
+ */
+export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
+  const { screen, connection } = list;
+  const known = list.records.filter(({ id }) => id > 0);
+  if (!known.length || (screen.data_origin ?? 'standard') !== 'standard') return;
+  const ids = known.map(({ id }) => id);
+  const stored = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });
+  if (!stored) return;
+  const found = new Set(stored.map(({ id }) => id));
+  const gone = known.filter(row => !found.has(row.id) && list.records.includes(row));
+  if (!gone.length) return;
+  list.removeRecords(gone);
+  const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
+  const text = translated(connection.locale, 'Deleted by someone else, and taken off the list: {names}');
+  connection.notifications.addSnack({ message: text.replace('{names}', () => names), level: 'warning' });
+}

@@ -1,0 +1,27 @@
+import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
+import type { RecordValues } from '../types';
+
+/**
+ * Rows of a list wait as plain values while no screen shows them. Which of their values were changed goes with
+ * them: the others may be out of date by the time they are saved.
+ */
+const changed = new WeakMap<RecordValues, string[]>();
+
+export function note_changed(values: RecordValues, names: string[]) {
+  changed.set(values, names);
+}
+/** Every name for a row that was never a record, such as one that the server has proposed. */
+export function changed_names(values: RecordValues): string[] {
+  return changed.get(values) ?? Object.keys(values);
+}
+
+/** Of a row that the server has, only what was changed. */
+export function rows_to_save(value: Json): Json {
+  if (!Array.isArray(value)) return value;
+  return value.map(row => {
+    const names = isRecord(row) && row.id > 0 && changed.get(row);
+    if (!names) return row;
+    return Object.fromEntries(['id', ...names].map(name => [name, rows_to_save(row[name])]));
+  });
+}
