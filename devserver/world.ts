@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { Agents } from './agents/agents.ts';
 import { models } from './data/models.ts';
 import { locales, type User, users } from './data/users.ts';
 import { Db } from './db/db.ts';
 import { Faults } from './faults.ts';
 import { structured, type Values } from './http.ts';
 import { Packages } from './packages/packages.ts';
+import { Rooms } from './rooms.ts';
 import { Workflows } from './workflows.ts';
 
 /** A signed-in user with the setting that their client declared for this request. */
@@ -37,9 +39,12 @@ export class World {
   db!: Db;
   workflows!: Workflows;
   packages!: Packages;
+  agents!: Agents;
+  rooms!: Rooms;
   notifications: Notification[] = [];
   /** Mails and calls that would have left the server. */
   outbox: { action: string; data: unknown }[] = [];
+  private last_stamp = 0;
   private tokens = new Map<string, User>();
   private settings = new Map<number, Setting>();
 
@@ -59,6 +64,8 @@ export class World {
     this.db = new Db(models, this.today);
     this.workflows = new Workflows(this);
     this.packages = new Packages(this.db);
+    this.agents = new Agents(this);
+    this.rooms = new Rooms(this);
     this.outbox = [];
     const start = Date.now();
     this.notifications = users
@@ -82,6 +89,12 @@ export class World {
           metadata: { route: 'Sales', record_id: 3 },
         },
       ]);
+  }
+
+  /** The time now, later than any stamp given before: polls ask for what is newer than one. */
+  stamp(): string {
+    this.last_stamp = Math.max(Date.now(), this.last_stamp + 1);
+    return new Date(this.last_stamp).toISOString();
   }
 
   notify(user: number, values: Pick<Notification, 'title'> & Partial<Notification>): Notification {
@@ -145,8 +158,8 @@ export class World {
       single_role: false,
       locale: locales[setting.lang],
       view_editor: false,
-      chat_enabled: false,
-      ai_enabled: false,
+      chat_enabled: true,
+      ai_enabled: true,
       allowed_file_types: [
         'image/jpeg',
         'image/jpg',

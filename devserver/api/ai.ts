@@ -1,8 +1,79 @@
+import { agents, target_roles } from '../data/agents.ts';
+import { type Call, not_found, structured, type Values } from '../http.ts';
 import { routes } from '../router.ts';
 
-/** This company has no agents, rooms or dossiers yet: lists ask all the same. */
+const own = ({ world, session, params }: Call) => world.agents.find(session.user, params.uuid);
+
+/** Events are told apart by their time, which no two share. */
+const since = (rows: Values[], moment: unknown) =>
+  moment ? rows.filter(row => row.timestamp > String(moment)) : rows;
+
+/** What the user may do with an entry is done once, however often it is asked for. */
+function run_action(call: Call) {
+  const { world, params } = call;
+  const session = own(call);
+  const entry = session.conversation.find(row => row.id === params.entry);
+  if (!entry) throw not_found('No such entry');
+  if (!session.done.has(entry.id)) {
+    session.done.add(entry.id);
+    const { id } = world.db.insert('task', {
+      title: 'Call the customer',
+      company: call.session.company,
+      assignee: session.user.id,
+      state: 'open',
+      start: `${world.today} 09:00:00`,
+      end: `${world.today} 10:00:00`,
+      due: world.today,
+      tags: [],
+    });
+    session.touched.push({ model: 'task', id, action: 'create', tool: 'create_task' });
+    entry.status = 'done';
+  }
+  return {
+    status: 'done',
+    success_message: 'The task has been created',
+    client_callbacks: { actions: ['reload_actions'] },
+  };
+}
+
 export const ai_routes = routes({
-  'GET /ai/agents': () => ({ agents: [] }),
-  'GET /chat/unread': () => [],
+  'GET /ai/agents': ({ args }) => ({ agents: agents.filter(agent => !args.key || agent.key === args.key) }),
+  'GET /ai/target-roles': () => ({ target_roles, default_id: 1 }),
+  'GET /ai/background-tasks': ({ world, session, args }) => {
+    const { tasks, record } = world.agents.find(session.user, args.session_uuid);
+    return { tasks, session_runtime_status: record.runtime_status };
+  },
+  'POST /ai/background-tasks/:task/cancel': ({ world, session, params }) => {
+    const task = world.agents.task(session.user, params.task);
+    if (!task) throw not_found('No such task');
+    world.agents.cancel_task(session.user, task);
+    return task;
+  },
+  'GET /ai/sessions': ({ world, session, args }) => ({ sessions: world.agents.list(session.user, args) }),
+  'POST /ai/sessions': ({ world, session, args }) => world.agents.create(session.user, args).record,
+  'GET /ai/sessions/:uuid': call => {
+    const { record, conversation } = own(call);
+    return { session: record, conversation };
+  },
+  'PATCH /ai/sessions/:uuid': call => call.world.agents.change(own(call), call.args),
+  'DELETE /ai/sessions/:uuid': call => {
+    call.world.agents.remove(own(call));
+    return { success: true };
+  },
+  'GET /ai/sessions/:uuid/events': call => ({ events: since(own(call).events, call.args.since) }),
+  'POST /ai/sessions/:uuid/run': call =>
+    call.world.agents.run(own(call), structured<Values>(call.args.inputs, {})),
+  'POST /ai/sessions/:uuid/cancel': call => {
+    call.world.agents.cancel(own(call));
+    return { cancelled: true };
+  },
+  'POST /ai/sessions/:uuid/user_actions/:entry': run_action,
+  'POST /ai/sessions/:uuid/status': call => {
+    const { status, message, progress } = call.args;
+    call.world.agents.post(own(call), { type: 'status', status, message, progress });
+    return { done: true };
+  },
+  'POST /ai/sessions/:uuid/heartbeat': call => void own(call),
+  'GET /ai/sessions/:uuid/touched_records': call => ({ touched_records: own(call).touched }),
   'GET /dossier/exists': () => ({ ids: [] }),
 });

@@ -32,7 +32,10 @@ export const dev_routes = routes(
     'GET /__dev/outbox': ({ world }) => world.outbox,
     'POST /__dev/settle': ({ world, args }) => {
       Object.assign(world.workflows.pace, args.pace);
+      if (args.pace?.agents !== undefined) world.agents.pace = world.rooms.pace = args.pace.agents;
       world.workflows.settle();
+      world.agents.advance(Number.POSITIVE_INFINITY);
+      world.rooms.advance(Number.POSITIVE_INFINITY);
       return { done: true };
     },
     'POST /__dev/sign_out': ({ world, args }) => {

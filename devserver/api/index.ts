@@ -2,6 +2,7 @@ import { action_routes } from './actions.ts';
 import { ai_routes } from './ai.ts';
 import { attachment_routes } from './attachment.ts';
 import { auth_routes } from './auth.ts';
+import { chat_routes } from './chat.ts';
 import { data_routes } from './data.ts';
 import { field_routes } from './field.ts';
 import { notification_routes } from './notifications.ts';
@@ -28,4 +29,5 @@ export const api_routes = [
   ...ai_routes,
   ...code_routes,
   ...common_package_routes,
+  ...chat_routes,
 ];

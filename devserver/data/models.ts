@@ -1,4 +1,5 @@
 import type { Model } from '../db/model.ts';
+import { agent_models } from './agents.ts';
 import { code_models } from './code.ts';
 import { party_models } from './parties.ts';
 import { sale_models } from './sales.ts';
@@ -7,8 +8,7 @@ import { work_models } from './work.ts';
 
 /** Every model; later ones may read earlier ones when they are seeded. */
 export const models = new Map<string, Model>(
-  [...party_models, ...sale_models, ...work_models, ...sample_models, ...code_models].map(model => [
-    model.name,
-    model,
-  ]),
+  [...party_models, ...sale_models, ...work_models, ...sample_models, ...code_models, ...agent_models].map(
+    model => [model.name, model],
+  ),
 );

@@ -1,5 +1,6 @@
 import { terms } from '../data/terms.ts';
 import type { Values } from '../http.ts';
+import { agent_views } from './agents.ts';
 import { build, type View } from './build.ts';
 import { code_views } from './code.ts';
 import { party_views } from './parties.ts';
@@ -7,7 +8,14 @@ import { sale_views } from './sales.ts';
 import { sample_views } from './samples.ts';
 import { work_views } from './work.ts';
 
-export const views = build([...party_views, ...sale_views, ...work_views, ...sample_views, ...code_views]);
+export const views = build([
+  ...party_views,
+  ...sale_views,
+  ...work_views,
+  ...sample_views,
+  ...code_views,
+  ...agent_views,
+]);
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));
 

@@ -64,7 +64,9 @@ export function menu_of(session: Session, environment: unknown) {
       // A form comes along with the list that opens it.
       const members: number[] = definition.view_group ?? [];
       return (
-        reachable.has(key) || (place === 'hidden' && members.some(id => reachable.has(views.get(id)!.key)))
+        key === 'agent_plan' ||
+        reachable.has(key) ||
+        (place === 'hidden' && members.some(id => reachable.has(views.get(id)!.key)))
       );
     })
     .map(view => {

@@ -1,0 +1,228 @@
+import { randomUUID } from 'node:crypto';
+import { agents, target_roles } from '../data/agents.ts';
+import type { User } from '../data/users.ts';
+import { not_found, Refusal, type Values } from '../http.ts';
+import type { World } from '../world.ts';
+import { play_scene } from './scenes.ts';
+
+export interface Session {
+  record: Values & { uuid: string };
+  user: User;
+  /** What a client that opens the session gets: each row once, in its latest form. */
+  conversation: Values[];
+  /** What happened, in order: what polls get. */
+  events: Values[];
+  touched: Values[];
+  tasks: Values[];
+  /** Client ids of prompts that have arrived, and entries whose action has run. */
+  done: Set<string>;
+  /** What an answer to the open question leads to. */
+  next?: (answer: string) => void;
+}
+
+interface Planned {
+  due: number;
+  session: Session;
+  act(): void;
+}
+
+/**
+ * Agent sessions. A run is a row of steps, each with the time at which it happens; the time is read whenever a
+ * client asks, so that tests can bring everything to its end at once.
+ */
+export class Agents {
+  /** Milliseconds between two steps. */
+  pace = 900;
+  private readonly sessions = new Map<string, Session>();
+  private planned: Planned[] = [];
+
+  constructor(readonly world: World) {}
+
+  create(user: User, values: Values, more: Values = {}): Session {
+    const agent = agents.find(each => each.id === Number(values.agent_id));
+    if (!agent) throw new Refusal(400, 'No such agent');
+    const session: Session = {
+      user,
+      record: {
+        uuid: randomUUID(),
+        agent_id: agent.id,
+        agent_name: agent.name,
+        title: values.title || null,
+        status: 'active',
+        runtime_status: 'idle',
+        last_activity_at: this.world.stamp(),
+        bound_model: values.bound_model ?? null,
+        bound_record_id: values.bound_record_id ?? null,
+        team_config: null,
+        effort_level: null,
+        plan_mode: false,
+        background_tasks_enabled: agent.allow_background_tasks,
+        target_role: null,
+        plans: [],
+        allow_plan_mode: agent.allow_plan_mode,
+        builds_views: agent.builds_views,
+        ...more,
+      },
+      conversation: [],
+      events: [],
+      touched: [],
+      tasks: [],
+      done: new Set(),
+    };
+    this.sessions.set(session.record.uuid, session);
+    this.change(session, values);
+    return session;
+  }
+
+  find(user: User, uuid: unknown): Session {
+    this.advance();
+    const session = this.sessions.get(String(uuid));
+    if (session?.user.id !== user.id) throw not_found('No such session');
+    return session;
+  }
+
+  list(user: User, args: Values): Values[] {
+    this.advance();
+    const wanted = (record: Values) =>
+      record.status === (args.status ?? 'active') &&
+      (args.agent_id === undefined || record.agent_id === Number(args.agent_id)) &&
+      (!args.chat_only || !record.background_task) &&
+      (args.bound_model === undefined || record.bound_model === args.bound_model) &&
+      (args.bound_record_id === undefined || record.bound_record_id === Number(args.bound_record_id));
+    return [...this.sessions.values()]
+      .filter(session => session.user.id === user.id && !session.record.delegated && wanted(session.record))
+      .map(session => session.record)
+      .sort((a, b) => (a.last_activity_at < b.last_activity_at ? 1 : -1));
+  }
+
+  change({ record }: Session, values: Values): Values {
+    for (const name of ['title', 'status', 'effort_level', 'plan_mode'])
+      if (values[name] !== undefined) record[name] = values[name];
+    if (values.team_config_id !== undefined) {
+      const teams = agents.find(agent => agent.id === record.agent_id)?.teams ?? [];
+      const team = teams.find(each => each.id === Number(values.team_config_id));
+      record.team_config = team ? { id: team.id, name: team.name, source: team.source } : null;
+      record.effort_level = values.effort_level ?? team?.default_level ?? null;
+    }
+    if (values.target_role_id !== undefined)
+      record.target_role = target_roles.find(role => role.id === Number(values.target_role_id)) ?? null;
+    return record;
+  }
+
+  remove(session: Session) {
+    this.forget(session);
+    this.sessions.delete(session.record.uuid);
+  }
+
+  /** Adds what has just happened. Rows of one call, or with one id, are one row of the conversation. */
+  post(session: Session, event: Values): Values {
+    const stamped: Values = { ...event, timestamp: this.world.stamp() };
+    session.events.push(stamped);
+    const { record, conversation } = session;
+    record.last_activity_at = stamped.timestamp;
+    if (event.type === 'status_change') record.runtime_status = event.runtime_status;
+    const entries = event.type === 'turn_result' ? (event.entries as Values[]) : [stamped];
+    for (const entry of entries) {
+      const key = entry.tool_usage_id ?? entry.id;
+      const at = key ? conversation.findIndex(row => (row.tool_usage_id ?? row.id) === key) : -1;
+      if (at < 0) conversation.push(entry);
+      else conversation[at] = { ...conversation[at], ...entry };
+    }
+    return stamped;
+  }
+  status(session: Session, runtime_status: string) {
+    this.post(session, { type: 'status_change', runtime_status });
+  }
+
+  plan(session: Session, due: number, act: () => void) {
+    this.planned.push({ due, session, act });
+  }
+  /** When everything that the session has planned is over. */
+  free_at(session: Session): number {
+    const own = this.planned.filter(each => each.session === session).map(each => each.due);
+    return Math.max(Date.now(), ...own);
+  }
+  private forget(session: Session) {
+    this.planned = this.planned.filter(each => each.session !== session);
+  }
+
+  advance(now = Date.now()) {
+    for (;;) {
+      const next = this.planned.reduce<Planned | undefined>(
+        (first, each) => (each.due <= now && (!first || each.due < first.due) ? each : first),
+        undefined,
+      );
+      if (!next) return;
+      this.planned = this.planned.filter(each => each !== next);
+      next.act();
+    }
+  }
+
+  /** A prompt that comes again, because its answer was lost, starts nothing. */
+  run(session: Session, inputs: Values): Values {
+    const { record, done } = session;
+    const prompt = String(inputs.user_prompt ?? '');
+    const id = String(inputs.client_msg_id || randomUUID());
+    if (done.has(id)) return { status: 'queued' };
+    if (record.status === 'archived') throw new Refusal(400, 'This session is archived');
+    done.add(id);
+    record.title ??= prompt.slice(0, 60);
+    const entry = { id, role: 'user', content: prompt, content_type: 'md' };
+    this.post(session, { type: 'user_message', entry: { ...entry, timestamp: this.world.stamp() } });
+    for (const attachment_id of (inputs.attachment_ids as number[]) ?? []) {
+      const file = this.world.db.get('attachment', attachment_id);
+      session.conversation.push({
+        id: `${id}_${attachment_id}`,
+        role: 'user',
+        content: file?.filename,
+        content_type: 'attachment',
+        attachment_id,
+        attachment_name: file?.filename,
+        mime_type: file?.type,
+      });
+    }
+    if (inputs.plan_mode !== undefined) record.plan_mode = inputs.plan_mode;
+    const { next } = session;
+    session.next = undefined;
+    this.status(session, 'running');
+    if (next) next(prompt);
+    else return play_scene(this, session, prompt, inputs);
+    return { status: 'queued' };
+  }
+
+  cancel(session: Session) {
+    this.forget(session);
+    session.next = undefined;
+    for (const row of session.conversation.filter(each => each.status === 'ongoing'))
+      this.post(session, { ...row, status: 'error', result: 'Stopped' });
+    this.post(session, {
+      type: 'feedback',
+      id: randomUUID(),
+      status: 'cancelled',
+      thought: 'Stopped by the user',
+    });
+    this.status(session, 'idle');
+  }
+
+  task(user: User, uuid: unknown): Values | undefined {
+    this.advance();
+    for (const session of this.sessions.values()) {
+      const task = session.user.id === user.id && session.tasks.find(each => each.uuid === uuid);
+      if (task) return task;
+    }
+  }
+  /** Moves a background task on, in the session that started it and in the one that does it. */
+  change_task(owner: Session, task: Values, changes: Values) {
+    Object.assign(task, changes);
+    const child = this.sessions.get(task.child_session_uuid);
+    if (child) child.record.background_task = { ...child.record.background_task, status: task.status };
+    this.post(owner, { type: 'background_task', task_uuid: task.uuid });
+  }
+  cancel_task(user: User, task: Values) {
+    const owner = [...this.sessions.values()].find(session => session.tasks.includes(task));
+    const child = this.sessions.get(task.child_session_uuid);
+    if (child) this.cancel(child);
+    if (owner && !['done', 'failed', 'cancelled'].includes(task.status))
+      this.change_task(owner, task, { status: 'cancelled', cancel_reason: `Cancelled by ${user.name}` });
+  }
+}
