@@ -15,6 +15,21 @@ const FILTER_TYPES = new Map([
   ['boolean', 'selection'],
 ]);
 
+const without_conditions = {
+  visible: true,
+  mobile_settings: undefined,
+  parent_widget: undefined,
+  states: undefined,
+  invisible_if: undefined,
+  pyson_invisible_expr: undefined,
+  readonly_if: undefined,
+  required_if: undefined,
+  conditional_style: undefined,
+  on_change: undefined,
+  on_change_method: undefined,
+  default_value: undefined,
+};
+
 const DEFAULT_OPERATORS = new Map([
   ...['selection', 'multi_selection', 'multi_link', 'many2one'].map(type => [type, 'in'] as const),
   ...['date', 'datetime', 'time', 'integer', 'boolean'].map(type => [type, '='] as const),
@@ -39,7 +54,8 @@ export interface FilterOptions {
   filter_id?: number;
   key?: string | null;
   default_value?: Json;
-  field_options?: readonly Field[];
+  /** The value is a part of the field's text, whatever the field holds. */
+  as_text?: boolean;
 }
 
 /** One row of the filter bar. Its value stands in the bar's record, under the row's id. */
@@ -49,7 +65,6 @@ export class Filter {
   @observableRef accessor field: Field | '' = '';
   @observable accessor field_name = '';
   @observableRef accessor operator: SelectionOption | '';
-  readonly field_options: readonly Field[];
   readonly description: string;
   readonly value: Json;
   readonly required: boolean;
@@ -67,7 +82,6 @@ export class Filter {
     options: FilterOptions,
     readonly filter_group: Filters,
   ) {
-    this.field_options = options.field_options || [];
     this.description = options.description || '';
     this.operator = options.operator || '';
     this.value = options.value;
@@ -81,7 +95,7 @@ export class Filter {
     this.filter_id = options.filter_id;
     this.key = options.key || null;
     this.default_value = options.default_value ?? null;
-    if (options.field) this.createFilterField(options.field);
+    if (options.field) this.createFilterField(options.field, options.as_text);
   }
 
   get locale() {
@@ -89,6 +103,9 @@ export class Filter {
   }
   get original_name(): string {
     return this.key || String(this.filter_id);
+  }
+  get field_options(): readonly Field[] {
+    return this.filter_group.fields;
   }
   get operator_options(): SelectionOption[] {
     return this.field ? this.field.get_filter_operators() : [];
@@ -113,7 +130,8 @@ export class Filter {
   getFieldType(field: Field): string {
     return field.char_search ? 'char' : FILTER_TYPES.get(field.filter_type) || field.filter_type;
   }
-  @action createFilterField(field: Field): void {
+  /** The column's own conditions and scripts are about records: here there is only a searched value. */
+  @action createFilterField(field: Field, as_text = false): void {
     const t = (text: string) => translated(this.locale, text);
     const yes_or_no = [
       { value: '1', label: t('True') },
@@ -121,7 +139,8 @@ export class Filter {
     ];
     const definition = {
       ...field.attributes,
-      type: this.getFieldType(field),
+      ...without_conditions,
+      type: as_text ? 'char' : this.getFieldType(field),
       name: this.id,
       readonly: false,
       required: this.required,

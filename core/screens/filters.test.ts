@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
-import type { Json } from '../expr/types';
+import type { Clause, Json } from '../expr/types';
 import { plain_screen } from '../records/testing';
 import { Filter } from './filter';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -68,4 +68,31 @@ test('a quick filter searches by itself in a browser, after the last letter', as
   declareEnvironment('web');
   await type('ba', 'bak');
   expect(searches).toHaveBeenCalledTimes(1);
+});
+
+test('a part of a name stays one, and a column that is hidden or locked can be searched', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  const search: Clause[] = [['party', 'ilike', '%Bakery%']];
+  await list.do_search({ current_search: search });
+  await settled(list);
+  const party = list.get_field_by_name('party')!;
+  Object.assign(party.attributes, { states: '{"invisible": true}', readonly_if: 'true', on_change: 'x = 1' });
+  bar.setInitialFilters();
+  const row = bar.get_filter_fname('party')!;
+  const rows = bar.active_filters.filter(({ field_name }) => field_name === 'party');
+  const text = rows.at(-1)!;
+  expect([text.field && text.field.get_value(bar.record), text.operator && text.operator.value]).toEqual([
+    '%Bakery%',
+    'ilike',
+  ]);
+  expect(text.field && text.field.get_state_attrs(bar.record)).toMatchObject({
+    invisible: false,
+    readonly: false,
+  });
+  expect([text.field && text.field.on_change, row.field_options.length > 3]).toEqual([false, true]);
+  bar.search(false);
+  await settled(list);
+  expect(list.current_search).toEqual(search);
 });

@@ -9,6 +9,7 @@ import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
 import { Filter } from './filter';
 import type { Screen } from './screen/screen';
+import { search_here } from './screen/search';
 import { SubScreen } from './sub-screen';
 import type { LayoutDefinition } from './types';
 
@@ -93,7 +94,7 @@ export class Filters {
       if (!row) {
         const field = this.fields.find(candidate => candidate.name === name);
         if (!field || !find_operator(operator_value)) continue;
-        row = new Filter({ field }, this);
+        row = new Filter({ field, as_text: is_text_operator(operator_value) }, this);
         const clause = as_row_edits(row, operator_value, value);
         row.operator = find_operator(clause.operator) || '';
         if (row.field) row.field.set_value(clause.value, this.record);
@@ -127,7 +128,7 @@ export class Filters {
     const { screen } = this;
     const state = { ...screen.search_state, search: clauses };
     if (!through_url || !screen.navigate) {
-      await screen.do_search({ ...state, current_search: clauses });
+      await search_here(screen, { ...state, current_search: clauses });
       return;
     }
     if (screen.view.pivot_table) await screen.loadFields(state);
@@ -164,7 +165,7 @@ export class Filters {
   }
 
   @action addFilter(): void {
-    this.active_filters = [...this.active_filters, new Filter({ field_options: this.fields }, this)];
+    this.active_filters = [...this.active_filters, new Filter({}, this)];
   }
   @action removeFilter(row: Filter): void {
     this.active_filters = this.active_filters.filter(({ id }) => id !== row.id);
@@ -183,9 +184,12 @@ export class Filters {
   }
 }
 
+/** Compares with a part of a text: of a relation, its name. */
+const is_text_operator = (operator: string) => operator === 'ilike';
+
 /** A row of several choices says "one of them" where the search says "this one". */
 function as_row_edits({ field }: Filter, operator: string, value: Json): { operator: string; value: Json } {
   const several = field && ['multi_selection', 'multi_link'].includes(field.type);
-  if (!several || Array.isArray(value)) return { operator, value };
+  if (!several || Array.isArray(value) || !['=', '!='].includes(operator)) return { operator, value };
   return { operator: operator === '!=' ? 'not in' : 'in', value: [value] };
 }

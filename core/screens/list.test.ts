@@ -71,6 +71,13 @@ test('a list in a field shows what the field holds', async () => {
   await settled(list);
   expect(list.data.records.map(({ id }) => id)).toEqual([one, two]);
 
+  // The next page has the same filter as the first.
+  domain = { custom_filter: [['id', '=', two]] };
+  await list.do_search();
+  await settled(list);
+  await list.data.loadData();
+  expect(list.data.records.map(({ id }) => id)).toEqual([two]);
+
   domain = { empty: true };
   const asked = server.world.requests.length;
   await list.do_search();

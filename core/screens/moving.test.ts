@@ -72,6 +72,68 @@ test('from a list to its third record, on across the end of the page, and back',
   expect(list.consume_pending_scroll_restore()).toEqual({ y: 240 });
 });
 
+test('a search wins over the list as it was left, and under a dialog a list stays where it is', async () => {
+  await go('Parties', {});
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  const leave = async () => {
+    await list.open_record(list.data.records[0]);
+    await until(() => shown() !== list && shown().active_record);
+  };
+  await leave();
+  await go('Parties', { current_search: [], action_params: [['name', 'ilike', '%Bakery%']] });
+  await until(() => names(list).length && names(list).every(name => /bakery/i.test(name)));
+
+  await leave();
+  await go('Parties', { current_search: [['id', '=', 3]], action_params: [] });
+  await until(() => list.data.records.length === 1 && list.data.records[0]!.id === 3);
+
+  const session = connection.getNavigationSession((list.view_group_info as Json).id)!;
+  await leave();
+  expect(session.should_restore(list.id)).toBe(true);
+  if (list.filters) list.filters.search(false);
+  await settled(list);
+  expect(session.should_restore(list.id)).toBe(false);
+  await list._modal_action(11).execute([list.data.records[0]!]);
+  expect(session.should_restore(list.id)).toBe(false);
+});
+
+test('a link to a list that is kept shows what it names, whatever narrowed the list before', async () => {
+  await go('Sales', {});
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  const steps = vi.spyOn(list, 'open_human_input_deeplink').mockResolvedValue();
+  const opened: Json[] = [];
+  list.open_chat_deeplink = async state => opened.push(state.chat_session);
+  list.open_knowledge_deeplink = state => opened.push(state.knowledge);
+  list.apply_tab_domain(list.tab_domains[0]);
+  await settled(list);
+  await go('Sales', {
+    custom_filter: [['state', '=', 'done']],
+    chat_session: 'talk',
+    human_input_token: 'step',
+    knowledge: { mode: 'docs', path: null },
+  });
+  await until(() => opened.length === 2);
+  await until(
+    () => list.data.records.length && list.data.records.every(row => row.get_value('state') === 'done'),
+  );
+  expect([opened, steps.mock.calls, list.active_tab_domain]).toEqual([
+    ['talk', { mode: 'docs', path: null }],
+    [['step']],
+    false,
+  ]);
+  // Rows, count and pages have one filter, also once a tab is cleared.
+  const done = list.data.records.length;
+  list.apply_tab_domain(list.tab_domains[0]);
+  await settled(list);
+  list.apply_tab_domain(list.tab_domains[0]);
+  await settled(list);
+  await until(() => list.data.records.length === done);
+  expect(list.data.records.every(row => row.get_value('state') === 'done')).toBe(true);
+});
+
 test('of a grouped list the rows of the open groups follow one another, and stay open', async () => {
   await go('Parties', { group_by: ['kind'] });
   await until(() => shown().initialized && shown().actions.length);

@@ -12,7 +12,14 @@ import { SELECTOR } from './screen/derived';
 import { Screen } from './screen/screen';
 import { after_gesture, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
-import type { FieldDomain, MaybeSearch, SearchOptions, SmartSortOption, ViewDefinition } from './types';
+import type {
+  FieldDomain,
+  MaybeSearch,
+  SearchArgs,
+  SearchOptions,
+  SmartSortOption,
+  ViewDefinition,
+} from './types';
 
 /** A list of records, alone or embedded in a relation field. */
 export class SpreadsheetScreen extends Screen {
@@ -26,6 +33,7 @@ export class SpreadsheetScreen extends Screen {
   @observable accessor row_on_drag = -1;
   @observableRef accessor switching_row: [position: number, direction: 'up' | 'down'] | [] | false = false;
   @observable accessor fill_drag = false;
+  private field_filter: string | undefined;
   columns_map_args: Partial<columns.ColumnsChange> = {};
 
   override start(): void {
@@ -78,9 +86,15 @@ export class SpreadsheetScreen extends Screen {
     if (domain.current_search) {
       state.current_search = mergeDomain(state.current_search, domain.current_search);
     }
-    if (domain.custom_filter) searched.custom_filter = JSON.stringify(domain.custom_filter);
+    this.field_filter = domain.custom_filter && JSON.stringify(domain.custom_filter);
     in_background(super.do_search(state, false, searched));
     this.set_selected_record([]);
+  }
+
+  /** Each page has the filter of the field that embeds the list. */
+  override get_search_args(): SearchArgs {
+    const args = super.get_search_args();
+    return this.field_filter ? { ...args, custom_filter: this.field_filter } : args;
   }
 
   override get list_type(): string | undefined {

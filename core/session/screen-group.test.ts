@@ -13,7 +13,7 @@ class FakeScreen {
   custom_bundle_hash: any;
   is_dirty = false;
   started = false;
-  do_search = vi.fn(async () => undefined);
+  follow = vi.fn(async () => undefined);
   field_childs: ScreenGroup;
   modal_childs: ScreenGroup;
   constructor(
@@ -80,19 +80,11 @@ beforeEach(() => {
 test('the same view gives the same screen, searched and titled again', () => {
   const screen = add(view, { context: { a: 1 } });
   expect([screen.constructor, screen.started, screen.title]).toEqual([FakeList, true, 'Sales']);
-  expect(screen.do_search).not.toHaveBeenCalled();
+  expect(screen.follow).not.toHaveBeenCalled();
   const search = { action_id: 5, current_search: [['a', '=', 1]] };
   expect(add(view, { search, titles: { 5: { title: 'Open' } }, context: { b: 2 } })).toBe(screen);
-  expect(screen.do_search).toHaveBeenCalledWith(search);
+  expect(screen.follow).toHaveBeenCalledWith(search, false);
   expect([screen.title, screen.context]).toEqual(['Open', { a: 1, b: 2 }]);
-});
-
-test('a view that starts empty is searched again only for a search', () => {
-  const screen = add({ ...view, start_empty: true });
-  add({ ...view, start_empty: true }, { search: { current_search: [] } });
-  expect(screen.do_search).not.toHaveBeenCalled();
-  add({ ...view, start_empty: true }, { search: { current_search: [['a', '=', 1]] } });
-  expect(screen.do_search).toHaveBeenCalledTimes(1);
 });
 
 test.each([

@@ -80,10 +80,7 @@ export class ScreenGroup {
     if (kept && this.can_reuse(kept, view, type, bundle?.hash ?? null)) {
       if (context) kept.set_context(context);
       this.title_screen(kept, search_args, action_titles);
-      const starts_empty = kept.start_empty || context?.start_empty;
-      if (!starts_empty || given_search(search_args)?.current_search?.length) {
-        in_background(kept.do_search(search_args || undefined));
-      }
+      in_background(kept.follow(search_args, !!(kept.start_empty || context?.start_empty)));
     } else {
       const TypeClass = type === 'custom' ? custom_class(view, bundle) : screenClassOf(type);
       screen = new TypeClass(

@@ -434,7 +434,7 @@ test('a report names its records as they say, and one for the printer says that 
   three!.store({ printed: 'S/14' });
   const asked = vi.spyOn(connection, 'dispatch').mockResolvedValue({ queued: true });
   const definition = { id: 906, name: 'print', type: 'report', multiple_records: true, send_to_queue: true };
-  const report_data = '{"title": "{number}", "ids": {ids}}';
+  const report_data = '{"title": "{number}", "ids": {ids}, "list": [{ids}]}';
   one!.store({ number: 'a "quoted" one' });
   const print = new Action({ ...definition, report_ids: 'printed', report_data }, list);
   await print.execute([three!, two!, one!]);
@@ -442,7 +442,7 @@ test('a report names its records as they say, and one for the printer says that 
   expect(asked.mock.calls.at(-1)?.[2]).toEqual({
     action_id: 906,
     ids,
-    data: { title: 'a "quoted" one', ids },
+    data: { title: 'a "quoted" one', ids, list: ids },
   });
   expect(messages()).toEqual(['Reporte enviado a la cola de impresión']);
 });

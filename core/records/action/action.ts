@@ -270,8 +270,8 @@ export class Action {
   loadTargetDefinition(view_id: ViewId): Promise<ViewDefinition | false> {
     return this.screen.connection.ensureRouteDefinition(view_id);
   }
-  maybe_update_navigation_session(target_view_id: ViewId): void {
-    links.maybe_update_navigation_session(this.screen, target_view_id);
+  maybe_update_navigation_session(target_view_id: ViewId, stays = false): void {
+    links.maybe_update_navigation_session(this.screen, target_view_id, stays);
   }
 
   // Steps around a run.

@@ -59,12 +59,17 @@ function ids_of(value: Json): Json[] {
 const escaped = (value: Json): Json =>
   typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : value;
 
+/** The ids stand one after another, as every list in a text does. Where they are a whole value they get brackets. */
 function report_data(template: string, records: readonly Record[], ids: Json[]): Json {
   const record = records.at(-1);
   if (!template || !record) return {};
   const values = Object.entries(record.get_raw_values()).map(([name, value]) => [name, escaped(value)]);
-  const context = { ...Object.fromEntries(values), ids: JSON.stringify(ids) };
-  return JSON.parse(`{${evalExpr(context, template.trim().slice(1, -1)).str}}`);
+  const context = { ...Object.fromEntries(values), ids: JSON.stringify(ids).slice(1, -1) };
+  const text = template
+    .trim()
+    .slice(1, -1)
+    .replace(/:\s*\{ids\}/g, ':[{ids}]');
+  return JSON.parse(`{${evalExpr(context, text).str}}`);
 }
 
 export async function print_report(

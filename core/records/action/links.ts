@@ -8,6 +8,7 @@ import type { SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { failedAtNetwork, isRecord, sameId } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { screen_name } from '../../session/screen-names';
 import type { Record } from '../record/record';
 import { isSingleRecordView } from '../single-record';
 import type { Action } from './action';
@@ -100,7 +101,7 @@ export async function open_link(
   if (action.modal || !navigate || !route) {
     const definition = action.target_view_definition || (await action.loadTargetDefinition(target));
     if (!definition) return refuse(screen, 'No tiene acceso a esta vista.');
-    action.maybe_update_navigation_session(target);
+    action.maybe_update_navigation_session(target, true);
     const context = { ...domain_to_object(state.current_search ?? []), ...screen.search_context };
     const opened = add_screen(
       (owner || screen).modal_childs,
@@ -114,20 +115,24 @@ export async function open_link(
   action.maybe_update_navigation_session(target);
   if (state.current_search?.length) state.search = [...state.current_search];
   if (route.path) navigate(route.path + connection.createUrl(state), titles);
-  else navigate(route.name, state);
+  else navigate(screen_name(connection.routes, route), state);
   return route.id;
 }
 
-/** Keeps the list that is left, so that the opened form can step through it and come back to it. */
-export function maybe_update_navigation_session(screen: Screen, target: ViewId) {
+/**
+ * Keeps the list that is left, so that the opened form can step through it and come back to it. Under a dialog the
+ * list stays where it is.
+ */
+export function maybe_update_navigation_session(screen: Screen, target: ViewId, stays: boolean) {
   const group = screen.view_group_info;
   const member = group && group.linked_navigation && group.members?.find(({ id }) => sameId(id, screen.id));
   if (!group || !member) return;
   if (!isSingleRecordView(member)) {
     const session = screen.connection.ensureNavigationSession(group.id);
     session.capture(screen);
-    session.arm_restore(screen.id);
+    if (!stays) session.arm_restore(screen.id);
   }
+  if (stays) return;
   const session = screen.connection.getNavigationSession(group.id);
   if (session && sameId(session.origin_view_id, target) && !sameId(target, screen.id))
     session.arm_restore(target);

@@ -4,6 +4,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
+import { screen_name } from '../../session/screen-names';
 import { is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
 import type { Action } from './action';
@@ -105,7 +106,7 @@ export async function self_reload(screen: Screen, record: Record): Promise<Recor
   }
   const search = [['id', '=', record.id]];
   if (route.path) screen.navigate(route.path + screen.connection.createUrl({ search }), {});
-  else screen.navigate(route.name, { current_search: search });
+  else screen.navigate(screen_name(screen.connection.routes, route), { current_search: search });
   return record;
 }
 

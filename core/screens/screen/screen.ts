@@ -66,6 +66,13 @@ export class Screen extends ScreenWithBackgroundWork {
   initialize(state: MaybeSearch, layout: Json, again = false, bypass_cache = false): Promise<void> {
     return set_up.initialize(this, state, layout, again, bypass_cache);
   }
+  /** Opens the search of a link in a screen that is kept, as a new one would. */
+  follow(state: MaybeSearch, starts_empty = !!this.start_empty): Promise<void> {
+    return set_up.follow(this, state, starts_empty);
+  }
+  open_linked(state: MaybeSearch): Promise<void> {
+    return set_up.open_linked(this, state);
+  }
   loadFields(
     state: MaybeSearch = {},
     pivot_values: Json = {},

@@ -38,13 +38,8 @@ export function get_search_args(screen: Screen): SearchArgs {
 }
 
 export async function do_search(screen: Screen, given: MaybeSearch, options: SearchOptions): Promise<Json> {
-  const info = screen.view_group_info;
-  const session =
-    info &&
-    info.linked_navigation &&
-    !options._skip_restore &&
-    screen.connection.getNavigationSession(info.id);
-  if (session && session.should_restore(screen.id)) return session.restore_into(screen);
+  const left = list_as_left(screen, given, options);
+  if (left) return left.restore_into(screen);
 
   retry_actions(screen);
   runInAction(() => {
@@ -59,6 +54,24 @@ export async function do_search(screen: Screen, given: MaybeSearch, options: Sea
     : screen.data.loadData(false, to_first_page, options));
   locate_in_session(screen);
   return answer;
+}
+
+const narrowing = ['current_search', 'action_params', 'group_by', 'order', 'custom_filter', 'search_text'];
+
+/**
+ * The way back to a list shows it as it was left. A search of its own wins over that, and the list that was left
+ * is gone with it.
+ */
+function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions) {
+  const info = screen.view_group_info;
+  if (!info || !info.linked_navigation || screen.modal || screen.is_childed) return undefined;
+  const session = screen.connection.getNavigationSession(info.id);
+  if (!session || !session.should_restore(screen.id)) return undefined;
+  const state = given_search(given) ?? {};
+  const is_way_back = options._keep_page || !narrowing.some(name => state[name]?.length);
+  if (is_way_back && !options._skip_restore) return session;
+  session.pending_restore = false;
+  return undefined;
 }
 
 function take_over(screen: Screen, state: SearchState): void {
@@ -94,25 +107,27 @@ export function default_smart_filter_for(screen: Screen, given: MaybeSearch): Sm
   return screen.smart_filters.find(filter => filter.default && !(embedded && filter.tab_domain)) || false;
 }
 
+/** The one kind of filter hides the other: a tab stays only where the smart filter is taken away. */
 export function apply_smart_filter(screen: Screen, filter: SmartFilter | false | null | undefined): void {
   screen.active_smart_filter = filter || false;
-  search_with(screen, screen.active_smart_filter);
+  if (filter) screen.active_tab_domain = false;
+  in_background(search_here(screen, screen.search_state));
 }
 
 /** Choosing the active tab again clears it. */
 export function apply_tab_domain(screen: Screen, filter: SmartFilter | false | null | undefined): void {
   screen.active_tab_domain = (filter !== screen.active_tab_domain && filter) || false;
-  search_with(screen, screen.active_tab_domain);
+  in_background(search_here(screen, screen.search_state));
 }
 
-/** Narrows the search in force, from its first page on: the page shown now may lie beyond the new end. */
-function search_with(screen: Screen, filter: SmartFilter | false): void {
-  in_background(screen.do_search(screen.search_state, false, { custom_filter: filter && filter.domain }));
+/** A search that a person starts in the list itself, from its first page on. */
+export function search_here(screen: Screen, state: SearchState): Promise<Json> {
+  return screen.do_search(state, false, { _skip_restore: true });
 }
 
 export function quick_search(screen: Screen, text: string | undefined): void {
   screen.search_text = (text || '').trim();
-  in_background(screen.do_search(screen.search_state));
+  in_background(search_here(screen, screen.search_state));
 }
 
 export async function set_order(
@@ -140,7 +155,7 @@ export async function set_group_by(
 function start_search(screen: Screen, state: SearchState, through_url: boolean): void {
   const searched = { ...state, search: state.current_search };
   if (through_url && screen.navigate) screen.navigate(screen.connection.createUrl(searched));
-  else in_background(screen.do_search(searched));
+  else in_background(search_here(screen, searched));
 }
 
 /** Moves a saved record in the order that people keep by hand. */

@@ -15,7 +15,7 @@ import { Cache } from '../../session/cache';
 import { given_search } from '../../session/search-state';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
-import type { MaybeSearch, SearchState, ViewDefinition } from '../types';
+import type { MaybeSearch, SearchState, SmartFilter, ViewDefinition } from '../types';
 import type { Screen } from './screen';
 
 /** What a screen owns from the start, before its view is read. */
@@ -153,10 +153,7 @@ export async function initialize(
   const wanted = runInAction(() => choose_first_search(screen, state));
   if (screen.initialize_data && wanted) {
     await screen.do_search(state);
-    if (state.chat_session) await screen.open_chat_deeplink?.(state);
-    if (state.human_input_token) {
-      in_background(screen.open_human_input_deeplink?.(state.human_input_token));
-    }
+    await open_steps(screen, state);
   } else {
     screen.data.setInitialLoading(false);
     screen.data.setLoading(false);
@@ -172,12 +169,43 @@ export async function initialize(
   if (again) screen.reinitialize_field_childs();
 }
 
+/** The conversation and the step of a workflow that a link names. */
+async function open_steps(screen: Screen, state: SearchState): Promise<void> {
+  if (state.chat_session) await screen.open_chat_deeplink?.(state);
+  if (state.human_input_token) in_background(screen.open_human_input_deeplink?.(state.human_input_token));
+}
+
+/** What a link names beside the records that it searches for. */
+export async function open_linked(screen: Screen, given: MaybeSearch): Promise<void> {
+  const state = given_search(given) ?? {};
+  await open_steps(screen, state);
+  if (state.knowledge) screen.open_knowledge_deeplink?.(state);
+}
+
+/** A link leads to this screen again. What it searches for is not hidden by an earlier filter, tab or text. */
+export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
+  const state = given_search(given) ?? {};
+  const searches = !!state.current_search?.length || !!state.custom_filter;
+  if (searches) {
+    runInAction(() => {
+      screen.active_tab_domain = false;
+      screen.active_smart_filter = linked_filter(state);
+      screen.search_text = state.search_text || '';
+    });
+  }
+  if (searches || !starts_empty) await screen.do_search(given || undefined);
+  await open_linked(screen, state);
+}
+
+function linked_filter({ custom_filter, custom_filter_name }: SearchState): SmartFilter | false {
+  return !!custom_filter && { domain: custom_filter, id: -1, name: custom_filter_name || 'AI Filter' };
+}
+
 /** Takes over the filter that the route or the view starts with; answers whether to search at all. */
 function choose_first_search(screen: Screen, state: SearchState): boolean {
-  const { custom_filter, custom_filter_name } = state;
-  if (custom_filter) {
-    const name = custom_filter_name || 'AI Filter';
-    screen.active_smart_filter = { domain: custom_filter, id: -1, name };
+  const linked = linked_filter(state);
+  if (linked) {
+    screen.active_smart_filter = linked;
     return true;
   }
   const filter = screen.default_smart_filter_for(state);

@@ -101,6 +101,21 @@ export async function open_in_view(
   return execute_with(opening, [...records], id > 0 ? [['id', '=', id]] : []);
 }
 
+/** What a record's menu offers. The view itself is no other view. */
+export function record_actions(screen: Screen): Action[] {
+  return screen.all_menu_actions.filter(
+    ({ group_action, target_view }) => !group_action || !sameId(target_view, screen.id),
+  );
+}
+
+/** Another view of the group shows the very record that it was chosen for. */
+export function run_record_action(action: Action, records?: readonly Record[]): Promise<Json> {
+  const { screen, group_action, target_view } = action;
+  return group_action && target_view != null
+    ? screen.open_in_view(target_view, records ?? screen.current_records)
+    : action.execute(records);
+}
+
 export async function open_record(screen: Screen, record: Record | false | undefined): Promise<Json> {
   const records = record ? [record] : screen.current_records;
   const [first] = records;

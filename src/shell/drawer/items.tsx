@@ -3,8 +3,8 @@ import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../../core';
+import { screen_name } from '../../../core/session/screen-names';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
-import { screen_names } from '../router/paths';
 import { type MenuCategory, type MenuNode, view_of } from './menu-nodes';
 
 const deepest_indent = 32;
@@ -74,7 +74,7 @@ export const ListItem = observer(({ item, level, navigation, state }: ListItemPr
   const { colors } = useTokens();
   const view_id = view_of(item);
   const route = view_id == null ? undefined : connection.getRouteById(view_id);
-  const name = route && screen_names(connection.routes).get(String(route.id));
+  const name = route && screen_name(connection.routes, route);
   const place = state.routes.findIndex(screen => screen.name === name);
   if (!route || !name || place < 0) return null;
   const active = place === state.index;

@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { type ReactNode, useContext } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext, type ViewDefinition } from '../../../core';
+import { type FixedScreen, screen_names } from '../../../core/session/screen-names';
 import { EmptyState, IconButton, palette, spacing, useTokens, ViewErrorBoundary } from '../../ui';
 import { SideBarMenu } from '../drawer/side-bar-menu';
 import { NotificationBell } from '../notifications/bell';
@@ -10,7 +11,6 @@ import { NotificationsScreen } from '../notifications/screen';
 import { SyncStatusView } from '../sync/sync-status-view';
 import { useTranslate } from '../translate';
 import { CreateView } from '../view-host/create-view';
-import { type FixedScreen, screen_names } from './paths';
 
 const Drawer = createDrawerNavigator<Record<string, Record<string, string> | undefined>>();
 

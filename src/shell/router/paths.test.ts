@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parsePath, screen_names } from './paths';
+import { parsePath } from './paths';
 
 test.each([
   ['/agent-sessions?open=ab-1', { route: 'AgentSessions', params: { open: 'ab-1' } }],
@@ -12,14 +12,4 @@ test.each([
   [undefined, { route: '' }],
 ])('reads the in-app address %s', (path, expected) => {
   expect(parsePath(path)).toEqual(expected);
-});
-
-test('every route has a drawer screen of its own', () => {
-  const routes = [
-    { id: 1, name: 'Sales', type: 'list' },
-    { id: 2, name: 'Status', type: 'list' },
-    { id: 3, name: 'Sales', type: 'form' },
-    { id: 4, name: 'Sales 3', type: 'form' },
-  ];
-  expect([...screen_names(routes).values()]).toEqual(['Sales', 'Status 2', 'Sales 3', 'Sales 3 4']);
 });

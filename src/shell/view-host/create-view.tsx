@@ -3,6 +3,7 @@ import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { sameId } from '../../../core/session/answers';
+import { in_background } from '../../../core/session/background';
 import { anyScreenDirty } from '../../../core/session/screen-group';
 import { EmptyState, LoadingState } from '../../ui';
 import { ask_before_leaving, has_edits } from '../../views/form/edits';
@@ -111,7 +112,10 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       // Opening another record must not take the edits of this one away.
       shown.current = former;
       set_screen(former);
-      if (params && !leads_to_shown(former, search_state(params))) ask_before_leaving(former, open);
+      if (!params) return;
+      const state = search_state(params);
+      if (leads_to_shown(former, state)) in_background(former.open_linked(state));
+      else ask_before_leaving(former, open);
     } else open();
   }, [definition, group, navigation, params]);
 

@@ -11,5 +11,5 @@ test('the address of a record opens the view filtered, with its chat', () => {
 test('a search that the app hands over stays as it is', () => {
   const state = { current_search: [['id', '=', 12]], action_id: 4 };
   expect(search_state(state)).toBe(state);
-  expect(search_state(undefined)).toEqual({ current_search: [] });
+  expect(search_state(undefined)).toEqual({ current_search: [], action_params: [] });
 });

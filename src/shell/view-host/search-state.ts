@@ -1,9 +1,12 @@
 import { extractFilters } from '../../../core/expr/common/urls';
 import type { SearchState } from '../../../core/screens/types';
 
-/** Addresses carry texts alone; a search that the app itself hands over is made of lists. */
+/**
+ * Addresses carry texts alone; a search that the app itself hands over is made of lists. The menu's own entry shows
+ * everything again, whatever an action had narrowed the view to.
+ */
 export function search_state(params: Record<string, unknown> | undefined): SearchState {
-  if (!params) return { current_search: [] };
+  if (!params) return { current_search: [], action_params: [] };
   const entries = Object.entries(params);
   const from_address = entries.length > 0 && entries.every(([, value]) => typeof value === 'string');
   return from_address ? extractFilters(entries as [string, string][]) : params;

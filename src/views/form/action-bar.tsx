@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { ScrollView, StyleSheet } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Screen } from '../../../core/screens/screen/screen';
+import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
 import { Button, Icon, IconButton, Paper, spacing, useTokens } from '../../ui';
@@ -24,7 +25,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const buttons = screen.button_actions.filter(action => is_action_visible(action, screen));
   const { delete_action } = screen;
   const deletes = delete_action && !screen.readonly && is_action_visible(delete_action, screen);
-  const options = screen.all_menu_actions.filter(
+  const options = record_actions(screen).filter(
     action => !action.floating_button && action.type !== 'delete_record',
   );
   const back = () => in_background(screen.back_to_list());
@@ -101,7 +102,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
         onClose={() => set_open(false)}
         itemCallback={(action: Action) => {
           set_open(false);
-          run(action);
+          in_background(run_record_action(action));
         }}
       />
     </Paper>

@@ -5,6 +5,7 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Action } from '../../../core/records/action/action';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
@@ -108,7 +109,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           onClose={() => set_menu_open(false)}
           itemCallback={action => {
             set_menu_open(false);
-            in_background(action.execute([record]));
+            in_background(run_record_action(action, [record]));
           }}
         />
       ) : null}

@@ -3,8 +3,8 @@ import { observer } from 'mobx-react-lite';
 import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { type FlatList, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { record_actions } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { sameId } from '../../../core/session/answers';
 import { spacing, VirtualList } from '../../ui';
 import { GroupHeaderItem } from './group-header-item';
 import { card_height, Item } from './item';
@@ -51,13 +51,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   const first_rows = useFirstRows(screen);
   const list = useRef<FlatList<DataRecord>>(null);
   const menu = useMemo(
-    () =>
-      computed(() =>
-        [...screen.all_menu_actions, ...screen.visible_button_actions].filter(
-          // The views of a group link to each other, and to themselves.
-          ({ group_action, target_view }) => !(group_action && sameId(target_view, screen.id)),
-        ),
-      ),
+    () => computed(() => [...record_actions(screen), ...screen.visible_button_actions]),
     [screen],
   );
   const menu_actions = menu.get();
