@@ -10,12 +10,14 @@ import { CodeEditorScreen } from './builder/code/code-editor';
 import { register_field_classes } from './fields/register';
 import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
+import { fetchReferenceTarget, openReferenceModal, openSaoReference } from './screens/screen/references';
 import { Screen } from './screens/screen/screen';
 import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
 import { registerBaseScreen, screen_type_registry } from './session/screen-types';
 
 register_field_classes();
+field_services.references = { fetchReferenceTarget, openSaoReference, openReferenceModal };
 field_services.make_sub_screen = (screen, container, layout) => new SubScreen(screen, container, layout);
 
 registerBaseScreen(Screen);
@@ -29,6 +31,7 @@ export { hasActiveTasks, isActiveTask, isSessionRunStale, normalizeReloadEntries
 export { formatActivityDuration, groupChatEntries, groupTurnActivity } from './agents/transcript';
 export { common } from './expr/common';
 export { DomainParser } from './expr/domain';
+export { PublicScreen } from './screens/public';
 export { Connection } from './session/connection/connection';
 export {
   AppContext,

@@ -5,6 +5,7 @@ import { type Fault, play } from './faults.ts';
 import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
 import { Router } from './router.ts';
 import { app_file } from './static.ts';
+import { is_shared } from './views/index.ts';
 import { World } from './world.ts';
 
 export interface ServerOptions {
@@ -55,7 +56,10 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       const query = read_query(url.searchParams);
       const args =
         method === 'GET' || method === 'DELETE' ? query : { ...query, ...(await read_body(request)) };
-      const session = route.open ? undefined : world.session_of(request.headers.authorization, args);
+      const is_shared_read = path === '/data/get' && is_shared(args.view_id);
+      const session =
+        (route.open ? undefined : world.session_of(request.headers.authorization, args)) ??
+        (is_shared_read ? world.guest : undefined);
       if (!route.open && !session) throw new Refusal(401, 'Please sign in');
       const call: Call = {
         method,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { Agents } from './agents/agents.ts';
 import { models } from './data/models.ts';
-import { locales, type User, users } from './data/users.ts';
+import { locales, nobody, type User, users } from './data/users.ts';
 import { Db } from './db/db.ts';
 import { Faults } from './faults.ts';
 import { structured, type Values } from './http.ts';
@@ -140,6 +140,11 @@ export class World {
       lang: declared.lang === 'en' || declared.lang === 'es' ? declared.lang : setting.lang,
       company: user.companies.includes(company) ? company : setting.company,
     };
+  }
+
+  /** Somebody without an account, who reads a shared view. */
+  get guest(): Session {
+    return { token: '', user: nobody, role: 0, lang: 'en', company: nobody.companies[0]! };
   }
 
   context(user: User): Values {

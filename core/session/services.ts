@@ -48,4 +48,6 @@ export const session_services: {
 
 export interface CustomViews {
   get(key: string, channel?: string): { hash?: string | null; ScreenClass?: any } | null;
+  /** Loads the bundle of a package before its screen is made. */
+  ensure?(custom_package: Json, channel: string, options: { view_id?: Json }): Promise<unknown>;
 }

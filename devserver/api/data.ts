@@ -173,11 +173,17 @@ export const data_routes = routes({
   'GET /data/export': exported,
   'GET /data/available_models': ({ world }) =>
     [...world.db.models.values()].map(model => ({ id: model.name, rec_name: model.label })),
-  'POST /data/reference_go_resolve': ({ args }) => {
+  'POST /data/reference_go_resolve': ({ world, args }) => {
     const form = [...views.values()].find(
       view => view.model === args.model && view.definition.type === 'form',
     );
-    return form ? { mode: 'modal', view_id: form.id } : { mode: 'none', view_id: null };
+    if (form) return { mode: 'modal', view_id: form.id };
+    return { mode: world.db.model(args.model) ? 'sao' : 'none', view_id: null };
+  },
+  'POST /data/reference_go_sao': ({ world, args, origin }) => {
+    const row = world.db.get(String(args.model), Number(args.id));
+    if (!row) return { error: 'This record is gone already' };
+    return { url: `${origin}/client/#${encodeURIComponent(String(args.model))}/${row.id}` };
   },
   'GET /data/:model/search_read': search_read,
   'GET /data/:model/fields': ({ world, params }) =>

@@ -7,6 +7,7 @@ import { data_routes } from './data.ts';
 import { field_routes } from './field.ts';
 import { notification_routes } from './notifications.ts';
 import { code_routes, common_package_routes } from './packages.ts';
+import { public_routes } from './public.ts';
 import { theme_routes } from './theme.ts';
 import { user_routes } from './user.ts';
 import { view_routes } from './view.ts';
@@ -17,6 +18,7 @@ export { dev_routes } from './dev.ts';
 /** Everything below `/app/v1`. A new path prefix gets a file of its own and a line here. */
 export const api_routes = [
   ...auth_routes,
+  ...public_routes,
   ...user_routes,
   ...theme_routes,
   ...notification_routes,

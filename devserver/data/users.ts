@@ -13,6 +13,18 @@ export interface User {
   note: string;
 }
 
+/** Reads what is shared with everybody. */
+export const nobody: User = {
+  id: 0,
+  email: '',
+  password: '',
+  name: '',
+  lang: 'en',
+  role: 0,
+  companies: [1],
+  note: '',
+};
+
 export const users: User[] = [
   {
     id: 1,

@@ -19,6 +19,14 @@ export const views = build([
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));
 
+/** Views that are shared with people who have no account, by the last part of their address. */
+const shared = new Map([['5b1f3c6e-7a52-4f0e-9d0b-2f6f1f1a9c11', 'product.list']]);
+
+export const shared_view = (uuid: unknown): View | undefined =>
+  [...views.values()].find(view => view.key === shared.get(String(uuid)));
+
+export const is_shared = (id: unknown): boolean => [...shared.values()].includes(view_of(id)?.key ?? '');
+
 /** An action with the view that has it. */
 export function find_action(id: unknown): { view: View; action: Values } | undefined {
   for (const view of views.values()) {

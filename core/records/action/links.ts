@@ -1,17 +1,16 @@
 import { domain_to_object } from '../../expr/common/domains';
 import { andDomains } from '../../expr/domain/join';
-import { environment } from '../../expr/environment';
 import { browseObject, evalExpr } from '../../expr/templates';
 import type { Clause, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { failedAtNetwork, isRecord, sameId } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { sameId } from '../../session/answers';
 import { screen_name } from '../../session/screen-names';
 import type { Record } from '../record/record';
 import { isSingleRecordView } from '../single-record';
 import type { Action } from './action';
+import { open_server_link } from './external-link';
 
 interface LinkOptions {
   initialize_callback: Json;
@@ -138,8 +137,6 @@ export function maybe_update_navigation_session(screen: Screen, target: ViewId, 
     session.arm_restore(target);
 }
 
-const is_web_address = (url: string) => /^https?:\/\//i.test(url.trim());
-
 /** Asks the server for an address outside the app and opens it. */
 export async function open_external_link(
   action: Action,
@@ -150,33 +147,12 @@ export async function open_external_link(
   if (action.visible_on_select && !records.length)
     return refuse(screen, 'Seleccione un registro para ejecutar esta acción');
 
-  // A browser only opens a window in answer to the press itself, so it opens before the request.
-  const in_browser = environment() === 'web';
-  const opened = in_browser ? window.open('', '_blank') : null;
-  try {
-    const answer = await screen.connection.dispatch('POST', '/actions/sao_link', {
-      action_id: action.id,
-      action_params: external_clauses(action, records),
-      selected_ids: records.map(({ id }) => id),
-      current_search: andDomains(action.sao_include_current_search && screen.current_search, extra),
-    });
-    const url = isRecord(answer) && typeof answer.url === 'string' ? answer.url : '';
-    if (!url || (in_browser && !is_web_address(url))) {
-      opened?.close();
-      tellNetworkFailure(screen.connection, answer);
-      if (failedAtNetwork(answer)) return false;
-      return refuse(screen, (isRecord(answer) && answer.error) || 'No se pudo generar el enlace a SAO.');
-    }
-    if (opened) {
-      opened.opener = null;
-      opened.location.href = url;
-    } else if (in_browser) window.open(url, '_blank', 'noopener,noreferrer');
-    else screen.connection.linkOpener?.(url);
-    return url;
-  } catch (error) {
-    opened?.close();
-    throw error;
-  }
+  return open_server_link(screen, '/actions/sao_link', {
+    action_id: action.id,
+    action_params: external_clauses(action, records),
+    selected_ids: records.map(({ id }) => id),
+    current_search: andDomains(action.sao_include_current_search && screen.current_search, extra),
+  });
 }
 
 function external_clauses(action: Action, records: readonly Record[]): Clause[] {

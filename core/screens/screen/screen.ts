@@ -1,6 +1,7 @@
 import { action } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import type { ReferenceTarget } from '../../fields/services';
 import type { FieldDefinition } from '../../fields/types';
 import type { Action } from '../../records/action/action';
 import { run_method } from '../../records/action/server-methods';
@@ -32,6 +33,7 @@ import * as hooks from './hooks';
 import * as loading from './loading';
 import * as panels from './panels';
 import * as reads from './reads';
+import * as references from './references';
 import * as reload from './reload';
 import * as save from './save';
 import * as search from './search';
@@ -266,6 +268,12 @@ export class Screen extends ScreenWithBackgroundWork {
   /** Calls a method of the model on the server; answers the records that came back. */
   run_method(method: string, records: Record | readonly Record[]): Promise<readonly Record[] | false> {
     return run_method(this, method, Array.isArray(records) ? records : [records as Record]);
+  }
+  resolve_reference_target(model?: string | null): Promise<ReferenceTarget> {
+    return references.resolve_reference_target(this, model);
+  }
+  open_record_reference(model: string, id: Json): Promise<Json> {
+    return references.open_record_reference(this, model, id);
   }
   search_read(model: string, options: reads.ReadOptions = {}): Promise<RecordValues[]> {
     return reads.search_read(this, model, options);

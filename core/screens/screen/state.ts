@@ -2,6 +2,7 @@ import { observable, observableRef } from 'mobx';
 import type { Clause, Domain, Json } from '../../expr/types';
 import type { AttachmentsHandler } from '../../fields/attachments';
 import type { Field } from '../../fields/field/field';
+import type { ReferenceTarget } from '../../fields/services';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
@@ -86,6 +87,8 @@ export abstract class ScreenState {
   workflow: Workflow | false = false;
   @observableRef accessor filters: Filters | false = false;
   local_cache!: Cache;
+  /** How records of other models are opened, by model. */
+  readonly reference_targets = new Map<string, Promise<ReferenceTarget>>();
   fields_cache = true;
   attachment_handler!: AttachmentsHandler;
   /** Design mode, in the browser host only. */

@@ -1,0 +1,84 @@
+import { action, observableRef } from 'mobx';
+import { getDefaultLang } from '../expr/common/language';
+import type { Json } from '../expr/types';
+import type { FieldDefinition } from '../fields/types';
+import type { ActionDefinition } from '../records/types';
+import { add_screen } from '../session/add-screen';
+import { in_background } from '../session/background';
+import type { Connection } from '../session/connection/connection';
+import { ScreenGroup, type WidgetsRegistry } from '../session/screen-group';
+import { type CustomViews, session_services } from '../session/services';
+import { isFormDefinition } from '../session/stand-alone-form';
+import type { Screen } from './screen/screen';
+import type { ViewDefinition } from './types';
+
+/** A view that the server shares with anybody who knows its address: no sign-in, no routes. */
+export class PublicScreen {
+  readonly public_uuid: string;
+  readonly connection: Connection;
+  readonly custom_views: CustomViews | false;
+  readonly navigate: ((...args: Json[]) => unknown) | false;
+  @observableRef accessor screen: Screen | false = false;
+  @observableRef accessor error: string | false = false;
+  /** Set it before the definition has arrived. */
+  readonly?: boolean;
+
+  constructor(
+    uuid: string,
+    connection: Connection,
+    navigate: ((...args: Json[]) => unknown) | false = false,
+    widgets: WidgetsRegistry = {},
+    custom_views: CustomViews | false = false,
+  ) {
+    const { CustomViewRegistry } = session_services;
+    this.public_uuid = uuid;
+    this.connection = connection;
+    this.navigate = navigate;
+    this.custom_views = custom_views || (CustomViewRegistry ? new CustomViewRegistry(connection) : false);
+    in_background(this.initialize(uuid, widgets));
+  }
+
+  async initialize(uuid: string, widgets: WidgetsRegistry = {}): Promise<void> {
+    const path = `/public/${encodeURIComponent(uuid)}/definition`;
+    const answer = await this.connection.dispatch('GET', path, { lang: getDefaultLang() });
+    if (!isFormDefinition(answer)) return this.setError('No screen found');
+    await this.ensureCustomPackage(answer.view);
+    this.setScreen(answer.view, answer.fields, answer.actions, widgets);
+  }
+  /** Without its bundle the view is shown as a plain list or form. */
+  async ensureCustomPackage({ type, custom_package, id }: ViewDefinition): Promise<void> {
+    if (type !== 'custom' || !custom_package || !this.custom_views) return;
+    try {
+      await this.custom_views.ensure?.(custom_package, 'published', { view_id: id });
+    } catch (error) {
+      console.warn('The bundle of a public view could not be loaded:', String(error));
+    }
+  }
+  @action setScreen(
+    view: ViewDefinition,
+    fields: readonly FieldDefinition[] | undefined,
+    actions: readonly ActionDefinition[] | undefined,
+    widgets: WidgetsRegistry = {},
+  ) {
+    const group = new ScreenGroup(this.connection, true, false, widgets, false, this.custom_views);
+    const screen = add_screen(
+      group,
+      { public: true, ...view },
+      {
+        navigate: this.navigate || undefined,
+        search: [],
+        initialize_fields: false,
+        initialize_actions: false,
+      },
+    );
+    if (!screen) return this.setError('No screen found');
+    screen.createFields(fields ?? []);
+    screen.createActions(actions ?? []);
+    screen.loadingFields = false;
+    if (this.readonly) screen.set_readonly(true);
+    this.screen = screen;
+  }
+  @action setError(error: string) {
+    this.error = error;
+  }
+}

@@ -1,0 +1,69 @@
+import type { Json } from '../../expr/types';
+import type { ReferenceTarget } from '../../fields/services';
+import { Action } from '../../records/action/action';
+import { open_server_link } from '../../records/action/external-link';
+import type { Record } from '../../records/record/record';
+import { failedAtNetwork, isRecord } from '../../session/answers';
+import type { Connection } from '../../session/connection/connection';
+import { translated } from '../../session/translated';
+import type { ViewId } from '../types';
+import type { Screen } from './screen';
+
+const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
+
+/** How records of a model are opened, as the server says. A lost answer rejects. */
+export async function fetchReferenceTarget(
+  connection: Connection,
+  model: string | null | undefined,
+  open_in_lims: Json = false,
+): Promise<ReferenceTarget> {
+  if (!model) return nowhere;
+  const path = '/data/reference_go_resolve';
+  const answer = await connection.dispatch('POST', path, { model, open_in_lims });
+  if (failedAtNetwork(answer)) throw new Error('The server could not be asked');
+  return isRecord(answer) && answer.mode ? (answer as ReferenceTarget) : nowhere;
+}
+
+/** Opens one record in a dialog over the screen. */
+export function openReferenceModal(
+  screen: Screen,
+  records: readonly Record[] | null | undefined,
+  view_id: ViewId,
+  id: Json,
+): Promise<Json> {
+  const wanted = Number.parseInt(id, 10);
+  const extra = Number.isNaN(wanted) ? [] : [['id', '=', wanted]];
+  const link = new Action(
+    { id: '', name: '', type: 'link', modal: true, target_view: view_id, inline_loading: true },
+    screen,
+  );
+  return link.execute(records ?? [], false, false, false, false, false, extra);
+}
+
+/** Opens one record in the server's own client. */
+export const openSaoReference = (screen: Screen, model: Json, id: Json): Promise<string | false> =>
+  open_server_link(screen, '/data/reference_go_sao', { model, id });
+
+/** Asks once for each model; after a failure the next caller asks again. */
+export function resolve_reference_target(screen: Screen, model?: string | null): Promise<ReferenceTarget> {
+  if (!model) return Promise.resolve(nowhere);
+  const { reference_targets: known } = screen;
+  let target = known.get(model);
+  if (!target) {
+    target = fetchReferenceTarget(screen.connection, model);
+    known.set(model, target);
+    target.catch(() => known.delete(model));
+  }
+  return target.catch(() => nowhere);
+}
+
+export async function open_record_reference(screen: Screen, model: string, id: Json): Promise<Json> {
+  const wanted = Number.parseInt(id, 10);
+  if (!model || !(wanted > 0)) return false;
+  const { mode, view_id } = await resolve_reference_target(screen, model);
+  if (mode === 'sao') return openSaoReference(screen, model, wanted);
+  if (mode === 'modal' && view_id) return openReferenceModal(screen, [], view_id, wanted);
+  const message = translated(screen.connection.locale, 'This record cannot be opened from here.');
+  screen.notifications.addSnack({ message, level: 'warning' });
+  return false;
+}

@@ -1,0 +1,13 @@
+import { type Call, not_found } from '../http.ts';
+import { routes } from '../router.ts';
+import { shared_view, translated } from '../views/index.ts';
+
+/** The whole description of a view that anybody may open who knows its address. */
+function definition({ params, args }: Call) {
+  const view = shared_view(params.uuid);
+  if (!view) throw not_found('No such view');
+  const { definition, fields, actions } = view;
+  return translated({ view: { ...definition, public: true }, fields, actions }, String(args.lang));
+}
+
+export const public_routes = routes({ 'GET /public/:uuid/definition': definition }, true);
