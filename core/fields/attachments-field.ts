@@ -1,6 +1,7 @@
 import { action, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import type { Json } from '../expr/types';
+import { current_records } from '../records/action/change-data';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
@@ -34,6 +35,8 @@ export class AttachmentsField extends MultiLinkField {
   @observableRef accessor uploads: { [record_key: string]: Upload[] } = {};
   /** Uploaded here and part of no saved record yet: removing such a file deletes it. */
   readonly pending_ids = new Set<Json>();
+  /** The record that each of them joined, and the position of that edit. */
+  private readonly joined = new Map<Json, { record: DataRecord; at: number }>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -124,14 +127,21 @@ export class AttachmentsField extends MultiLinkField {
       (file): Upload => ({ key: new_uuid(), name: file.name, status: 'uploading' }),
     );
     this.set_uploads(record, [...this.get_uploads(record), ...entries]);
-    const answers = await Promise.all(
-      accepted.map((file, at) => this._upload_one(record, file, entries[at])),
-    );
+    record.work.uploads ??= new Set();
+    const { uploads } = record.work;
+    const upload = this.upload_all(record, accepted, entries).finally(() => uploads.delete(upload));
+    uploads.add(upload);
+    return upload;
+  }
+  private async upload_all(record: DataRecord, files: Json[], entries: Upload[]): Promise<Json[]> {
+    const answers = await Promise.all(files.map((file, at) => this._upload_one(record, file, entries[at])));
     const added = answers.filter(Boolean);
-    if (added.length) {
-      this.set_value([...this.get_files(record), ...added], record);
-      this._picker_notify_change(record);
-    }
+    if (!added.length) return added;
+    // A save may have put another record in the place of this one.
+    const [holder] = current_records([record]);
+    this.set_value([...this.get_files(holder), ...added], holder);
+    for (const { id } of added) this.joined.set(id, { record: holder, at: holder.work.edits.position });
+    this._picker_notify_change(holder);
     return added;
   }
   async _upload_one(record: DataRecord, file: Json, entry: Upload): Promise<Json> {
@@ -150,17 +160,29 @@ export class AttachmentsField extends MultiLinkField {
     }
     const attachments: Json[] = (answer && answer.attachments) || [];
     if (!attachments.length) {
-      this._patch_upload(record, entry.key, { status: 'error' });
+      const [holder] = current_records([record]);
+      if (holder !== record) {
+        this.dismiss_upload(record, entry.key);
+        this.set_uploads(holder, [...this.get_uploads(holder), entry]);
+      }
+      this._patch_upload(holder, entry.key, { status: 'error' });
       return false;
     }
     for (const { id } of attachments) this.pending_ids.add(id);
     this.dismiss_upload(record, entry.key);
     return attachments[0];
   }
+  /** A file that went to the server with its record is the record's own until the next save. */
+  private is_unsaved(id: Json): boolean {
+    const { record, at } = this.joined.get(id) ?? {};
+    if (!record || at === undefined || current_records([record])[0] !== record) return false;
+    return !!record._changed[this.name] && (record.work.sent_at ?? -1) < at;
+  }
   remove_file(record: DataRecord, id: Json) {
+    const unsaved = this.is_unsaved(id);
     const files = this.get_files(record).filter(file => !sameId(file.id, id));
     this.set_value(files, record);
-    if (this.pending_ids.delete(id)) {
+    if (this.pending_ids.delete(id) && unsaved) {
       const path = `/attachment/field_upload/${id}`;
       // The value has lost the file already, whatever the server says.
       this.layout_screen!.connection.dispatch('DELETE', path, {}, true).catch(() => {});

@@ -33,6 +33,8 @@ export interface RecordWork {
   /** Runs while scripts that follow an edit may still change values. */
   scripts?: Promise<unknown>;
   saving?: Promise<Json>;
+  /** Files on their way to the server, whose ids will join the values. */
+  uploads?: Set<Promise<unknown>>;
   /** The child rows of a save whose answer never came. */
   unanswered?: readonly SentList[];
   /** Finds what a creation whose answer never came may have left on the server. */

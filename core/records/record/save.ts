@@ -95,12 +95,13 @@ export function validate_childs(record: Record): boolean {
 
 /**
  * What a save must wait for, here, in the lists that go along and in their open forms: files that are still
- * being read, and answers to the latest edits. Without those a line would be stored at the price of another.
+ * being read or uploaded, and answers to the latest edits. Without those a line would be stored at the price of another.
  */
 function unfinished(record: Record): Promise<unknown>[] {
   const pending: Promise<unknown>[] = Object.values(record._values).flatMap(value => {
     return value instanceof BinaryValue && value.reading ? [value.reading] : [];
   });
+  pending.push(...(record.work.uploads ?? []));
   if (record.is_answer_due) pending.push(record.answered());
   const forms = (record.group ? record.group.o2m_fields : [])
     .filter(field => embeds(field, record))

@@ -1,0 +1,102 @@
+import { expect, test, vi } from 'vitest';
+import type { Json } from '../expr/types';
+import type { Record } from '../records/record/record';
+import { connection, open_view, server, until, with_server } from '../screens/testing';
+import { ScreenGroup } from '../session/screen-group';
+import type { AttachmentsField } from './attachments-field';
+import type { DynamicOne2Many } from './dynamic-one2many';
+import type { Field } from './field/field';
+import type { ReferenceField } from './reference';
+
+class Reader {
+  result = '';
+  onload = () => {};
+  async readAsDataURL(file: Blob) {
+    this.result = `data:text/plain;base64,${Buffer.from(await file.text()).toString('base64')}`;
+    this.onload();
+  }
+}
+vi.stubGlobal('FileReader', Reader);
+with_server();
+
+const search = { current_search: [['id', '=', 1]] } as Json;
+const open = () => open_view(connection, 81, search, {}, new ScreenGroup(connection));
+const picked = (name: string) => Object.assign(new Blob([name], { type: 'text/plain' }), { name });
+
+test.each<[name: string, text: RegExp | string, edit: (field: Json, record: Record) => unknown]>([
+  [
+    'reference',
+    'Party - Bianchi Market',
+    async (field: ReferenceField, record) => {
+      await field.loadAvailableModels();
+      field.set_model(field.find_option('party'), record);
+      const rows = await field.getRecords(record);
+      field.set_record(
+        rows.find(row => row.rec_name.includes('Bianchi')),
+        record,
+      );
+    },
+  ],
+  ['references', /^[^,]+$/, (field: Field, record) => field.set_value(['party,3'], record)],
+  ['measures', 'width:7;', (field: Field, record) => field.set_value({ width: 7 }, record)],
+  ['tags', /\w/, (field: Field, record) => field.set_value([{ id: 2, rec_name: 'x' }], record)],
+  [
+    'files',
+    'terms.txt, a.txt, b.txt',
+    (field: AttachmentsField, record) => field.upload_files(record, [picked('a.txt'), picked('b.txt')]),
+  ],
+])('%s is edited, saved and read back', async (name, text, edit) => {
+  let screen = await open();
+  await edit(screen.get_field_by_name(name), screen.active_record as Record);
+  expect(await screen.save_active_record()).toBeTruthy();
+  screen = await open();
+  const field = screen.get_field_by_name(name)!;
+  if (field.type === 'reference') await (field as ReferenceField).loadAvailableModels();
+  const shown = () => field.get_string_value(screen.active_record as Record);
+  if (typeof text === 'string') expect(shown()).toBe(text);
+  else expect(shown()).toMatch(text);
+});
+
+test('the fields of a record alone come with it', async () => {
+  const screen = await open();
+  const field = screen.get_field_by_name('extra') as DynamicOne2Many;
+  await until(() => field.childs.length === 1, 'one field for the first record');
+  expect(screen.fields).toContain(field.childs[0]);
+});
+
+test('a save takes the files along that are still on their way', async () => {
+  const screen = await open();
+  const record = screen.active_record as Record;
+  const files = screen.get_field_by_name('files') as AttachmentsField;
+  const before = files.get_files(record).length;
+  server.world.faults.add({ path: '/attachment/field_upload', delay: 80, times: 1 });
+  const upload = files.upload_files(record, [picked('late.txt')]);
+  screen.get_field_by_name('name')!.set_value('With a file', record);
+  expect(await screen.save_active_record()).toBeTruthy();
+  const [{ id }] = await upload;
+  expect(server.world.db.get('specimen', 1)!.files).toHaveLength(before + 1);
+
+  // It is the record's own now: only the next save may part them.
+  files.remove_file(screen.active_record as Record, id);
+  expect(server.world.requests.filter(({ method }) => method === 'DELETE')).toEqual([]);
+});
+
+test('a file that arrives after the save joins the record that was saved', async () => {
+  const screen = await open();
+  const record = screen.active_record as Record;
+  const files = screen.get_field_by_name('files') as AttachmentsField;
+  screen.get_field_by_name('name')!.set_value('Without it', record);
+  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const save = screen.save_active_record();
+  await until(() => record.work.sent_at !== undefined, 'the save to leave');
+  server.world.faults.add({ path: '/attachment/field_upload', delay: 120, times: 2 });
+  const upload = files.upload_files(record, [picked('late.txt')]);
+  await save;
+  expect(screen.active_record).not.toBe(record);
+  const [{ id }] = await upload;
+  const saved = screen.active_record as Record;
+  expect(files.get_files(saved).map(file => file.id)).toContain(id);
+  expect(saved._changed.files).toBe(true);
+  files.remove_file(saved, id);
+  await until(() => server.world.requests.some(({ method }) => method === 'DELETE'), 'the file to go');
+});
