@@ -26,9 +26,15 @@ screen_type_registry.set('list', SpreadsheetScreen);
 screen_type_registry.set('spreadsheet', SpreadsheetScreen);
 screen_type_registry.set('code_editor', CodeEditorScreen);
 
+export { SessionAttachmentHandler } from './agents/attachments';
 export { reduceDelegationActivity, summarizeDelegationActivity } from './agents/delegation';
+export { AgentManager } from './agents/manager/manager';
+export { ChatRoomManager, RecordChatManager } from './agents/rooms/manager';
 export { hasActiveTasks, isActiveTask, isSessionRunStale, normalizeReloadEntries } from './agents/sessions';
+export { AgentSessionsStore } from './agents/sessions-store';
+export { StandaloneAgentManager } from './agents/standalone-manager';
 export { formatActivityDuration, groupChatEntries, groupTurnActivity } from './agents/transcript';
+export { handleViewLinkAction, openPlanModal } from './agents/view-links';
 export { common } from './expr/common';
 export { DomainParser } from './expr/domain';
 export { PublicScreen } from './screens/public';

@@ -38,6 +38,11 @@ export interface ConversationEntry {
   timestamp?: string;
   author_name?: string;
   tool_used?: string;
+  /**
+   * Only on one's own entries that have not reached the server. "waiting": it is sent by itself as soon as the server
+   * can be reached. "failed": it is offered again through `resend_entry`.
+   */
+  delivery?: 'waiting' | 'failed';
 
   // Rooms.
   db_id?: number | null;
@@ -381,11 +386,23 @@ export interface ChatController {
   readonly chat_scope: ChatScope | null;
   readonly screen?: Json;
 
-  /** Answers a falsy value, or an answer with `error`, when nothing was sent. */
+  /**
+   * The entry is in the transcript before anything is sent. `{refused: true}` says that none was added, or that it was
+   * taken back: the text still belongs to the composer.
+   */
   submit(text: string, options?: ComposerSubmitOptions): Promise<Json>;
   /** Rejects with an error whose message can be shown. */
   upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment>;
   on_entry_click(click: ChatEntryClick): Promise<unknown>;
+  /** Sends an entry whose `delivery` is "failed" once more. The server knows it by its id and takes it once. */
+  resend_entry(entry: ConversationEntry): Promise<unknown>;
+  /** The session or the rooms could not be read: `start_session` or `load_sessions` tries again. */
+  readonly load_failed: boolean;
+  /**
+   * Ends all polling, also when an answer is still on its way: call it when the view closes or loses the focus.
+   * `start_session`, or for rooms `load_sessions` or `switch_session`, goes on from there.
+   */
+  dispose(): void;
 
   readonly session_attachments: ChatAttachment[];
   readonly attachments_panel: object | null;
@@ -410,6 +427,7 @@ export interface ChatController {
   readonly session_uuid?: string | null;
   readonly session_metadata?: AgentSessionRecord | null;
   update_entry?(entry: ConversationEntry, changes: Partial<ConversationEntry>): readonly ConversationEntry[];
+  start_session?(): Promise<void>;
   cancel_current_run?(): Promise<void>;
 
   readonly selected_team?: AgentTeam | null;

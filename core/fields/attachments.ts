@@ -24,20 +24,20 @@ export async function read_content(answer: Json): Promise<string | false> {
 
 /** Saves a content that may still have to be read. Without one, nothing is saved and the user is told. */
 export async function save_content(
-  screen: Screen,
+  target: Pick<Screen, 'fileHandler' | 'notifications'>,
   read: () => Promise<string | false | null | undefined>,
   name: string,
 ): Promise<boolean> {
   let content: string | false | null | undefined;
   try {
     content = await read();
-    if (content) await downloadFile(content, name, screen);
+    if (content) await downloadFile(content, name, target);
   } catch (error) {
     console.warn('Download failed:', String(error));
     content = false;
   }
   if (content) return true;
-  screen.notifications?.addSnack({ message: 'No se pudo descargar el archivo.', level: 'error' });
+  target.notifications?.addSnack({ message: 'No se pudo descargar el archivo.', level: 'error' });
   return false;
 }
 

@@ -1,0 +1,240 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { connection, server, until, with_server } from '../screens/testing';
+import { snackTexts } from '../session/testing';
+import type { AgentManager } from './manager/manager';
+import { StandaloneAgentManager } from './standalone-manager';
+import { fast_clock, texts } from './testing';
+import type { AgentDefinition } from './types';
+
+with_server();
+
+let agent: AgentDefinition;
+let manager: StandaloneAgentManager;
+beforeEach(async () => {
+  server.world.agents.pace = 20;
+  agent = (await connection.dispatch('GET', '/ai/agents', { key: 'operation_agent' })).agents[0];
+  manager = make();
+  await manager.start_session();
+});
+
+const managers: AgentManager[] = [];
+afterEach(() => {
+  for (const made of managers.splice(0)) made.dispose();
+});
+function make(options = {}) {
+  const made = new StandaloneAgentManager(agent, connection, options);
+  made.clock = fast_clock;
+  managers.push(made);
+  return made;
+}
+const idle = (of: AgentManager = manager) => until(() => !of.loading, 'the run to end');
+const last = (of: AgentManager = manager) => of.entries.at(-1)!;
+const asked = (path: string, method = 'GET') =>
+  server.world.requests.filter(request => request.method === method && request.path.endsWith(path)).length;
+const runs = () => asked('/run', 'POST');
+const find = (type: string) => manager.entries.find(entry => entry.content_type === type);
+
+test('a prompt makes the session, is followed while the agent works, and ends', async () => {
+  expect(texts(manager)).toEqual([agent.presentation_message]);
+  await manager.submit('hello');
+  expect(manager.generating).toBe(true);
+  await until(() => texts(manager).includes('search_records'));
+  await idle();
+  expect(texts(manager).filter(text => text === 'hello')).toHaveLength(1);
+  expect(last().content).toContain('Shall I go through them');
+  const polls = asked('/events');
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect(asked('/events')).toBe(polls);
+
+  const again = make({ session_uuid: manager.session_uuid });
+  await again.start_session();
+  expect(texts(again)).toEqual(texts(manager).slice(1));
+  expect(again.loading).toBe(false);
+});
+
+test('a question is answered once, and a plan approved', async () => {
+  await manager.submit('ask me');
+  await until(() => manager.awaiting_human);
+  const question = find('hitl_question')!;
+  await manager.on_entry_click({ ...question, selected_option: question.options![0] });
+  expect(find('hitl_question')!.status).toBe('done');
+  await idle();
+  expect(last().content).toContain('Harbour');
+
+  await manager.submit('a plan, please');
+  await until(() => manager.awaiting_human);
+  expect(manager.plan_refs).toMatchObject([{ number: 1, name: 'Deliver what is late' }]);
+  await manager.on_entry_click({ ...find('hitl_approval')!, hitl_action: 'approve' });
+  await idle();
+  expect(find('hitl_approval')!.status).toBe('done');
+  expect(last().content).toContain('truck is booked');
+});
+
+test('an answer that never arrived leaves one way to answer: the question', async () => {
+  await manager.submit('ask me');
+  await until(() => manager.awaiting_human);
+  const question = find('hitl_question')!;
+  const before = texts(manager);
+  server.world.faults.add({ path: '*/run', drop: 'before', times: 1 });
+  await manager.on_entry_click({ ...question, text_response: 'Harbour' });
+  expect(find('hitl_question')!.status).toBe('pending');
+  expect(texts(manager)).toEqual(before);
+  expect(snackTexts(connection)).toHaveLength(1);
+  await manager.on_entry_click({ ...question, text_response: 'Harbour' });
+  await idle();
+  expect(last().content).toContain('Harbour');
+});
+
+test.each(['after', 504] as const)(
+  'a run whose answer was lost (%s) is followed, not repeated',
+  async fault => {
+    await manager.submit('now');
+    const times = 1;
+    if (fault === 504) {
+      server.world.faults.add({ path: '*/run', status: 504, times });
+      expect(await manager.submit('hello')).toEqual({ error: 'retry' });
+      expect(last()).toMatchObject({ content: 'hello', delivery: 'failed' });
+      const { id } = last();
+      await manager.resend_entry(last());
+      expect(manager.entries.filter(entry => entry.content === 'hello')).toMatchObject([{ id }]);
+    } else {
+      server.world.faults.add({ path: '*/run', drop: 'after', times });
+      expect(await manager.submit('hello')).toEqual({ status: 'queued' });
+      expect(runs()).toBe(2);
+    }
+    await idle();
+    expect(texts(manager).filter(text => text === 'hello')).toHaveLength(1);
+    expect(last().content).toContain('Shall I go through them');
+  },
+);
+
+test('a run is stopped; one that could not be stopped is followed on', async () => {
+  await manager.submit('a long task');
+  await until(() => manager.entries.length > 4);
+  server.world.faults.add({ path: '*/cancel', drop: 'before', times: 1 });
+  await manager.cancel_current_run();
+  expect(manager.loading).toBe(true);
+  await manager.cancel_current_run();
+  expect(manager.loading).toBe(false);
+  expect(last()).toMatchObject({ status: 'cancelled' });
+  expect(manager.session_metadata?.runtime_status).toBe('idle');
+});
+
+test('a prompt waits for the chosen session, and never starts another one in its place', async () => {
+  await manager.submit('now');
+  const uuid = manager.session_uuid!;
+  const other = make({ session_uuid: uuid });
+  server.world.faults.add({ path: `/ai/sessions/${uuid}`, drop: true });
+  await expect(other.start_session()).rejects.toThrow();
+  expect(await other.submit('hello')).toEqual({ refused: true });
+  expect(other.load_failed).toBe(true);
+  expect(asked('/ai/sessions', 'POST')).toBe(1);
+  server.world.faults.clear();
+  await other.submit('now');
+  expect(other.session_uuid).toBe(uuid);
+  expect(asked('/ai/sessions', 'POST')).toBe(1);
+});
+
+test('without a session nothing is sent, and the text belongs to the composer again', async () => {
+  server.world.faults.add({ path: '/ai/sessions', method: 'POST', status: 500, times: 1 });
+  expect(await manager.submit('hello')).toEqual({ refused: true });
+  expect(runs()).toBe(0);
+  expect(texts(manager)).toEqual([agent.presentation_message]);
+  expect(manager.loading).toBe(false);
+});
+
+test('closed while a request is under way, it polls no more', async () => {
+  await manager.submit('a long task');
+  const other = make({ session_uuid: manager.session_uuid });
+  manager.dispose();
+  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, delay: 50, times: 1 });
+  const start = other.start_session();
+  other.dispose();
+  await start;
+  server.world.requests.length = 0;
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(server.world.requests).toEqual([]);
+  await other.start_session();
+  expect(other.loading).toBe(true);
+  await until(() => last(other).content);
+  other.dispose();
+});
+
+test('another session is opened without what is still on its way for the first', async () => {
+  await manager.submit('now');
+  const first = manager.session_uuid!;
+  manager.start_new_session();
+  expect(texts(manager)).toEqual([agent.presentation_message]);
+  await manager.submit('a long task');
+  expect(manager.session_uuid).not.toBe(first);
+  server.world.faults.add({ path: '*/events', delay: 100, times: 1 });
+  await new Promise(resolve => setTimeout(resolve, 70));
+  await manager.switch_session(first);
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect(texts(manager)).toEqual(['now', 'Done.']);
+  expect(manager.loading).toBe(false);
+});
+
+test('background tasks are followed to their end', async () => {
+  await manager.submit('in the background');
+  await until(() => manager.background_tasks.some(task => task.status === 'running'));
+  const [task] = manager.background_tasks;
+  manager.open_background_task(task!);
+  expect(manager.background_task_panel).toBe(task!.uuid);
+  await until(() => manager.background_tasks.every(({ status }) => status === 'done'));
+  manager.dispose();
+  expect(manager.background_tasks).toEqual([]);
+});
+
+test('team, level and plan mode go into the session and follow it', async () => {
+  expect(manager.selected_team?.name).toBe('Quick');
+  await manager.set_session_team(2);
+  expect(manager.selected_level).toBe('high');
+  await manager.submit('now');
+  expect(manager.session_metadata).toMatchObject({ team_config: { id: 2 }, effort_level: 'high' });
+  server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', drop: true, times: 1 });
+  await manager.set_session_level('low');
+  expect(manager.selected_level).toBe('high');
+  await manager.set_session_plan_mode(true);
+  await manager.submit('hello');
+  await until(() => manager.awaiting_human);
+  await manager.on_entry_click({ ...find('hitl_approval')!, hitl_action: 'build' });
+  expect(manager.selected_plan_mode).toBe(false);
+  await idle();
+  expect(last().content).toContain('Done');
+});
+
+test('an action of the agent is done once, and only said to be done when it was', async () => {
+  await manager.submit('offer something');
+  await idle();
+  const tasks = server.world.db.all('task').length;
+  const offered = () => find('user_action')!;
+  server.world.faults.add({ path: '*/user_actions/*', drop: 'after', times: 1 });
+  expect(await manager.on_entry_click(offered())).toEqual({ error: 'retry' });
+  expect(offered().status).not.toBe('done');
+  expect(await manager.on_entry_click(offered())).toBe(true);
+  expect(offered().status).toBe('done');
+  expect(server.world.db.all('task')).toHaveLength(tasks + 1);
+  expect(await manager.sessions_store.refresh_touched(manager.session_uuid)).toHaveLength(1);
+});
+
+test('an automatic action runs once, however often it arrives', () => {
+  let count = 0;
+  manager.client_actions.set('beep', async () => !!++count);
+  const entry = { id: 'a1', content_type: 'user_action', action_type: 'client_action', method_name: 'beep' };
+  for (let time = 0; time < 3; time++) manager._on_event({ ...entry, automatic: true });
+  expect(count).toBe(1);
+});
+
+test('a session leaves the list when the server has archived it, not before', async () => {
+  await manager.submit('now');
+  const store = manager.sessions_store;
+  await store.load_sessions();
+  expect(store.sessions).toHaveLength(1);
+  server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', drop: 'before', times: 1 });
+  await store.archive_session(manager.session_uuid!);
+  expect(store.sessions).toHaveLength(1);
+  server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', drop: 'after', times: 1 });
+  await store.archive_session(manager.session_uuid!);
+  await until(() => !store.sessions.length, 'the list to tell that it was done');
+});

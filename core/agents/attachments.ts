@@ -1,0 +1,57 @@
+import { readFile } from '../expr/common/files';
+import type { Json } from '../expr/types';
+import { read_content, save_content } from '../fields/attachments';
+import type { PickedFile } from '../fields/types';
+import type { Connection } from '../session/connection/connection';
+import { ask, read_attachment_id } from './reading';
+import type { ChatAttachment } from './types';
+
+/** Names come from other people: the last segment alone, without steps to other folders. */
+const plain_name = (name?: string) =>
+  String(name ?? '')
+    .split(/[\\/]/)
+    .pop()!
+    .replace(/^\.+/, '')
+    .trim();
+
+/** The files of a conversation that belongs to no screen. */
+export class SessionAttachmentHandler {
+  readonly fileHandler: Json;
+
+  constructor(
+    readonly connection: Connection,
+    { fileHandler = null }: { fileHandler?: Json } = {},
+  ) {
+    this.fileHandler = fileHandler;
+  }
+
+  /** The content as a URL when one is wanted; nothing when there is none. */
+  async get_by_id(id: number, as_url = false): Promise<string | undefined> {
+    const path = `/attachment/${encodeURIComponent(id)}`;
+    const answer = await this.connection.dispatch('GET', path, {}, false, false, true);
+    return (as_url && (await read_content(answer))) || undefined;
+  }
+  download_attachment(id: number, name?: string): Promise<boolean> {
+    return save_content(
+      { fileHandler: this.fileHandler, notifications: this.connection.notifications },
+      () => this.get_by_id(id, true),
+      plain_name(name),
+    );
+  }
+  edit_attachment(id: number, values: Json): Promise<Json> {
+    return ask(this.connection, 'POST', `/attachment/edit/${encodeURIComponent(id)}`, { ...values });
+  }
+}
+
+/** Sends a file to where a conversation keeps it. Rejects with a message that can be shown. */
+export async function upload_attachment(
+  connection: Connection,
+  path: string,
+  file: PickedFile | File,
+): Promise<ChatAttachment> {
+  const { name } = file;
+  const type = file.type || 'application/octet-stream';
+  const data = 'data' in file && file.data ? file.data : await readFile(file, 'data_url');
+  const id = read_attachment_id(await ask(connection, 'POST', path, { name, filename: name, type, data }));
+  return { id, name, type };
+}

@@ -1,0 +1,95 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Connection } from '../session/connection/connection';
+import { SessionAttachmentHandler } from './attachments';
+import { type Clock, real_clock } from './clock';
+import { collectPlanRefs, PLAN_VIEW_KEY } from './sessions';
+import type { ChatAttachment, ChatScope, ConversationEntry, PlanPanel, PlanRef, PlanSummary } from './types';
+import { openPlanModal } from './view-links';
+
+type PlanPlace = { plan_id?: number | string | null; plan_view_key?: string | null };
+
+/** What conversations with agents and rooms have in common: a transcript with its files and plans. */
+export abstract class Conversation {
+  /** Replaced as a whole, as is each entry that changes. */
+  @observableRef accessor entries: readonly ConversationEntry[] = [];
+  @observable accessor loading = false;
+  @observableRef accessor attachments_panel: object | null = null;
+  @observableRef accessor preview_attachment: ChatAttachment | null = null;
+  @observableRef accessor plan_panel: PlanPanel | null = null;
+  /** The screen that the conversation belongs to. */
+  screen?: Json;
+  clock: Clock = real_clock;
+  private own_attachments: SessionAttachmentHandler | undefined;
+
+  constructor(readonly connection: Connection) {}
+
+  /** The plan and the plans that the server names for the whole conversation. */
+  protected abstract get known_plan(): PlanPlace | null | undefined;
+  protected abstract get known_plans(): readonly PlanSummary[] | null | undefined;
+
+  get chat_scope(): ChatScope | null {
+    return this.screen?.get_chat_scope?.() ?? null;
+  }
+
+  @computed get session_attachments(): ChatAttachment[] {
+    const found = new Map<number, ChatAttachment>();
+    for (const { content_type, attachment_id: id, attachment_name, mime_type } of this.entries) {
+      if (content_type !== 'attachment' || id === null || id === undefined || found.has(id)) continue;
+      found.set(id, { id, name: attachment_name ?? '', type: mime_type || '' });
+    }
+    return [...found.values()];
+  }
+  get attachment_handler(): Json {
+    if (this.screen?.attachment_handler) return this.screen.attachment_handler;
+    const { fileHandler } = this.connection;
+    this.own_attachments ??= new SessionAttachmentHandler(this.connection, { fileHandler });
+    return this.own_attachments;
+  }
+  async download_attachment(id: number, name?: string): Promise<unknown> {
+    return this.attachment_handler.download_attachment(id, name);
+  }
+  @action open_attachments_panel() {
+    this.attachments_panel = {};
+  }
+  @action close_attachments_panel() {
+    this.attachments_panel = null;
+  }
+  @action open_attachment(attachment: ChatAttachment) {
+    this.preview_attachment = attachment;
+  }
+  @action close_attachment_preview() {
+    this.preview_attachment = null;
+  }
+
+  /** The plan that was spoken of last. */
+  @computed get plan_ref(): { plan_id: number | string; plan_view_key: string } | null {
+    const named = this.entries.findLast(entry => entry.plan_id) ?? this.known_plan;
+    if (!named?.plan_id) return null;
+    return { plan_id: named.plan_id, plan_view_key: named.plan_view_key || PLAN_VIEW_KEY };
+  }
+  @computed get plan_refs(): PlanRef[] {
+    return collectPlanRefs(this.entries, this.known_plans);
+  }
+  @action open_plan_panel(plan_id: number | string, view_key?: string | null) {
+    this.plan_panel = { plan_id, view_key: view_key || PLAN_VIEW_KEY };
+  }
+  @action close_plan_panel() {
+    this.plan_panel = null;
+  }
+  /** In a dialog over the screen, or as `plan_panel` where there is none. */
+  async open_plan_record(plan_id?: number | string | null, view_key?: string | null): Promise<unknown> {
+    if (!plan_id) {
+      console.warn('No plan to open');
+      return undefined;
+    }
+    if (this.screen?.modal_childs) return this._open_plan_modal(plan_id, view_key);
+    this.open_plan_panel(plan_id, view_key);
+    return undefined;
+  }
+  _open_plan_modal(plan_id: number | string, view_key?: string | null): Promise<Json> {
+    const { screen, connection } = this;
+    const onError = (message: string) => screen.notifications?.addSnack({ message });
+    return openPlanModal({ screen, connection, plan_id, view_key, onError });
+  }
+}

@@ -1,0 +1,58 @@
+import type { ConversationEntry } from './types';
+
+type Entries = readonly ConversationEntry[];
+
+/** An id as the system's clients make them: a prefix, the time, and some letters. */
+export function client_id(prefix: string, letters = 7): string {
+  const random = Math.random()
+    .toString(36)
+    .slice(2, 2 + letters);
+  return `${prefix}_${Date.now()}_${random}`;
+}
+
+const replaced = (entries: Entries, at: number, entry: ConversationEntry): Entries =>
+  entries.map((old, index) => (index === at ? { ...old, ...entry } : old));
+
+/** A later row of the same call, or with the same id, takes the place of the earlier one. */
+export function merge_entry(entries: Entries, entry: ConversationEntry): Entries {
+  const { tool_usage_id, id } = entry;
+  let at = tool_usage_id ? entries.findIndex(old => old.tool_usage_id === tool_usage_id) : -1;
+  if (at < 0 && id) at = entries.findIndex(old => old.id === id);
+  return at < 0 ? [...entries, entry] : replaced(entries, at, entry);
+}
+
+/** The same for a whole conversation that was read at once. */
+export function join_calls(entries: Entries): Entries {
+  const places = new Map<string, number>();
+  const joined: ConversationEntry[] = [];
+  for (const entry of entries) {
+    const call = entry.tool_usage_id;
+    const at = call ? places.get(call) : undefined;
+    if (at !== undefined) joined[at] = { ...joined[at], ...entry };
+    else {
+      if (call) places.set(call, joined.length);
+      joined.push(entry);
+    }
+  }
+  return joined;
+}
+
+export function change_entry(
+  entries: Entries,
+  id: string | undefined,
+  changes: Partial<ConversationEntry>,
+): Entries {
+  const at = id ? entries.findIndex(entry => entry.id === id) : -1;
+  return at < 0 ? entries : replaced(entries, at, changes);
+}
+
+/** A room's messages in the order of their time; a message that comes again replaces itself. */
+export function merge_messages(entries: Entries, messages: Entries): Entries {
+  const by_id = new Map(entries.map((entry, index) => [entry.id ?? `#${index}`, entry]));
+  for (const [index, message] of messages.entries()) by_id.set(message.id ?? `+${index}`, message);
+  const moment = (entry: ConversationEntry) => entry.timestamp ?? '';
+  return [...by_id.values()].sort((a, b) => {
+    const [one, other] = [moment(a), moment(b)];
+    return one < other ? -1 : one > other ? 1 : 0;
+  });
+}

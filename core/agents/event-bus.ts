@@ -1,0 +1,132 @@
+import { reaction, runInAction } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Connection } from '../session/connection/connection';
+import { type Clock, real_clock } from './clock';
+import { Polling } from './polling';
+import { ask, read_events } from './reading';
+import type { SessionEvent } from './types';
+
+/** Whom the bus asks for: it polls while `loading` is set. */
+export interface RunOwner {
+  readonly connection: Connection;
+  readonly loading: boolean;
+  readonly clock?: Clock;
+}
+
+export interface EventBusOptions {
+  /** The first cursor; without one the first poll brings everything. */
+  initial_since?: string | null;
+  polling_interval?: number;
+}
+
+type Listener = (payload: Json) => unknown;
+export type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
+
+/** Follows one agent session while its run is in progress. Once disconnected it stays so. */
+export class AgentEventBus {
+  readonly listeners = new Map<string, Set<Listener>>();
+  /** The newest event time seen. */
+  last_event_timestamp: string | null;
+  connection_status: ConnectionStatus = 'disconnected';
+  is_connected = false;
+  private readonly token: string;
+  private readonly polling: Polling;
+  private readonly loading_disposer: () => void;
+
+  constructor(
+    readonly agent_manager: RunOwner,
+    readonly session_uuid: string,
+    { initial_since, polling_interval }: EventBusOptions = {},
+  ) {
+    this.last_event_timestamp = initial_since ?? null;
+    this.token = agent_manager.connection.token;
+    const clock = agent_manager.clock ?? real_clock;
+    this.polling = new Polling(request => this.poll(request), polling_interval ?? 3000, clock);
+    this.is_connected = true;
+    this.set_status('connected');
+    this.loading_disposer = reaction(
+      () => agent_manager.loading,
+      loading => (loading ? this.polling.start() : this.polling.stop()),
+      { fireImmediately: true },
+    );
+  }
+
+  disconnect() {
+    this.is_connected = false;
+    this.polling.close();
+    this.loading_disposer?.();
+    this.set_status('disconnected');
+  }
+  /** Asks once now, while a run is in progress. Never rejects. */
+  async flush(): Promise<void> {
+    if (this.is_connected && this.agent_manager.loading) await this.polling.flush();
+  }
+
+  on(name: string, callback: Listener): this {
+    this.listeners.set(name, (this.listeners.get(name) ?? new Set()).add(callback));
+    return this;
+  }
+  off(name: string, callback?: Listener): this {
+    if (callback) this.listeners.get(name)?.delete(callback);
+    else this.listeners.delete(name);
+    return this;
+  }
+  private emit(name: string, payload: Json) {
+    for (const callback of [...(this.listeners.get(name) ?? [])]) {
+      try {
+        callback(payload);
+      } catch (error) {
+        console.error(`Error in event callback for '${name}':`, error);
+      }
+    }
+  }
+  private set_status(status: ConnectionStatus) {
+    if (status === this.connection_status) return;
+    this.connection_status = status;
+    this.emit('connectionStatus', { status, timestamp: Date.now() });
+  }
+
+  private async poll(request: AbortController): Promise<void> {
+    const { connection } = this.agent_manager;
+    // Another session must not go on with the questions of this one.
+    if (connection.token !== this.token) return this.disconnect();
+    const since = this.last_event_timestamp;
+    const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/events`;
+    try {
+      const answer = await ask(connection, 'GET', path, since ? { since } : {}, request);
+      if (!this.is_connected) return;
+      const events = read_events(answer);
+      this.set_status(events ? 'connected' : 'error');
+      if (events?.length) runInAction(() => this.take(events));
+    } catch (error) {
+      if (!this.is_connected) return;
+      console.warn('Polling error:', String(error));
+      this.set_status('error');
+    }
+  }
+
+  private take(events: readonly SessionEvent[]) {
+    for (const event of events) {
+      const { type, status, timestamp } = event;
+      if (timestamp && timestamp > (this.last_event_timestamp ?? '')) this.last_event_timestamp = timestamp;
+      if (type === 'connected' || type === 'heartbeat') continue;
+      const [name, kind] = type === 'status' ? ['status', status] : ['event', type];
+      this.emit(name, event);
+      this.emit(`${name}:${kind}`, event);
+    }
+  }
+
+  async update_status(status: string, message: string | null = null, progress: Json = null): Promise<Json> {
+    const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/status`;
+    return ask(this.agent_manager.connection, 'POST', path, { status, message, progress });
+  }
+  get_connection_status(): ConnectionStatus {
+    return this.connection_status;
+  }
+  is_connection_active(): boolean {
+    return this.is_connected;
+  }
+  get_session_uuid(): string {
+    return this.session_uuid;
+  }
+}

@@ -1,0 +1,202 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { succeeded } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { join_calls } from '../entries';
+import { AgentEventBus } from '../event-bus';
+import { ask, read_detail, read_session, read_sessions } from '../reading';
+import { isWorkingStatus } from '../sessions';
+import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
+import type { AgentManager } from './manager';
+
+export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
+
+const no_session: AgentSessionDetail = { session: null, conversation: [] };
+
+/** The newest active session of the agent and binding. */
+export async function find_session(manager: AgentManager): Promise<AgentSessionDetail | false> {
+  const sessions = read_sessions(await manager._list_sessions(manager.get_session_query()));
+  if (!sessions) return false;
+  const [first] = sessions;
+  return first ? manager._get_session_detail(first.uuid) : no_session;
+}
+
+/**
+ * Reads a session and binds the manager to it. What can't be read is no empty conversation: `load_failed` stays set,
+ * and no prompt starts another session meanwhile.
+ */
+async function load(manager: AgentManager, read: () => Promise<Json>): Promise<void> {
+  const is_current = manager._bindings();
+  manager._closed = false;
+  runInAction(() => {
+    manager.loading_session = true;
+    manager.load_failed = false;
+  });
+  try {
+    const answer = await read();
+    if (!is_current()) return;
+    const detail = answer?.session === null ? no_session : read_detail(answer);
+    runInAction(() => {
+      manager.load_failed = !detail;
+      if (!detail) return;
+      manager.set_session(detail);
+      if (detail.session) follow(manager, detail);
+    });
+  } catch (error) {
+    if (!is_current()) return;
+    runInAction(() => (manager.load_failed = true));
+    throw error;
+  } finally {
+    if (is_current()) runInAction(() => (manager.loading_session = false));
+  }
+}
+
+/** A second call while the first is under way waits for it. */
+export function start_session(manager: AgentManager): Promise<void> {
+  if (manager.loading_session && manager._load) return manager._load;
+  const { _chosen_session: chosen } = manager;
+  const read = () => (chosen ? manager._get_session_detail(chosen) : manager.get_session());
+  manager._load = load(manager, read);
+  return manager._load;
+}
+
+export function switch_session(manager: AgentManager, uuid?: string | null): Promise<void> {
+  if (!uuid || uuid === manager.session_uuid) return Promise.resolve();
+  runInAction(() => {
+    leave(manager);
+    manager._chosen_session = uuid;
+    manager.set_loading(false);
+  });
+  manager._load = load(manager, () => manager._get_session_detail(uuid));
+  return manager._load;
+}
+
+/** Forgets the session. What is still on its way for it changes nothing any more. */
+export function leave(manager: AgentManager) {
+  manager._bindings();
+  manager._departures();
+  manager._stop_background_watcher();
+  manager._disconnect();
+  manager._run_abort = null;
+  manager._run_in_flight = false;
+  manager._chosen_session = null;
+  manager._creation = undefined;
+  manager.loading_session = false;
+  manager.load_failed = false;
+  manager.entries = [];
+  manager.session_uuid = null;
+  manager.session_metadata = null;
+}
+
+export function detach_session(manager: AgentManager) {
+  leave(manager);
+  manager._reset_team_selection();
+  manager.set_welcome_message();
+}
+
+export async function clear_session(manager: AgentManager): Promise<Json> {
+  const uuid = manager.session_uuid;
+  if (!uuid) {
+    runInAction(() => {
+      manager.entries = [];
+      manager.set_welcome_message();
+    });
+    return null;
+  }
+  const answer = await ask(manager.connection, 'DELETE', path_of(uuid));
+  if (succeeded(answer) && manager.session_uuid === uuid)
+    runInAction(() => {
+      detach_session(manager);
+      manager.set_loading(false);
+    });
+  return tellNetworkFailure(manager.connection, answer);
+}
+
+export function create_session(manager: AgentManager, query: Json): Promise<Json> {
+  const { agent, selected_team, selected_level, selected_target_role } = manager;
+  return ask(manager.connection, 'POST', '/ai/sessions', {
+    agent_id: agent?.id,
+    ...query,
+    ...(selected_team && { team_config_id: selected_team.id }),
+    ...(selected_team && selected_level && { effort_level: selected_level }),
+    ...(agent?.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
+    ...(agent?.builds_views && selected_target_role && { target_role_id: selected_target_role.id }),
+  });
+}
+
+/** The uuid of the session that a prompt goes to, made when there is none; nothing when that failed. */
+export async function session_for_run(manager: AgentManager): Promise<string | undefined> {
+  if (manager.session_uuid) return manager.session_uuid;
+  manager._creation ??= make_session(manager);
+  const creation = manager._creation;
+  const uuid = await creation;
+  if (manager._creation === creation) manager._creation = undefined;
+  return uuid;
+}
+
+async function make_session(manager: AgentManager): Promise<string | undefined> {
+  const is_current = manager._departures();
+  const answer = await manager._create_session(manager.get_session_query());
+  const session = read_session(tellNetworkFailure(manager.connection, answer));
+  if (session && is_current())
+    runInAction(() => {
+      bind(manager, session);
+      if (session.background_tasks_enabled) manager._start_background_watcher();
+      // The server's time: a phone whose clock is ahead would miss the first answers.
+      follow_from(manager, session.last_activity_at);
+    });
+  return session?.uuid;
+}
+
+function bind(manager: AgentManager, session: AgentSessionRecord) {
+  manager.session_uuid = session.uuid;
+  manager._chosen_session = session.uuid;
+  manager.session_metadata = session;
+}
+
+export function set_session(manager: AgentManager, given: Json) {
+  const session: AgentSessionRecord | null = given?.session ?? given;
+  const is_same = session?.uuid === manager.session_uuid;
+  if (session?.uuid) bind(manager, session);
+  const read = join_calls(manager._normalize_reload_entries(given?.conversation ?? []));
+  if (read.length) {
+    const ids = new Set(read.map(entry => entry.id));
+    const unsent = is_same ? manager.entries.filter(entry => entry.delivery && !ids.has(entry.id)) : [];
+    manager.entries = [...read, ...unsent];
+  } else manager.set_welcome_message();
+  manager._sync_selected_team();
+  manager._sync_selected_plan_mode();
+  manager._sync_selected_background_tasks();
+  manager._sync_selected_target_role();
+}
+
+/** Takes over a session's state, and goes on with what happens from there. */
+export function follow(manager: AgentManager, { session, conversation }: AgentSessionDetail) {
+  follow_from(manager, max_timestamp(conversation) ?? session?.last_activity_at);
+  const status = session?.runtime_status;
+  manager.set_loading(isWorkingStatus(status) || manager._run_in_flight);
+  manager.set_awaiting_human(status === 'waiting_for_human');
+}
+
+function follow_from(manager: AgentManager, initial_since?: string | null) {
+  manager._disconnect();
+  if (manager._closed) return;
+  const bus = new AgentEventBus(manager, manager.session_uuid!, { initial_since });
+  manager.event_bus = bus.on('event', (event: SessionEvent) => manager._on_event(event));
+}
+
+/** A view that closed and opened again may have ended the polling. */
+export function keep_following(manager: AgentManager) {
+  const { event_bus: bus, session_metadata } = manager;
+  if (manager.session_uuid && !bus?.is_connected)
+    follow_from(manager, bus?.last_event_timestamp ?? session_metadata?.last_activity_at);
+}
+
+export function max_timestamp(conversation: readonly SessionEvent[]): string | undefined {
+  let newest: string | undefined;
+  for (const item of conversation) {
+    const moment = item?.timestamp;
+    if (moment && (!newest || moment > newest)) newest = moment;
+  }
+  return newest;
+}

@@ -1,0 +1,81 @@
+import { runInAction } from 'mobx';
+import { in_background } from '../../session/background';
+import { change_entry, client_id, merge_entry } from '../entries';
+import { isWorkingStatus } from '../sessions';
+import type { ConversationEntry, SessionEvent } from '../types';
+import type { AgentManager } from './manager';
+
+const TRANSIENT = new Set(['thinking', 'retrying', 'retrying_empty', 'nested_delegate']);
+
+/** Entries without an id of the server get one here; the server knows nothing of it. */
+const local_prefix = 'evt';
+export const has_server_id = ({ id }: ConversationEntry): boolean =>
+  !!id && !id.startsWith(`${local_prefix}_`);
+
+export function on_event(manager: AgentManager, event: SessionEvent) {
+  if (event.type === 'status_change') manager._handle_runtime_status_event(event);
+  else if (event.type === 'user_message') take_user_message(manager, event.entry);
+  else if (event.type === 'background_task') {
+    manager._start_background_watcher();
+    manager._bg_watcher?.bump();
+  } else if (event.type === 'turn_result') {
+    for (const entry of Array.isArray(event.entries) ? event.entries : []) manager.add_entry_object(entry);
+  } else manager.add_entry_object(event as ConversationEntry);
+}
+
+/** A prompt of another device, or the echo of one's own, which may come back under another id. */
+function take_user_message(manager: AgentManager, entry?: ConversationEntry) {
+  if (!entry) return;
+  const text = String(entry.content ?? '').trim();
+  const own = manager.entries.find(
+    old => !!old.id && manager._echoes.has(old.id) && (old.id === entry.id || old.content?.trim() === text),
+  );
+  manager._unsent.forget(entry.id);
+  if (own) {
+    manager._echoes.delete(own.id!);
+    manager.entries = change_entry(manager.entries, own.id, { ...entry, delivery: undefined });
+  } else if (!entry.id || !manager.entries.some(({ id }) => id === entry.id)) manager.add_entry_object(entry);
+}
+
+export function add_entry_object(manager: AgentManager, given: ConversationEntry) {
+  const entry = given.id ? given : { ...given, id: client_id(local_prefix, 9) };
+  if (given.automatic) run_automatically(manager, entry, given);
+  manager.entries = merge_entry(manager.entries, entry);
+}
+
+/** Once for each entry: polls may bring it again, and a session that is opened anew holds it already. */
+function run_automatically(manager: AgentManager, entry: ConversationEntry, given: ConversationEntry) {
+  const key = given.id || given.tool_usage_id || `${given.timestamp} ${given.method_name}`;
+  const is_known = manager._automatic_done.has(key) || manager.entries.some(({ id }) => id === entry.id);
+  manager._automatic_done.add(key);
+  if (!is_known && entry.status !== 'done') in_background(manager.on_user_action(entry));
+}
+
+export function remove_transient_entries(manager: AgentManager) {
+  const kept = manager.entries.filter(entry => !TRANSIENT.has(entry.status ?? ''));
+  if (kept.length < manager.entries.length) manager.entries = kept;
+}
+
+export function handle_runtime_status(manager: AgentManager, { type, runtime_status }: SessionEvent) {
+  if (type !== 'status_change') return;
+  manager._status_changes++;
+  if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
+  if (isWorkingStatus(runtime_status)) {
+    manager._ended_in_flight = false;
+    manager.set_loading(true);
+    manager.set_awaiting_human(runtime_status === 'waiting_for_human');
+  } else if (runtime_status === 'idle' || runtime_status === 'error') {
+    if (manager._run_in_flight) manager._ended_in_flight = true;
+    else {
+      end_run(manager);
+      if (manager.is_background_task_session) in_background(manager._refresh_task_session());
+    }
+  }
+}
+
+export function end_run(manager: AgentManager) {
+  runInAction(() => {
+    remove_transient_entries(manager);
+    manager.set_loading(false);
+  });
+}

@@ -1,0 +1,386 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { PickedFile } from '../../fields/types';
+import type { Connection } from '../../session/connection/connection';
+import { latestOnly } from '../../session/latest';
+import { upload_attachment } from '../attachments';
+import { Conversation } from '../conversation';
+import { change_entry } from '../entries';
+import type { AgentEventBus } from '../event-bus';
+import { ask } from '../reading';
+import { hasActiveTasks, normalizeReloadEntries } from '../sessions';
+import { AgentSessionsStore } from '../sessions-store';
+import type { BackgroundTaskWatcher } from '../task-watcher';
+import type {
+  AgentDefinition,
+  AgentSessionRecord,
+  AgentTeam,
+  BackgroundTaskRecord,
+  ChatAttachment,
+  ChatCapabilities,
+  ChatController,
+  ChatEntryClick,
+  ComposerSubmitOptions,
+  ConversationEntry,
+  SessionEvent,
+  TargetRole,
+} from '../types';
+import * as answers from './answers';
+import * as binding from './binding';
+import * as events from './events';
+import { type RunPrompt, UnsentPrompts } from './prompts';
+import * as runs from './runs';
+import * as settings from './settings';
+import * as tasks from './tasks';
+
+/** What a session is bound to; its members go into the requests that find or create one. */
+export interface SessionQuery {
+  bound_model?: string | null;
+  bound_record_id?: number | null;
+}
+
+export type ClientAction = (entry: ConversationEntry) => Promise<boolean>;
+
+/**
+ * A conversation with an AI agent. Its owner calls `start_session()` when the view opens and `dispose()` when it
+ * closes.
+ */
+export class AgentManager extends Conversation implements ChatController {
+  // The session and its run.
+  @observable accessor awaiting_human = false;
+  @observable accessor loading_session = false;
+  @observable accessor load_failed = false;
+  @observable accessor session_uuid: string | null = null;
+  @observableRef accessor session_metadata: AgentSessionRecord | null = null;
+  event_bus: AgentEventBus | undefined;
+  readonly client_actions = new Map<string, ClientAction>();
+
+  // Settings of the next run.
+  @observableRef accessor selected_team: AgentTeam | null = null;
+  @observable accessor selected_level: string | null = null;
+  @observable accessor selected_plan_mode = false;
+  @observable accessor selected_background_tasks = false;
+  @observableRef accessor selected_target_role: TargetRole | null = null;
+  @observableRef accessor available_target_roles: readonly TargetRole[] = [];
+
+  // Background tasks.
+  @observableRef accessor background_tasks: readonly BackgroundTaskRecord[] = [];
+  @observable accessor background_task_panel: string | null = null;
+  /** Set by the view: opens another session. */
+  on_open_session: ((uuid: string, path: string) => unknown) | undefined;
+  _bg_watcher: BackgroundTaskWatcher | null = null;
+  private _sessions_store: AgentSessionsStore | undefined;
+
+  // Bookkeeping of the modules beside this class.
+  /** The session that was chosen, also while it could not be read. */
+  _chosen_session: string | null = null;
+  _load: Promise<void> | undefined;
+  _creation: Promise<string | undefined> | undefined;
+  /** Set by `dispose`: nothing polls until the manager is used again. */
+  _closed = false;
+  readonly _bindings = latestOnly();
+  readonly _departures = latestOnly();
+  readonly _changes = latestOnly();
+  _run_in_flight = false;
+  _run_abort: AbortController | null = null;
+  /** The run whose answer was lost last. */
+  _lost_run: AbortController | undefined;
+  /** An end was told while the run's request was still under way. */
+  _ended_in_flight = false;
+  _status_changes = 0;
+  /** Own prompts that the server has not brought back yet. */
+  readonly _echoes = new Set<string>();
+  readonly _unsent = new UnsentPrompts();
+  readonly _automatic_done = new Set<string>();
+
+  constructor(
+    readonly agent: AgentDefinition,
+    connection: Connection,
+  ) {
+    super(connection);
+    settings.reset_team_selection(this);
+  }
+
+  dispose() {
+    this._closed = true;
+    this._bindings();
+    this._disconnect();
+    this._stop_background_watcher();
+    this.set_loading_session(false);
+  }
+  _disconnect() {
+    this.event_bus?.disconnect();
+    this.event_bus = undefined;
+  }
+
+  // What follows from the state.
+  get foreign_session(): boolean {
+    const other = this.session_metadata?.agent_id ?? null;
+    const own = this.agent?.id ?? null;
+    return other !== null && own !== null && String(other) !== String(own);
+  }
+  /** Another agent's session offers what that agent is known to offer. */
+  @computed get session_agent(): Partial<AgentDefinition> {
+    const session = this.session_metadata;
+    if (!this.foreign_session || !session) return this.agent ?? {};
+    const { agent_id, agent_name, allow_plan_mode, builds_views } = session;
+    return {
+      id: agent_id!,
+      name: agent_name,
+      allow_plan_mode: !!allow_plan_mode,
+      builds_views: !!builds_views,
+      teams: [],
+    };
+  }
+  @computed get capabilities(): ChatCapabilities {
+    const { teams, allow_plan_mode, allow_background_tasks, builds_views } = this.session_agent;
+    const has_teams = !!teams?.length;
+    return {
+      mentions: false,
+      sessionsRail: false,
+      composeAttachments: true,
+      sessionAttachments: true,
+      teamPicker: has_teams,
+      levelPicker: has_teams,
+      planMode: !!allow_plan_mode,
+      backgroundTasks: !!allow_background_tasks && !this.is_background_task_session,
+      buildTarget: !!builds_views,
+      plans: true,
+      cancel: true,
+      hitl: true,
+      clear: true,
+    };
+  }
+  get generating(): boolean {
+    return this.loading && !this.awaiting_human;
+  }
+  get conversation_length(): number {
+    return this.entries.filter(({ role, content }) => (role === 'user' || role === 'assistant') && content)
+      .length;
+  }
+  get sessions_store(): AgentSessionsStore {
+    this._sessions_store ??= new AgentSessionsStore(this.connection, {
+      agent_id: this.agent?.id,
+      ...this.get_session_query(),
+      any_agent_on_record: true,
+    });
+    return this._sessions_store;
+  }
+  protected get known_plan() {
+    return this.session_metadata;
+  }
+  protected get known_plans() {
+    return this.session_metadata?.plans;
+  }
+
+  // The transcript.
+  @action set_welcome_message() {
+    if (this.entries.length) return;
+    const content = this.agent?.presentation_message;
+    this.entries = [{ role: 'assistant', content, content_type: null }];
+  }
+  @action add_entry(role: Json = false, content: Json = false, is_entry = false, content_type: Json = null) {
+    this.entries = [...this.entries, is_entry ? content : { role, content, content_type }];
+  }
+  @action add_entry_object(entry: ConversationEntry) {
+    events.add_entry_object(this, entry);
+  }
+  @action update_entry({ id }: ConversationEntry, changes: Partial<ConversationEntry>) {
+    this.entries = change_entry(this.entries, id, changes);
+    return this.entries;
+  }
+  @action remove_transient_entries() {
+    events.remove_transient_entries(this);
+  }
+  @action set_loading(loading: boolean) {
+    this.loading = loading;
+    if (!loading) this.awaiting_human = false;
+  }
+  @action set_awaiting_human(waiting: Json) {
+    this.awaiting_human = !!waiting;
+  }
+  @action set_loading_session(loading: boolean) {
+    this.loading_session = loading;
+  }
+  @action _on_event(event: SessionEvent) {
+    events.on_event(this, event);
+  }
+  @action _handle_runtime_status_event(event: SessionEvent) {
+    events.handle_runtime_status(this, event);
+  }
+
+  // Sessions.
+  /** Subclasses bind their sessions to a record. */
+  get_session_query(): SessionQuery {
+    return {};
+  }
+  /** Opens the session; once one is bound, reads that one again. */
+  start_session(): Promise<void> {
+    return binding.start_session(this);
+  }
+  get_session(): Promise<Json> {
+    return binding.find_session(this);
+  }
+  switch_session(uuid?: string | null): Promise<void> {
+    return binding.switch_session(this, uuid);
+  }
+  @action detach_session() {
+    binding.detach_session(this);
+  }
+  clear_session(): Promise<Json> {
+    return binding.clear_session(this);
+  }
+  @action set_session(detail: Json) {
+    binding.set_session(this, detail);
+  }
+  @action set_session_metadata(session: AgentSessionRecord) {
+    this.session_metadata = session;
+  }
+  _list_sessions(query: Json): Promise<Json> {
+    const args = { agent_id: this.agent?.id, status: 'active', ...query };
+    return ask(this.connection, 'GET', '/ai/sessions', args);
+  }
+  _create_session(query: Json): Promise<Json> {
+    return binding.create_session(this, query);
+  }
+  _get_session_detail(uuid: string): Promise<Json> {
+    return ask(this.connection, 'GET', binding.path_of(uuid));
+  }
+  _get_session_events(uuid: string, since?: string | null): Promise<Json> {
+    return ask(this.connection, 'GET', `${binding.path_of(uuid)}/events`, since ? { since } : {});
+  }
+  _normalize_reload_entries(conversation: readonly SessionEvent[]): ConversationEntry[] {
+    return normalizeReloadEntries(conversation);
+  }
+
+  // Runs and answers.
+  submit(text: string, { attachment_ids = [], attachments = [] }: ComposerSubmitOptions = {}): Promise<Json> {
+    return this.get_agent_response({ prompt: text, attachment_ids, attachments });
+  }
+  get_agent_response(prompt?: RunPrompt | string | null): Promise<Json> {
+    return runs.get_agent_response(this, prompt);
+  }
+  async resend_entry({ id }: ConversationEntry): Promise<Json> {
+    const prompt = this._unsent.get(id);
+    return prompt && this.get_agent_response(prompt);
+  }
+  cancel_current_run(): Promise<void> {
+    return runs.cancel_current_run(this);
+  }
+  upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment> {
+    return upload_attachment(this.connection, '/attachment/add_by_model/portal.attachment/-1', file);
+  }
+  on_entry_click(click: ChatEntryClick): Promise<unknown> {
+    return answers.on_entry_click(this, click);
+  }
+  on_user_action(entry: ConversationEntry): Promise<Json> {
+    return entry.action_type === 'client_action'
+      ? this.run_client_action(entry)
+      : this.run_back_user_action(entry);
+  }
+  run_client_action(entry: ConversationEntry): Promise<boolean> {
+    return answers.run_client_action(this, entry);
+  }
+  run_back_user_action(entry: ConversationEntry): Promise<Json> {
+    return answers.run_back_user_action(this, entry);
+  }
+  async run_client_callback(name: string): Promise<void> {
+    if (name === 'reload_actions') await this.screen?.loadActions(false);
+  }
+
+  // Settings of the session.
+  @action set_selected_team(team?: AgentTeam | null) {
+    this.selected_team = team || null;
+  }
+  @action set_selected_level(level?: string | null) {
+    this.selected_level = level || null;
+  }
+  _find_team(id: number | null | undefined): AgentTeam | null {
+    return settings.find_team(this, id);
+  }
+  @action _reset_team_selection() {
+    settings.reset_team_selection(this);
+  }
+  @action _sync_selected_team() {
+    settings.sync_selected_team(this);
+  }
+  set_session_team(id: number | null): Promise<void> {
+    return settings.set_session_team(this, id);
+  }
+  set_session_level(level: string): Promise<void> {
+    return settings.set_session_level(this, level);
+  }
+  @action set_selected_plan_mode(on: Json) {
+    this.selected_plan_mode = !!on;
+  }
+  _sync_selected_plan_mode() {
+    this.set_selected_plan_mode(this.session_metadata?.plan_mode);
+  }
+  async set_session_plan_mode(on: boolean): Promise<void> {
+    this.set_selected_plan_mode(on);
+    await settings.change_session(this, { plan_mode: !!on });
+  }
+  @action set_selected_target_role(role?: TargetRole | null) {
+    this.selected_target_role = role || null;
+  }
+  @action set_available_target_roles(roles?: readonly TargetRole[] | null) {
+    this.available_target_roles = roles || [];
+  }
+  _sync_selected_target_role() {
+    this.set_selected_target_role(this.session_metadata?.target_role);
+  }
+  load_target_roles(): Promise<readonly TargetRole[]> {
+    return settings.load_target_roles(this);
+  }
+  set_session_target_role(id: number | null): Promise<void> {
+    return settings.set_session_target_role(this, id);
+  }
+
+  // Background tasks.
+  get is_background_task_session(): boolean {
+    return !!this.session_metadata?.background_task;
+  }
+  get background_task_info(): AgentSessionRecord['background_task'] {
+    return this.session_metadata?.background_task ?? null;
+  }
+  get has_active_background_tasks(): boolean {
+    return hasActiveTasks(this.background_tasks);
+  }
+  @action set_selected_background_tasks(on: Json) {
+    this.selected_background_tasks = !!on;
+  }
+  @action set_background_tasks(list?: readonly BackgroundTaskRecord[] | null) {
+    this.background_tasks = list || [];
+  }
+  _sync_selected_background_tasks() {
+    this.set_selected_background_tasks(this.session_metadata?.background_tasks_enabled);
+    if (this.selected_background_tasks && this.session_uuid) this._start_background_watcher();
+  }
+  _fetch_background_tasks(): Promise<Json> {
+    return tasks.fetch_background_tasks(this);
+  }
+  _start_background_watcher() {
+    tasks.start_background_watcher(this);
+  }
+  @action _stop_background_watcher() {
+    this._bg_watcher?.stop();
+    this._bg_watcher = null;
+    this.background_tasks = [];
+    this.background_task_panel = null;
+  }
+  cancel_background_task(uuid: string): Promise<void> {
+    return tasks.cancel_background_task(this, uuid);
+  }
+  @action open_background_task({ uuid, child_session_uuid }: BackgroundTaskRecord) {
+    if (child_session_uuid) this.background_task_panel = uuid;
+  }
+  @action close_background_task_panel() {
+    this.background_task_panel = null;
+  }
+  open_background_coordinator() {
+    tasks.open_background_coordinator(this);
+  }
+  _refresh_task_session(attempt = 0): Promise<void> {
+    return tasks.refresh_task_session(this, attempt);
+  }
+}

@@ -1,0 +1,83 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { sameId } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { ask, read_session } from '../reading';
+import type { AgentTeam, TargetRole } from '../types';
+import { path_of } from './binding';
+import type { AgentManager } from './manager';
+
+const usual_level = 'medium';
+
+export function find_team(manager: AgentManager, id: number | null | undefined): AgentTeam | null {
+  if (id === null || id === undefined) return null;
+  return manager.agent?.teams?.find(team => sameId(team.id, id)) ?? null;
+}
+
+function select_team(manager: AgentManager, team: AgentTeam | null, level?: string | null) {
+  manager.selected_team = team;
+  manager.selected_level = team && (level || team.default_level || usual_level);
+}
+
+export function reset_team_selection(manager: AgentManager) {
+  select_team(manager, find_team(manager, manager.agent?.default_team_id));
+}
+
+/** A session without a team shows none, whatever the agent's default is. */
+export function sync_selected_team(manager: AgentManager) {
+  const session = manager.session_metadata;
+  if (!session?.uuid) return reset_team_selection(manager);
+  const { team_config, effort_level } = session;
+  if (!team_config) return select_team(manager, null);
+  const { id, name, source } = team_config;
+  const own = { id, name, source, default_level: effort_level || usual_level };
+  select_team(manager, find_team(manager, id) ?? own, effort_level);
+}
+
+/** Writes one setting to the session. The newest answer counts; the run's own status comes with its events. */
+export async function change_session(manager: AgentManager, changes: Json): Promise<void> {
+  const uuid = manager.session_uuid;
+  if (!uuid) return;
+  const is_latest = manager._changes();
+  const status_changes = manager._status_changes;
+  const answer = await ask(manager.connection, 'PATCH', path_of(uuid), changes);
+  const session = read_session(tellNetworkFailure(manager.connection, answer));
+  if (!session || !is_latest() || manager.session_uuid !== uuid) return;
+  const { runtime_status } = status_changes === manager._status_changes ? session : manager.session_metadata!;
+  manager.set_session_metadata({ ...session, runtime_status });
+}
+
+export async function set_session_team(manager: AgentManager, id: number | null): Promise<void> {
+  const team = find_team(manager, id);
+  runInAction(() => select_team(manager, team));
+  if (!manager.session_uuid) return;
+  await change_session(manager, { team_config_id: team?.id ?? null });
+  manager._sync_selected_team();
+}
+
+export async function set_session_level(manager: AgentManager, level: string): Promise<void> {
+  if (!manager.selected_team) return;
+  manager.set_selected_level(level);
+  if (!manager.session_uuid) return;
+  await change_session(manager, { effort_level: level });
+  manager._sync_selected_team();
+}
+
+export async function load_target_roles(manager: AgentManager): Promise<readonly TargetRole[]> {
+  if (manager.available_target_roles.length) return manager.available_target_roles;
+  const answer = await ask(manager.connection, 'GET', '/ai/target-roles');
+  const roles: TargetRole[] = Array.isArray(answer?.target_roles) ? answer.target_roles : [];
+  runInAction(() => {
+    manager.set_available_target_roles(roles);
+    if (manager.session_uuid || manager.selected_target_role) return;
+    manager.set_selected_target_role(roles.find(role => sameId(role.id, answer?.default_id)));
+  });
+  return manager.available_target_roles;
+}
+
+export async function set_session_target_role(manager: AgentManager, id: number | null): Promise<void> {
+  manager.set_selected_target_role(manager.available_target_roles.find(role => sameId(role.id, id)));
+  if (!manager.session_uuid) return;
+  await change_session(manager, { target_role_id: id });
+  manager._sync_selected_target_role();
+}

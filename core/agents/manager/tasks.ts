@@ -1,0 +1,68 @@
+import { runInAction } from 'mobx';
+import { environment } from '../../expr/environment';
+import type { Json } from '../../expr/types';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { pause } from '../clock';
+import { ask, quietly, read_detail } from '../reading';
+import { BackgroundTaskWatcher } from '../task-watcher';
+import type { AgentManager } from './manager';
+
+export async function fetch_background_tasks(manager: AgentManager): Promise<Json> {
+  const { session_uuid, _status_changes } = manager;
+  if (!session_uuid) return null;
+  const answer = await ask(manager.connection, 'GET', '/ai/background-tasks', { session_uuid });
+  // An event that came meanwhile knows better whether the session runs.
+  return answer && _status_changes !== manager._status_changes
+    ? { ...answer, session_runtime_status: undefined }
+    : answer;
+}
+
+export function start_background_watcher(manager: AgentManager) {
+  if (manager._bg_watcher?.running || manager._closed) return;
+  const { token } = manager.connection;
+  manager._bg_watcher = new BackgroundTaskWatcher({
+    ...manager.clock,
+    fetchTasks: async () => {
+      // Another session must not go on with the questions of this one.
+      if (manager.connection.token !== token) manager._stop_background_watcher();
+      return manager._fetch_background_tasks();
+    },
+    onTasks: tasks => manager.set_background_tasks(tasks),
+    onSessionRunning: () =>
+      runInAction(() => {
+        manager.set_loading(true);
+        manager.set_awaiting_human(false);
+      }),
+    isLoading: () => manager.loading,
+  });
+  manager._bg_watcher.start();
+}
+
+export async function cancel_background_task(manager: AgentManager, uuid: string): Promise<void> {
+  const path = `/ai/background-tasks/${encodeURIComponent(uuid)}/cancel`;
+  tellNetworkFailure(manager.connection, await ask(manager.connection, 'POST', path));
+  manager._bg_watcher?.bump();
+}
+
+export function open_background_coordinator(manager: AgentManager) {
+  const uuid = manager.background_task_info?.origin_session_uuid;
+  if (!uuid) return;
+  const path = `/agent-sessions?open=${encodeURIComponent(uuid)}`;
+  if (typeof manager.on_open_session === 'function') manager.on_open_session(uuid, path);
+  else if (environment() === 'web') globalThis.location.assign(path);
+}
+
+const rereads = 5;
+
+/** The record of a task's own session is a little behind the end of its run. */
+export async function refresh_task_session(manager: AgentManager, attempt = 0): Promise<void> {
+  const uuid = manager.session_uuid;
+  if (!uuid) return;
+  const detail = read_detail(await quietly(manager._get_session_detail(uuid)));
+  if (manager.session_uuid !== uuid || manager._closed) return;
+  if (detail?.session?.uuid === uuid) manager.set_session_metadata(detail.session);
+  const status = (detail ? detail.session?.background_task : manager.background_task_info)?.status;
+  if ((status !== 'queued' && status !== 'running') || attempt >= rereads) return;
+  await pause(manager.clock, 2000);
+  if (manager.session_uuid === uuid) await refresh_task_session(manager, attempt + 1);
+}

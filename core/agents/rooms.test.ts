@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { connection, server, until, with_server } from '../screens/testing';
+import type { Connection } from '../session/connection/connection';
+import { signedIn, snackTexts } from '../session/testing';
+import { ChatRoomManager } from './rooms/manager';
+import { fast_clock, texts } from './testing';
+import type { ChatAnchor } from './types';
+
+with_server();
+
+const managers: ChatRoomManager[] = [];
+function manager_of(of: Connection, anchor: ChatAnchor = { kind: 'standalone' }) {
+  const made = new ChatRoomManager({ connection: of, get_live_context: () => null }, { anchor });
+  made.clock = fast_clock;
+  managers.push(made);
+  return made;
+}
+
+let ana: ChatRoomManager;
+let ben: ChatRoomManager;
+beforeEach(async () => {
+  server.world.rooms.pace = 20;
+  ana = manager_of(connection);
+  ben = manager_of(await signedIn(server.url, 'ben@example.com'));
+  const { uuid } = await ana.create_session('Two of us', { participant_ids: [4] });
+  ben.switch_session(uuid);
+});
+afterEach(() => {
+  for (const made of managers.splice(0)) made.dispose();
+});
+
+const posts = () =>
+  server.world.requests.filter(({ method, path }) => method === 'POST' && /messages$/.test(path));
+const both = (expected: string[]) =>
+  until(
+    () => [ana, ben].every(each => JSON.stringify(texts(each)) === JSON.stringify(expected)),
+    `both to read ${expected}, not ${texts(ana)} and ${texts(ben)}`,
+  );
+
+test('two people talk; each message arrives once and in order, whatever gets lost', async () => {
+  await ana.send('one');
+  await ben.send('two');
+  server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'after', times: 1 });
+  await ana.send('three');
+  server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before', times: 2 });
+  await ana.send('four');
+  expect(ana.entries.at(-1)).toMatchObject({ content: 'four', delivery: 'waiting' });
+  await ana.send('five');
+  await both(['one', 'two', 'three', 'four', 'five']);
+  expect(ana.entries.every(({ db_id, delivery }) => db_id && !delivery)).toBe(true);
+  expect(ben.entries.map(({ role }) => role)).toEqual([
+    'assistant',
+    'user',
+    'assistant',
+    'assistant',
+    'assistant',
+  ]);
+});
+
+test('what others wrote just before an own message is not skipped', async () => {
+  await both([]);
+  server.world.faults.add({ path: '*/messages', method: 'GET', delay: 150, times: 2 });
+  await ben.send('first');
+  await ana.send('second');
+  await both(['first', 'second']);
+});
+
+test('a message that the server refuses can be sent again, as the same message', async () => {
+  server.world.faults.add({ path: '*/messages', method: 'POST', error: 'Not now', times: 1 });
+  expect(await ana.send('hello')).toBe(false);
+  const [entry] = ana.entries;
+  expect(entry).toMatchObject({ delivery: 'failed' });
+  const uuid = ana.active_session_uuid;
+  ana.switch_session(null);
+  ana.switch_session(uuid);
+  expect(ana.entries).toEqual([entry]);
+  await ana.resend_entry(entry!);
+  await both(['hello']);
+  expect(ana.entries[0]!.id).toBe(entry!.id);
+});
+
+test("a record's rooms are waited for: no second room is made beside them", async () => {
+  const anchor = { kind: 'record', view_id: 21, record_id: 3 };
+  const about = manager_of(connection, anchor);
+  server.world.faults.add({ path: '/chat/rooms', method: 'GET', delay: 50, times: 1 });
+  void about.load_sessions();
+  await about.send('I do');
+  expect(about.sessions).toHaveLength(1);
+  await until(() => texts(about).length === 2);
+  expect(texts(about)).toEqual(['Who signs for this one?', 'I do']);
+
+  const unread = manager_of(connection, anchor);
+  server.world.faults.add({ path: '/chat/rooms', method: 'GET', status: 500 });
+  expect(await unread.send('Hello?')).toEqual({ refused: true });
+  expect(unread.load_failed).toBe(true);
+
+  server.world.faults.clear();
+  const fresh = manager_of(connection, { ...anchor, record_id: 4 });
+  await Promise.all([fresh.send('one'), fresh.send('two')]);
+  expect(fresh.sessions).toHaveLength(1);
+  await until(() => fresh.entries.every(({ db_id }) => db_id));
+  expect(texts(fresh)).toEqual(['one', 'two']);
+});
+
+test('closed while a list or a message is under way, a room is followed no more', async () => {
+  ben.dispose();
+  server.world.faults.add({ path: '/chat/inbox', delay: 60, times: 1 });
+  const load = ana.load_inbox();
+  ana.dispose();
+  await load;
+  await new Promise(resolve => setTimeout(resolve, 50));
+  server.world.requests.length = 0;
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect(server.world.requests).toEqual([]);
+});
+
+test('the inbox keeps what could not be changed, and an opened room that it does not list', async () => {
+  const uuid = ana.active_session_uuid!;
+  await ben.load_inbox(true);
+  expect(ben.active_session_uuid).toBe(uuid);
+  await ana.load_inbox();
+  const count = ana.sessions.length;
+  server.world.faults.add({ path: '/chat/sessions/*', method: 'DELETE', error: 'Not yours', times: 1 });
+  await ana.delete_session(uuid);
+  expect([ana.sessions.length, ana.active_session_uuid]).toEqual([count, uuid]);
+  await ana.archive_session(uuid);
+  expect([ana.sessions.length, ana.active_session_uuid]).toEqual([count - 1, null]);
+  server.world.faults.add({ path: '/chat/inbox', status: 500, times: 1 });
+  await ana.load_inbox();
+  expect(ana.sessions).toHaveLength(count - 1);
+});
+
+test('an agent that is mentioned proposes a plan, which is approved once', async () => {
+  const found = await ana.search_mentions('OPER');
+  expect(found[0]).toEqual({ type: 'agent', id: 1, label: 'Operations' });
+  await ana.send('a plan, please', { mentions: { users: [4], agents: [1] } });
+  const proposal = () => ana.entries.find(entry => entry.content_type === 'hitl_approval');
+  await until(proposal);
+  expect(ana.plan_refs).toMatchObject([{ name: 'Deliver what is late' }]);
+  server.world.faults.add({ path: '*/plan_action', drop: 'before', times: 1 });
+  expect(await ana.on_entry_click({ ...proposal()!, hitl_action: 'approve' })).toEqual({ error: 'retry' });
+  expect(proposal()!.status).toBe('pending');
+  server.world.faults.add({ path: '*/plan_action', drop: 'after', times: 1 });
+  expect(await ana.on_entry_click({ ...proposal()!, hitl_action: 'approve' })).toEqual({ done: true });
+  expect(proposal()!.status).toBe('done');
+  expect(snackTexts(connection)).toHaveLength(1);
+  expect(posts()).toHaveLength(1);
+});

@@ -1,0 +1,82 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
+import type { Connection } from '../../session/connection/connection';
+import { type Clock, real_clock } from '../clock';
+import { Polling } from '../polling';
+import { ask, read_messages } from '../reading';
+import type { ConversationEntry } from '../types';
+
+/** Who hears of a room's messages. */
+export interface RoomListener {
+  readonly connection: Connection;
+  readonly clock?: Clock;
+  _on_messages(messages: readonly ConversationEntry[]): void;
+  _on_plan_ref?(plan: Json): void;
+  _on_plan_refs?(plans: Json): void;
+}
+
+export interface ChatEventBusOptions {
+  initial_since?: string | null;
+  polling_interval?: number;
+}
+
+/** The place of a message in the polls. */
+export const cursor_of = ({ cursor_ts, timestamp }: ConversationEntry) => cursor_ts || timestamp || '';
+
+/**
+ * Follows one room until it is disconnected. Only polls move the cursor: one's own message is newer than what others
+ * wrote since the last poll.
+ */
+export class ChatEventBus {
+  is_connected = true;
+  last_since: string | null;
+  private readonly token: string;
+  private readonly polling: Polling;
+
+  constructor(
+    readonly manager: RoomListener,
+    readonly session_uuid: string,
+    { initial_since, polling_interval }: ChatEventBusOptions = {},
+  ) {
+    this.last_since = initial_since ?? null;
+    this.token = manager.connection.token;
+    const clock = manager.clock ?? real_clock;
+    this.polling = new Polling(request => this.poll(request), polling_interval ?? 3000, clock);
+    this.polling.start();
+  }
+
+  disconnect() {
+    this.is_connected = false;
+    this.polling.close();
+  }
+  /** Asks once now. Never rejects. */
+  flush(): Promise<void> {
+    return this.polling.flush();
+  }
+
+  private async poll(request: AbortController): Promise<void> {
+    const { connection } = this.manager;
+    // Another session must not go on with the questions of this one.
+    if (connection.token !== this.token) return this.disconnect();
+    const since = this.last_since;
+    const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;
+    try {
+      const answer = await ask(connection, 'GET', path, since ? { since } : {}, request);
+      if (this.is_connected && isRecord(answer)) runInAction(() => this.take(answer));
+    } catch (error) {
+      if (this.is_connected) console.warn('ChatEventBus poll error:', String(error));
+    }
+  }
+
+  private take(answer: { [name: string]: Json }) {
+    if ('plan_ref' in answer) this.manager._on_plan_ref?.(answer.plan_ref);
+    if ('plan_refs' in answer) this.manager._on_plan_refs?.(answer.plan_refs);
+    const messages = read_messages(answer);
+    if (messages?.length) {
+      this.manager._on_messages(messages);
+      const newest = messages.map(cursor_of).sort().at(-1)!;
+      if (newest > (this.last_since ?? '')) this.last_since = newest;
+    } else if (messages) this.last_since ??= answer.server_time ?? null;
+  }
+}

@@ -1,0 +1,458 @@
+import { action, computed, observable, observableRef, runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { PickedFile } from '../../fields/types';
+import { failedAtNetwork, sameId } from '../../session/answers';
+import { latestOnly } from '../../session/latest';
+import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
+import { upload_attachment } from '../attachments';
+import { Conversation } from '../conversation';
+import { client_id, merge_messages } from '../entries';
+import { ask, quietly, read_room, read_rooms, was_done } from '../reading';
+import type {
+  ChatAnchor,
+  ChatAttachment,
+  ChatCapabilities,
+  ChatController,
+  ChatEntryClick,
+  ChatRoomSession,
+  ChatUser,
+  ComposerSubmitOptions,
+  ConversationEntry,
+  MentionSuggestion,
+  PlanSummary,
+} from '../types';
+import { handleViewLinkAction } from '../view-links';
+import { ChatEventBus } from './event-bus';
+import { Outbox } from './outbox';
+
+const capabilities: ChatCapabilities = {
+  mentions: true,
+  sessionsRail: true,
+  composeAttachments: true,
+  sessionAttachments: true,
+  teamPicker: false,
+  levelPicker: false,
+  planMode: false,
+  plans: true,
+  cancel: false,
+  hitl: true,
+  clear: false,
+};
+
+const path_of = (uuid: string) => `/chat/sessions/${encodeURIComponent(uuid)}`;
+const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
+
+export interface SendOptions {
+  mentions?: ComposerSubmitOptions['mentions'];
+  attachment_ids?: number[] | null;
+}
+
+/**
+ * Conversations between people: the rooms of a record or a view, or a user's inbox. One room is active at a time. Its
+ * owner calls `load_sessions()` or `load_inbox()` when the view opens and `dispose()` when it closes.
+ */
+export class ChatRoomManager extends Conversation implements ChatController {
+  readonly anchor: ChatAnchor;
+  readonly view_id: ChatAnchor['view_id'];
+  readonly record_id: ChatAnchor['record_id'];
+  @observableRef accessor sessions: readonly ChatRoomSession[] = [];
+  @observable accessor active_session_uuid: string | null = null;
+  @observable accessor loading_sessions = false;
+  @observable accessor load_failed = false;
+  @observable accessor focus_message_id: number | null = null;
+  @observableRef accessor room_plan_ref: Json = null;
+  @observableRef accessor room_plan_refs: readonly PlanSummary[] = [];
+  event_bus: ChatEventBus | null = null;
+  /** The tab of the inbox that was loaded last; null for the rooms of an anchor. */
+  _inbox_archived: boolean | null = null;
+  private closed = false;
+  private rooms_read = false;
+  private posts = 0;
+  private load: Promise<unknown> | undefined;
+  private creation: Promise<string | undefined> | undefined;
+  private readonly loads = latestOnly();
+  private readonly outbox = new Outbox(this);
+
+  constructor(screen: Json, { anchor }: { anchor?: ChatAnchor } = {}) {
+    super(screen.connection);
+    this.screen = screen;
+    this.anchor = anchor ?? { kind: 'record' };
+    this.view_id = this.anchor.view_id;
+    this.record_id = this.anchor.record_id;
+  }
+
+  /** The rooms and the transcript stay; loading the rooms again goes on from there. */
+  dispose() {
+    this.closed = true;
+    this.loads();
+    this.set_loading_sessions(false);
+    this.stop_following();
+  }
+  private stop_following() {
+    this.event_bus?.disconnect();
+    this.event_bus = null;
+  }
+
+  get anchor_kind(): string {
+    return this.anchor.kind || 'record';
+  }
+  @computed get active_session(): ChatRoomSession | null {
+    return this.sessions.find(({ uuid }) => uuid === this.active_session_uuid) ?? null;
+  }
+  get capabilities(): ChatCapabilities {
+    return capabilities;
+  }
+  protected get known_plan() {
+    return this.room_plan_ref;
+  }
+  protected get known_plans() {
+    return this.room_plan_refs;
+  }
+
+  // State.
+  @action set_focus_message(id: string | number) {
+    const number = Number.parseInt(String(id), 10);
+    this.focus_message_id = number > 0 ? number : null;
+  }
+  @action clear_focus_message() {
+    this.focus_message_id = null;
+  }
+  @action set_loading(loading: boolean) {
+    this.loading = loading;
+  }
+  /** A message is on its way, or no longer. */
+  _posting(change: 1 | -1) {
+    this.posts += change;
+    this.set_loading(this.posts > 0);
+  }
+  @action set_loading_sessions(loading: boolean) {
+    this.loading_sessions = loading;
+  }
+  @action set_sessions(sessions: readonly ChatRoomSession[]) {
+    this.sessions = sessions;
+  }
+  @action prepend_session(room: ChatRoomSession) {
+    this.sessions = [room, ...this.sessions.filter(({ uuid }) => uuid !== room.uuid)];
+  }
+  @action set_active(uuid: string | null) {
+    this.active_session_uuid = uuid;
+    this.entries = this.outbox.entries_of(uuid);
+    this.room_plan_ref = null;
+    this.room_plan_refs = [];
+  }
+  @action mark_session_read_local(uuid: string) {
+    this.sessions = this.sessions.map(room => (room.uuid === uuid ? { ...room, unread: false } : room));
+    this.sync_record_unread();
+  }
+  @action merge_messages(messages: readonly ConversationEntry[]) {
+    this.entries = merge_messages(this.entries, messages);
+  }
+  _on_messages(messages: readonly ConversationEntry[]) {
+    this.merge_messages(messages);
+  }
+  @action _on_plan_ref(plan: Json) {
+    this.room_plan_ref = plan || null;
+  }
+  @action _on_plan_refs(plans: Json) {
+    this.room_plan_refs = Array.isArray(plans) ? plans : [];
+  }
+  /** Only ever clears the record's mark; the screen's own look at it sets it. */
+  private sync_record_unread() {
+    if (this.anchor_kind !== 'record' || !this.record_id || this.sessions.some(({ unread }) => unread))
+      return;
+    this.screen.set_record_chat_unread?.(this.record_id, false);
+  }
+
+  _dispatch(method: string, path: string, args: Json = {}): Promise<Json> {
+    return ask(this.connection, method, path, args);
+  }
+
+  // Rooms.
+  private get list_params(): Json {
+    const { anchor_kind: anchor, view_id, record_id } = this;
+    if (anchor === 'record') return { anchor, view_id, record_ids: JSON.stringify([record_id]) };
+    return anchor === 'view' ? { anchor, view_id } : { anchor };
+  }
+  private create_body(name: string | null, participant_ids?: number[]): Json {
+    const { anchor_kind, view_id, record_id } = this;
+    const { model, domain } = this.anchor;
+    const body = { anchor: anchor_kind, name };
+    if (anchor_kind === 'view')
+      return { ...body, view_id, ...(model && { model }), ...(domain && { domain }) };
+    if (anchor_kind === 'standalone') return { ...body, ...(participant_ids && { participant_ids }) };
+    return { ...body, view_id, record_id };
+  }
+
+  /** What could not be read leaves the list as it was. Rejects when the server can't be reached. */
+  private async read_list(
+    path: string,
+    args: Json,
+    take: (rooms: readonly ChatRoomSession[]) => void,
+  ): Promise<readonly ChatRoomSession[]> {
+    this.closed = false;
+    const is_current = this.loads();
+    this.set_loading_sessions(true);
+    try {
+      const rooms = read_rooms(await this._dispatch('GET', path, args));
+      if (!is_current()) return this.sessions;
+      runInAction(() => {
+        this.load_failed = !rooms;
+        if (rooms) take(rooms);
+      });
+    } catch (error) {
+      if (is_current()) runInAction(() => (this.load_failed = true));
+      throw error;
+    } finally {
+      if (is_current()) this.set_loading_sessions(false);
+    }
+    return this.sessions;
+  }
+
+  /** The rooms of the anchor. One of them is active: the first, unless another has been chosen. */
+  load_sessions(): Promise<readonly ChatRoomSession[]> {
+    const load = this.read_list('/chat/rooms', this.list_params, rooms => {
+      this.rooms_read = true;
+      this.sessions = rooms;
+      this.sync_record_unread();
+      const active = rooms.find(({ uuid }) => uuid === this.active_session_uuid);
+      if (rooms.length && !(active && this.event_bus)) this.activate((active ?? rooms[0]!).uuid);
+    });
+    this.load = load;
+    return load;
+  }
+
+  /** The user's rooms. None becomes active by itself; an open one stays, unless it has just left the list. */
+  load_inbox(archived = false): Promise<readonly ChatRoomSession[]> {
+    this._inbox_archived = !!archived;
+    return this.read_list('/chat/inbox', { archived: archived ? 1 : 0 }, rooms => {
+      const has_left = this.active_session && !rooms.some(({ uuid }) => uuid === this.active_session_uuid);
+      this.sessions = rooms;
+      if (has_left) this.activate(null);
+    });
+  }
+  _reload_sessions(): Promise<readonly ChatRoomSession[]> {
+    return this._inbox_archived === null ? this.load_sessions() : this.load_inbox(this._inbox_archived);
+  }
+
+  switch_session(uuid: string | null) {
+    this.closed = false;
+    this.activate(uuid);
+  }
+  private activate(uuid: string | null) {
+    this.stop_following();
+    runInAction(() => {
+      this.set_active(uuid);
+      if (uuid) this.mark_session_read_local(uuid);
+    });
+    if (!uuid || this.closed) return;
+    this.event_bus = new ChatEventBus(this, uuid);
+    void this.mark_read();
+  }
+  async mark_read(): Promise<void> {
+    const uuid = this.active_session_uuid;
+    if (uuid)
+      await quietly(
+        this.connection.dispatch('POST', `${path_of(uuid)}/read`, {}, false, false, false, null, {
+          silent: true,
+        }),
+      );
+  }
+
+  async create_session(
+    name: string | null = null,
+    options: { participant_ids?: number[] } = {},
+  ): Promise<Json> {
+    const answer = await this._dispatch(
+      'POST',
+      '/chat/rooms',
+      this.create_body(name, options.participant_ids),
+    );
+    const room = read_room(answer);
+    if (room) {
+      this.prepend_session(room);
+      this.activate(room.uuid);
+    }
+    return tellNetworkFailure(this.connection, answer);
+  }
+
+  /** After a write: its answer may have been lost though it was done, so the list is read again in any case. */
+  private async reload_after(answer: Json): Promise<Json> {
+    tellNetworkFailure(this.connection, answer);
+    if (this.closed) return answer;
+    const reload = this._reload_sessions();
+    await (was_done(answer) ? reload : quietly(reload));
+    return answer;
+  }
+  async rename_session(uuid: string, name: string): Promise<Json> {
+    return this.reload_after(await this._dispatch('PATCH', path_of(uuid), { name }));
+  }
+  async delete_session(uuid: string): Promise<Json> {
+    const answer = await this._dispatch('DELETE', path_of(uuid));
+    if (was_done(answer) && uuid === this.active_session_uuid) this.activate(null);
+    return this.reload_after(answer);
+  }
+  async manage_participants(
+    uuid: string,
+    { add = [], remove = [] }: { add?: number[]; remove?: number[] },
+  ): Promise<Json> {
+    return this.reload_after(
+      await this._dispatch('POST', `${room_path(uuid)}/participants`, { add, remove }),
+    );
+  }
+  async archive_session(uuid: string, archived = true, tab = false): Promise<Json> {
+    const answer = await this._dispatch('POST', `${path_of(uuid)}/archive`, { archived });
+    this._inbox_archived = tab;
+    return this.reload_after(answer);
+  }
+
+  // Messages.
+  submit(text: string, { mentions, attachment_ids }: ComposerSubmitOptions = {}): Promise<Json> {
+    return this.send(text, { mentions: mentions ?? null, attachment_ids: attachment_ids ?? null });
+  }
+
+  /** The stored message, or what the server answered instead; the message then waits or can be sent again. */
+  async send(text: string, { mentions = null, attachment_ids }: SendOptions = {}): Promise<Json> {
+    const content = text.trim();
+    if (!content) return undefined;
+    const room = await this.room_for_message();
+    if (!room) return { refused: true };
+    const id = client_id('cmsg');
+    const now = new Date().toISOString();
+    // The newest message stands last, also on a phone whose clock is behind.
+    const newest = this.active_session_uuid === room ? this.entries.at(-1)?.timestamp : undefined;
+    const timestamp = newest && newest > now ? newest : now;
+    const asks_agent = !!mentions?.agents?.length;
+    const context = asks_agent ? this._live_context() : null;
+    const answer = await this.outbox.send({
+      room,
+      since: this.event_bus?.last_since,
+      entry: {
+        id,
+        db_id: null,
+        kind: 'human',
+        role: 'user',
+        content,
+        content_type: 'text',
+        timestamp,
+        cursor_ts: timestamp,
+      },
+      body: {
+        content,
+        client_msg_id: id,
+        mentions,
+        ...(attachment_ids?.length && { attachment_ids }),
+        ...(context && { context }),
+      },
+    });
+    if ((asks_agent || attachment_ids?.length) && this.active_session_uuid === room)
+      await this.event_bus?.flush();
+    return answer;
+  }
+  async resend_entry({ id }: ConversationEntry): Promise<Json> {
+    const message = this.outbox.get(id);
+    return message?.entry.delivery === 'failed' ? this.outbox.send(message) : undefined;
+  }
+
+  /** Rooms that are being read are waited for: the message must not start a second room beside them. */
+  private async room_for_message(): Promise<string | undefined> {
+    if (this.active_session_uuid) return this.active_session_uuid;
+    if (this.anchor_kind !== 'standalone') {
+      if (this.loading_sessions) await quietly(Promise.resolve(this.load));
+      if (!this.active_session_uuid && (!this.rooms_read || this.load_failed))
+        await quietly(this.load_sessions());
+      if (this.active_session_uuid) return this.active_session_uuid;
+      if (this.load_failed || !this.rooms_read) {
+        tellUnreachable(this.connection);
+        return undefined;
+      }
+    }
+    this.creation ??= this.make_room().finally(() => {
+      this.creation = undefined;
+    });
+    return this.creation;
+  }
+  private async make_room(): Promise<string | undefined> {
+    const answer = await this.create_session();
+    const room = read_room(answer);
+    if (room || !failedAtNetwork(answer) || this.anchor_kind === 'standalone') return room?.uuid;
+    // It may have been made all the same.
+    await quietly(this.load_sessions());
+    return this.active_session_uuid ?? undefined;
+  }
+
+  async upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment> {
+    const room = await this.room_for_message();
+    if (!room) throw new Error('Upload failed: no room');
+    return upload_attachment(this.connection, `${room_path(room)}/attachments`, file);
+  }
+
+  /** What the screen shows goes along with messages that ask an agent. */
+  _live_context(): Json {
+    let context: Json = null;
+    try {
+      context = this.screen.get_live_context?.() ?? null;
+    } catch {
+      // The message matters more than its context.
+    }
+    const is_about_record = this.anchor_kind === 'record' && this.record_id;
+    return is_about_record ? { ...context, active_record: this.record_id } : context;
+  }
+
+  // People and agents to mention.
+  async search_users(query: string): Promise<ChatUser[]> {
+    const answer = await this._dispatch('GET', '/chat/mention/users', { query: query.trim() });
+    return Array.isArray(answer) ? answer : [];
+  }
+  async search_mentions(query: string): Promise<MentionSuggestion[]> {
+    const text = query.trim().toLowerCase();
+    const { user_context } = this.connection;
+    const [users, agents] = await Promise.all([
+      this.search_users(query),
+      user_context && user_context.ai_enabled ? this._dispatch('GET', '/chat/mention/agents') : [],
+    ]);
+    const named: ChatUser[] = Array.isArray(agents) ? agents : [];
+    return [
+      ...named
+        .filter(({ name }) => !text || name?.toLowerCase().includes(text))
+        .map(({ id, name }) => ({ type: 'agent' as const, id, label: name })),
+      ...users.map(({ id, name, email }) => ({ type: 'user' as const, id, label: name, email })),
+    ];
+  }
+
+  /** A decision about a plan answers falsely, or with an `error`, when it was not delivered. */
+  async on_entry_click(click?: ChatEntryClick | null): Promise<unknown> {
+    if (!click) return undefined;
+    if (click.content_type === 'attachment')
+      return this.download_attachment(click.attachment_id!, click.attachment_name);
+    if (click.content_type === 'view_link') return handleViewLinkAction(this, click);
+    if (click.hitl_action === 'open_plan')
+      return quietly(this.open_plan_record(click.plan_id, click.plan_view_key));
+    return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
+  }
+  private async decide(click: ChatEntryClick): Promise<Json> {
+    const { agent_session_uuid, hitl_action, reason = '', feedback = '', db_id = null } = click;
+    const uuid = this.active_session_uuid;
+    if (!uuid || !agent_session_uuid || !hitl_action) return undefined;
+    const answer = await this._dispatch('POST', `${room_path(uuid)}/plan_action`, {
+      agent_session_uuid,
+      action: hitl_action,
+      reason,
+      feedback,
+      message_db_id: db_id,
+    });
+    if (this.active_session_uuid !== uuid) return answer;
+    await this.event_bus?.flush();
+    if (!failedAtNetwork(answer)) return answer;
+    // The room tells whether it arrived.
+    const entry = this.entries.find(({ id }) => sameId(id, click.id));
+    if (entry?.status && entry.status !== 'pending' && entry.status !== click.status) return { done: true };
+    return tellNetworkFailure(this.connection, answer);
+  }
+}
+
+/** The rooms of one record. */
+export class RecordChatManager extends ChatRoomManager {
+  constructor(screen: Json, { view_id, record_id }: { view_id: ChatAnchor['view_id']; record_id: number }) {
+    super(screen, { anchor: { kind: 'record', view_id, record_id } });
+  }
+}

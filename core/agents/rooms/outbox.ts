@@ -1,0 +1,116 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { failedAtNetwork, isRecord } from '../../session/answers';
+import { tellUnreachable } from '../../session/network-failure';
+import { pause } from '../clock';
+import { ask, quietly, read_messages } from '../reading';
+import type { ConversationEntry } from '../types';
+import type { ChatRoomManager } from './manager';
+
+/** A message on its way to a room. */
+export interface Outgoing {
+  room: string;
+  /** As it shows until the server has stored it. */
+  entry: ConversationEntry;
+  body: { [name: string]: Json };
+  /** What the room's polls had seen when it was written: it can only be found after that. */
+  since?: string | null;
+}
+
+const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}/messages`;
+const read_message = (answer: Json): ConversationEntry | undefined =>
+  isRecord(answer) && answer.id && !answer.error ? answer : undefined;
+
+/**
+ * Sends messages one after the other, so that they arrive in the order in which they were written. One whose answer
+ * was lost is looked for in its room; when it isn't there it goes out again under the same id, which the server
+ * stores once. This goes on after the conversation was closed, until the session ends.
+ */
+export class Outbox {
+  private readonly queues = new Map<string, Promise<unknown>>();
+  private readonly messages = new Map<string, Outgoing>();
+
+  constructor(private readonly manager: ChatRoomManager) {}
+
+  /** The messages of a room that the server has not stored yet. */
+  entries_of(room: string | null): ConversationEntry[] {
+    return [...this.messages.values()].filter(each => each.room === room).map(each => each.entry);
+  }
+  get(id?: string): Outgoing | undefined {
+    return this.messages.get(id ?? '');
+  }
+
+  /** Answers as soon as the first try is over, or at once behind a message that still waits for the network. */
+  send(message: Outgoing): Promise<Json> {
+    const { room } = message;
+    this.show(message, undefined);
+    return new Promise(resolve => {
+      const before = this.queues.get(room);
+      if (before && this.entries_of(room).some(entry => entry.delivery === 'waiting')) {
+        this.show(message, 'waiting');
+        resolve({ error: 'retry' });
+      }
+      const work = Promise.resolve(before).then(() => this.deliver(message, resolve));
+      const queue = work.finally(() => {
+        if (this.queues.get(room) === queue) this.queues.delete(room);
+      });
+      this.queues.set(room, queue);
+    });
+  }
+
+  private show(message: Outgoing, delivery: ConversationEntry['delivery']) {
+    message.entry = { ...message.entry, delivery };
+    this.messages.set(message.entry.id!, message);
+    if (this.manager.active_session_uuid === message.room) this.manager.merge_messages([message.entry]);
+  }
+
+  private async deliver(message: Outgoing, resolve: (answer: Json) => void): Promise<void> {
+    const { connection, clock } = this.manager;
+    const { token } = connection;
+    for (let delay = 2000; connection.token === token; delay = Math.min(delay * 2, 30_000)) {
+      const answer = await this.post(message);
+      const stored =
+        read_message(answer) ?? (failedAtNetwork(answer) ? await this.look_for(message) : undefined);
+      if (stored) {
+        this.settle(message, stored);
+        return resolve(stored);
+      }
+      if (!failedAtNetwork(answer)) {
+        this.show(message, 'failed');
+        return resolve(answer);
+      }
+      if (message.entry.delivery !== 'waiting') tellUnreachable(connection);
+      this.show(message, 'waiting');
+      resolve(answer);
+      await pause(clock, delay);
+    }
+    resolve(false);
+  }
+
+  private async post({ room, body }: Outgoing): Promise<Json> {
+    const { manager } = this;
+    manager._posting(1);
+    try {
+      return await ask(manager.connection, 'POST', path_of(room), { ...body });
+    } catch {
+      return { error: 'retry' };
+    } finally {
+      manager._posting(-1);
+    }
+  }
+  private async look_for({ room, entry, since }: Outgoing): Promise<ConversationEntry | undefined> {
+    const answer = await quietly(ask(this.manager.connection, 'GET', path_of(room), since ? { since } : {}));
+    return read_messages(answer)?.find(message => message.id === entry.id);
+  }
+
+  /** The server's message takes the place of the one shown, also under another id. */
+  private settle({ room, entry }: Outgoing, stored: ConversationEntry) {
+    const { manager } = this;
+    this.messages.delete(entry.id!);
+    if (manager.active_session_uuid !== room) return;
+    runInAction(() => {
+      manager.entries = manager.entries.filter(({ id }) => id !== entry.id || id === stored.id);
+      manager.merge_messages([stored]);
+    });
+  }
+}

@@ -1,0 +1,202 @@
+import { action, observable, observableRef, runInAction } from 'mobx';
+import type { Json } from '../expr/types';
+import { failedAtNetwork, isRecord, succeeded } from '../session/answers';
+import type { Connection } from '../session/connection/connection';
+import { latestOnly } from '../session/latest';
+import { tellNetworkFailure } from '../session/network-failure';
+import { ask, quietly, read_session, read_sessions } from './reading';
+import type { AgentSessionRecord, TouchedRecord } from './types';
+
+export interface SessionsStoreOptions {
+  agent_id?: number | null;
+  bound_model?: string | null;
+  bound_record_id?: number | null;
+  chat_only?: boolean;
+  any_agent_on_record?: boolean;
+}
+
+export type SessionScope = 'record' | 'all' | 'unattached';
+
+const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
+const given = (value: unknown) => value !== null && value !== undefined;
+
+/** The user's agent sessions, and what is done with a session as a whole. */
+export class AgentSessionsStore {
+  @observableRef accessor sessions: readonly AgentSessionRecord[] = [];
+  @observable accessor loading = false;
+  @observable accessor error: string | null = null;
+  @observable accessor active_uuid: string | null = null;
+  @observableRef accessor touched_records: readonly TouchedRecord[] = [];
+  @observable accessor touched_loading = false;
+  @observableRef accessor connection: Connection;
+  @observable accessor status_filter: 'active' | 'archived' = 'active';
+  @observable accessor scope: SessionScope;
+  agent_id: number | null;
+  any_agent_on_record: boolean;
+  bound_model: string | null;
+  bound_record_id: number | null;
+  chat_only: boolean;
+  private readonly loads = latestOnly();
+  private readonly touched_loads = latestOnly();
+
+  constructor(connection: Connection, options: SessionsStoreOptions = {}) {
+    this.connection = connection;
+    this.agent_id = options.agent_id ?? null;
+    this.any_agent_on_record = !!options.any_agent_on_record;
+    this.bound_model = options.bound_model ?? null;
+    this.bound_record_id = options.bound_record_id ?? null;
+    this.chat_only = !!options.chat_only;
+    this.scope = given(this.bound_record_id) ? 'record' : 'all';
+  }
+
+  @action attachConnection(connection: Connection) {
+    this.connection = connection;
+  }
+  @action set_filter({ status, scope }: { status?: 'active' | 'archived'; scope?: SessionScope }) {
+    if (status) this.status_filter = status;
+    if (scope) this.scope = scope;
+  }
+  @action set_active(uuid: string | null) {
+    this.active_uuid = uuid;
+    this.touched_records = [];
+  }
+
+  private get list_query(): Json {
+    const { agent_id, bound_model, bound_record_id, chat_only } = this;
+    const of_record = this.scope === 'record' && given(bound_record_id);
+    return {
+      status: this.status_filter,
+      ...(given(agent_id) && !(of_record && this.any_agent_on_record) && { agent_id }),
+      ...(chat_only && { chat_only }),
+      ...(of_record && { bound_model, bound_record_id }),
+    };
+  }
+
+  /** What could not be read leaves the list as it was; `error` says so. */
+  async load_sessions(): Promise<void> {
+    if (!this.connection?.token) return;
+    const is_latest = this.loads();
+    const { scope } = this;
+    runInAction(() => {
+      this.loading = true;
+      this.error = null;
+    });
+    let sessions: AgentSessionRecord[] | undefined;
+    let error: string | null = null;
+    try {
+      sessions = read_sessions(await ask(this.connection, 'GET', '/ai/sessions', this.list_query));
+    } catch (failure) {
+      console.warn('AgentSessionsStore.load_sessions failed', String(failure));
+      error = (failure as Error)?.message || null;
+    }
+    if (!is_latest()) return;
+    runInAction(() => {
+      this.loading = false;
+      if (!sessions) this.error = error || 'Failed to load sessions';
+      else
+        this.sessions =
+          scope === 'unattached' ? sessions.filter(session => !given(session.bound_record_id)) : sessions;
+    });
+  }
+
+  @action add_session(session?: AgentSessionRecord | null) {
+    if (!session?.uuid || this.sessions.some(({ uuid }) => uuid === session.uuid)) return;
+    this.sessions = [session, ...this.sessions];
+  }
+  private without(uuid: string) {
+    return this.sessions.filter(session => session.uuid !== uuid);
+  }
+  @action private drop(uuid: string) {
+    this.sessions = this.without(uuid);
+    if (this.active_uuid === uuid) this.active_uuid = null;
+  }
+  @action private merge(uuid: string, changes: Partial<AgentSessionRecord>) {
+    this.sessions = this.sessions.map(session =>
+      session.uuid === uuid ? { ...session, ...changes } : session,
+    );
+  }
+
+  async create_session(
+    values: {
+      agent_id?: number | null;
+      title?: string | null;
+      bound_model?: string | null;
+      bound_record_id?: number | null;
+    } = {},
+  ): Promise<Json> {
+    const answer = await ask(this.connection, 'POST', '/ai/sessions', {
+      agent_id: values.agent_id ?? this.agent_id,
+      title: values.title ?? null,
+      bound_model: values.bound_model ?? this.bound_model,
+      bound_record_id: values.bound_record_id ?? this.bound_record_id,
+    });
+    const session = read_session(answer);
+    if (session)
+      runInAction(() => {
+        this.sessions = [session, ...this.without(session.uuid)];
+        this.active_uuid = session.uuid;
+      });
+    return tellNetworkFailure(this.connection, answer);
+  }
+
+  /** A write whose answer was lost may have been done: the server's list tells. */
+  private settle(answer: Json): Json {
+    if (failedAtNetwork(answer)) void quietly(this.look_again());
+    return tellNetworkFailure(this.connection, answer);
+  }
+  private async look_again() {
+    const is_latest = this.loads();
+    const sessions = read_sessions(await ask(this.connection, 'GET', '/ai/sessions', this.list_query));
+    if (sessions && is_latest()) runInAction(() => (this.sessions = sessions));
+  }
+
+  async rename_session(uuid: string, title: string): Promise<Json> {
+    const answer = await ask(this.connection, 'PATCH', path_of(uuid), { title });
+    if (succeeded(answer)) this.merge(uuid, answer);
+    return this.settle(answer);
+  }
+  async archive_session(uuid: string): Promise<Json> {
+    const answer = await ask(this.connection, 'PATCH', path_of(uuid), { status: 'archived' });
+    if (succeeded(answer)) {
+      if (this.status_filter === 'active') this.drop(uuid);
+      else this.merge(uuid, answer);
+      if (this.active_uuid === uuid) runInAction(() => (this.active_uuid = null));
+    }
+    return this.settle(answer);
+  }
+  async delete_session(uuid: string): Promise<Json> {
+    const answer = await ask(this.connection, 'DELETE', path_of(uuid));
+    if (succeeded(answer)) this.drop(uuid);
+    return this.settle(answer);
+  }
+
+  /** The answer, or null when the run could not be stopped. */
+  async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<Json> {
+    if (!this.connection?.token) return undefined;
+    const answer = await ask(this.connection, 'POST', `${path_of(uuid)}/cancel`, { force }).catch(error => ({
+      error: error?.message,
+    }));
+    // A server that has nothing to say has done it.
+    if (answer === null) return { cancelled: true };
+    if (succeeded(answer)) return answer;
+    tellNetworkFailure(this.connection, answer);
+    const reason = isRecord(answer) && !failedAtNetwork(answer) && answer.error;
+    runInAction(() => (this.error = reason || 'Cancel failed'));
+    return null;
+  }
+
+  async refresh_touched(uuid?: string | null): Promise<readonly TouchedRecord[]> {
+    if (!uuid) return [];
+    const is_latest = this.touched_loads();
+    runInAction(() => (this.touched_loading = true));
+    const answer = await quietly(ask(this.connection, 'GET', `${path_of(uuid)}/touched_records`));
+    if (!answer) console.warn('refresh_touched failed');
+    const found: TouchedRecord[] = Array.isArray(answer?.touched_records) ? answer.touched_records : [];
+    if (is_latest())
+      runInAction(() => {
+        this.touched_loading = false;
+        if (answer) this.touched_records = found;
+      });
+    return found;
+  }
+}

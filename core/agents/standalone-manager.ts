@@ -1,0 +1,68 @@
+import { action } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Connection } from '../session/connection/connection';
+import { AgentManager, type SessionQuery } from './manager/manager';
+import { type RunPrompt, read_prompt } from './manager/prompts';
+import type { AgentDefinition } from './types';
+
+export interface StandaloneOptions {
+  /** The session to open; else the one bound to the record, else a fresh conversation. */
+  session_uuid?: string | null;
+  bound_model?: string | null;
+  bound_record_id?: number | null;
+  view_id?: number | string | null;
+}
+
+/** A conversation with an agent that no screen owns. */
+export class StandaloneAgentManager extends AgentManager {
+  _preset_session_uuid: string | null;
+  readonly bound_model: string | null;
+  readonly bound_record_id: number | null;
+  readonly bound_view_id: number | string | null;
+
+  constructor(agent: AgentDefinition, connection: Connection, options: StandaloneOptions = {}) {
+    super(agent, connection);
+    this._preset_session_uuid = options.session_uuid || null;
+    this.bound_model = options.bound_model || null;
+    this.bound_record_id = this.bound_model ? (options.bound_record_id ?? null) : null;
+    this.bound_view_id = options.view_id ?? null;
+  }
+
+  get is_bound(): boolean {
+    return !!this.bound_model && this.bound_record_id !== null;
+  }
+
+  override get_session_query(): SessionQuery {
+    const { bound_model, bound_record_id } = this;
+    return this.is_bound ? { bound_model, bound_record_id } : {};
+  }
+  override async get_session(): Promise<Json> {
+    if (this._preset_session_uuid) return this._get_session_detail(this._preset_session_uuid);
+    return this.is_bound ? super.get_session() : { session: null, conversation: [] };
+  }
+  /** The first load that succeeds uses the preset up. */
+  @action override set_session(detail: Json) {
+    this._preset_session_uuid = null;
+    super.set_session(detail);
+  }
+
+  start_new_session() {
+    this._preset_session_uuid = null;
+    this.set_loading(false);
+    this.detach_session();
+  }
+
+  override get_agent_response(input?: RunPrompt | string | null): Promise<Json> {
+    const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
+    const with_view =
+      this.is_bound && this.bound_view_id !== null && (custom_inputs?.active_view ?? null) === null;
+    return super.get_agent_response({
+      prompt,
+      custom_inputs: with_view ? { ...custom_inputs, active_view: this.bound_view_id } : custom_inputs,
+      attachment_ids,
+      attachments,
+      active_record: this.is_bound ? this.bound_record_id : null,
+      model: this.is_bound ? this.bound_model : null,
+    });
+  }
+}

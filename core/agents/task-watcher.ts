@@ -1,0 +1,97 @@
+import { type Clock, real_clock } from './clock';
+import { hasActiveTasks, tasksSignature } from './sessions';
+import type { BackgroundTaskRecord } from './types';
+
+export interface TasksAnswer {
+  tasks?: BackgroundTaskRecord[];
+  session_runtime_status?: string;
+}
+
+export interface WatcherOptions extends Partial<Clock> {
+  fetchTasks(): Promise<TasksAnswer | null | undefined>;
+  onTasks(tasks: BackgroundTaskRecord[]): void;
+  /** The session runs, but its owner does not show it. */
+  onSessionRunning(): void;
+  isLoading?(): boolean;
+  fastMs?: number;
+  slowMs?: number;
+  burstMs?: number;
+}
+
+/** Keeps a list of background tasks fresh: often while something happens, rarely when all is quiet. */
+export class BackgroundTaskWatcher {
+  private readonly options: Required<WatcherOptions>;
+  private timer: unknown = null;
+  private _running = false;
+  private signature: string | null = null;
+  private fast_until = 0;
+  private in_flight = false;
+
+  constructor(options: WatcherOptions) {
+    this.options = {
+      ...real_clock,
+      isLoading: () => false,
+      fastMs: 5000,
+      slowMs: 30_000,
+      burstMs: 120_000,
+      ...options,
+    };
+  }
+  get running(): boolean {
+    return this._running;
+  }
+
+  start() {
+    if (this._running) return;
+    this._running = true;
+    this.schedule(0);
+  }
+  stop() {
+    this._running = false;
+    this.drop_timer();
+  }
+  /** Something has changed: looks at once, and often for a while. */
+  bump() {
+    this.stay_fast();
+    this.schedule(0);
+  }
+
+  nextDelay(tasks: readonly BackgroundTaskRecord[]): number {
+    const { now, fastMs, slowMs } = this.options;
+    return hasActiveTasks(tasks) || now() < this.fast_until ? fastMs : slowMs;
+  }
+  private stay_fast() {
+    this.fast_until = this.options.now() + this.options.burstMs;
+  }
+  private drop_timer() {
+    if (this.timer !== null) this.options.clearTimer(this.timer);
+    this.timer = null;
+  }
+  private schedule(delay: number) {
+    if (!this._running) return;
+    this.drop_timer();
+    this.timer = this.options.setTimer(() => {
+      this.timer = null;
+      void this.tick();
+    }, delay);
+  }
+
+  async tick(): Promise<void> {
+    if (this.in_flight) return;
+    this.in_flight = true;
+    const answer = await this.options.fetchTasks().catch(() => undefined);
+    this.in_flight = false;
+    if (!this._running) return;
+    const tasks = Array.isArray(answer?.tasks) ? answer.tasks : undefined;
+    if (tasks) this.take(tasks, answer!.session_runtime_status);
+    this.schedule(this.nextDelay(tasks ?? []));
+  }
+  private take(tasks: BackgroundTaskRecord[], status?: string) {
+    const signature = tasksSignature(tasks);
+    if (this.signature !== null && signature !== this.signature) this.stay_fast();
+    this.signature = signature;
+    this.options.onTasks(tasks);
+    const is_running = status === 'running' || status === 'waiting_for_subtask';
+    if (is_running && !this.options.isLoading()) this.options.onSessionRunning();
+  }
+}

@@ -1,0 +1,128 @@
+import { environment } from '../expr/environment';
+import type { Domain, Json } from '../expr/types';
+import type { SearchState, ViewDefinition, ViewId } from '../screens/types';
+import { add_screen } from '../session/add-screen';
+import type { Connection } from '../session/connection/connection';
+import { PLAN_VIEW_KEY } from './sessions';
+import type { ChatEntryClick, ConversationEntry } from './types';
+
+/** The conversation that a link was pressed in. Rooms of the inbox have a screen without views. */
+export interface LinkContext {
+  connection: Connection;
+  screen?: Json;
+}
+
+const filter_name = (link: ConversationEntry) => link.summary || 'AI Filter';
+const names_record = (link: ConversationEntry) => link.record_id !== null && link.record_id !== undefined;
+
+/** Browsers skip blanks and control characters when they read a scheme. */
+const runs_code = (url: string) =>
+  /^(javascript|data|vbscript|blob|file):/i.test(url.replace(/[\u0000-\u0020]/g, ''));
+
+export function openTab(link: ConversationEntry | null | undefined, context: LinkContext): boolean {
+  const url = link?.url;
+  if (!url || runs_code(url)) return false;
+  if (environment() === 'web') {
+    globalThis.open?.(url, '_blank', 'noopener');
+    return true;
+  }
+  const { linkOpener } = context.connection;
+  if (typeof linkOpener !== 'function') return false;
+  linkOpener(url, link);
+  return true;
+}
+
+export function buildModalSearch(link: ConversationEntry): SearchState {
+  const { record_id, domain } = link;
+  if (names_record(link)) return { current_search: [['id', '=', record_id]], action_params: [] };
+  if (!Array.isArray(domain) || !domain.length) return { current_search: [], action_params: [] };
+  return {
+    current_search: [],
+    action_params: [],
+    custom_filter: domain,
+    custom_filter_name: filter_name(link),
+  };
+}
+
+function open_modal(screen: Json, view: ViewDefinition, search: SearchState): Json {
+  const opened = add_screen(screen.modal_childs, view, {
+    search,
+    set_active: true,
+    modal: true,
+    parent: screen,
+    initialize_fields: true,
+    initialize_actions: true,
+    initialize_data: true,
+    context: {},
+  });
+  if (opened) opened.set_modal_attrs?.({ modal_target: 'modal', modal_attrs: {} });
+  return opened;
+}
+
+export async function openViewModal(context: LinkContext, link: ConversationEntry): Promise<Json> {
+  const { screen, connection } = context;
+  if (!screen?.modal_childs) return openTab(link, context);
+  if (!link.target_view_id) return false;
+  try {
+    const view = await connection.ensureRouteDefinition(link.target_view_id as ViewId);
+    if (!view) return openTab(link, context);
+    return open_modal(screen, view, buildModalSearch(link)) || true;
+  } catch (error) {
+    console.warn('view_link open_modal failed', error);
+    return openTab(link, context);
+  }
+}
+
+export function applyHere({ screen }: LinkContext, link: ConversationEntry): boolean {
+  if (!screen) return false;
+  const domain: Domain | null | undefined = names_record(link) ? [['id', '=', link.record_id]] : link.domain;
+  if (domain?.length && screen.apply_smart_filter) {
+    screen.apply_smart_filter({ domain, id: -1, name: filter_name(link) });
+    return true;
+  }
+  if (!screen.do_search) return false;
+  screen.do_search();
+  return true;
+}
+
+export async function handleViewLinkAction(context: LinkContext, link: ChatEntryClick): Promise<Json> {
+  if (link.view_link_action === 'open_tab') return openTab(link, context);
+  if (link.view_link_action === 'open_modal') return openViewModal(context, link);
+  return link.view_link_action === 'apply_here' && applyHere(context, link);
+}
+
+interface PlanOptions {
+  screen?: Json;
+  connection?: Connection;
+  plan_id?: number | string | null;
+  view_key?: string | null;
+  onError?: (message: string) => void;
+}
+
+/** Shows a plan in a dialog over the screen. Answers the plan's screen, or null after `onError`. */
+export async function openPlanModal({
+  screen,
+  connection,
+  plan_id,
+  view_key,
+  onError,
+}: PlanOptions): Promise<Json> {
+  const key = view_key || PLAN_VIEW_KEY;
+  const fail = (message: string, error?: unknown) => {
+    if (error) console.error(`[openPlanModal] ${message}`, error);
+    else console.warn(`[openPlanModal] ${message}`);
+    onError?.(message);
+    return null;
+  };
+  if (!plan_id) return fail('No plan id to open.');
+  if (!screen?.modal_childs || !connection) return fail('No screen available to open the plan on.');
+  try {
+    const route = connection.getRouteDefinitionByKey(key);
+    if (!route) return fail(`Plan view "${key}" is not configured yet (no menu route with that key).`);
+    const view = await connection.ensureRouteDefinition(route.id);
+    if (!view) return fail(`Plan view "${key}" could not be loaded.`);
+    return open_modal(screen, view, { current_search: [['id', '=', plan_id]], action_params: [] });
+  } catch (error) {
+    return fail('Could not open the plan record.', error);
+  }
+}
