@@ -15,16 +15,25 @@ import { Screen } from './screens/screen/screen';
 import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
 import { registerBaseScreen, screen_type_registry } from './session/screen-types';
+import { BoardScreen } from './views/board/board';
+import { CalendarScreen } from './views/calendar/calendar';
+import { HTMLScreen } from './views/html';
 
 register_field_classes();
 field_services.references = { fetchReferenceTarget, openSaoReference, openReferenceModal };
 field_services.make_sub_screen = (screen, container, layout) => new SubScreen(screen, container, layout);
 
 registerBaseScreen(Screen);
-screen_type_registry.set('form', FormScreen);
-screen_type_registry.set('list', SpreadsheetScreen);
-screen_type_registry.set('spreadsheet', SpreadsheetScreen);
-screen_type_registry.set('code_editor', CodeEditorScreen);
+const screen_types = {
+  form: FormScreen,
+  list: SpreadsheetScreen,
+  spreadsheet: SpreadsheetScreen,
+  board: BoardScreen,
+  html: HTMLScreen,
+  calendar: CalendarScreen,
+  code_editor: CodeEditorScreen,
+};
+for (const [type, screen_class] of Object.entries(screen_types)) screen_type_registry.set(type, screen_class);
 
 export { SessionAttachmentHandler } from './agents/attachments';
 export { reduceDelegationActivity, summarizeDelegationActivity } from './agents/delegation';

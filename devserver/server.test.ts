@@ -156,7 +156,7 @@ test('every view describes itself and answers with its records', async () => {
     const found = await get('/data/get', { ...of_view, limit: 3 });
     expect(found.status, view.key).toBe(200);
     const placed = view.definition.view_layout?.layouts.default ?? [];
-    const names = view.fields.map(field => field.original_name);
+    const names = [...view.fields.map(field => field.original_name), ...view.widgets.map(({ key }) => key)];
     expect(placed.map((item: any) => item.i).filter((name: string) => !names.includes(name))).toEqual([]);
   }
 });

@@ -249,7 +249,9 @@ test.each(['native', 'web'] as const)(
     for (const { id, definition, model, fields } of views.values()) {
       if (!fields.length || definition.data_origin === 'none') continue;
       const search: [string, string, number][] = definition.type === 'form' ? [['id', '=', 1]] : [];
-      const screen = await open_view(connection, id, { current_search: search });
+      // A calendar asks for this month, which the server's data don't have.
+      const changes = definition.type === 'calendar' ? { event_start_date: '' } : {};
+      const screen = await open_view(connection, id, { current_search: search }, changes);
       const [record] = screen.data.records;
       expect([id, record?.id], model).toEqual([id, expect.any(Number)]);
       for (const field of screen.fields) {

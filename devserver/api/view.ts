@@ -1,3 +1,4 @@
+import { dot } from '../data/samples.ts';
 import { type Call, not_found, structured, type Values } from '../http.ts';
 import { routes } from '../router.ts';
 import { translated, view_of } from '../views/index.ts';
@@ -39,13 +40,29 @@ function extended_fields(call: Call) {
   );
 }
 
-function html({ world, args }: Call) {
-  const open = world.db.all('sale').filter(sale => sale.state === 'draft').length;
-  const ids = structured<unknown[]>(args.ids, []);
+const escaped = (value: unknown) =>
+  String(value ?? '')
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;');
+
+/** A page with a picture from the attachments, one of its own, and one whose file is gone. */
+function html({ world, session, args }: Call) {
+  const sales = structured<unknown[]>(args.ids, []).flatMap(id => world.db.get('sale', id) ?? []);
+  const drafts = sales.filter(sale => sale.state === 'draft');
+  const rows = drafts
+    .slice(0, 5)
+    .map(sale => {
+      const party = world.db.rec_name('party', world.db.get('party', sale.party));
+      return `<tr><td>${escaped(sale.number)}</td><td>${escaped(party)}</td><td>${escaped(sale.date)}</td></tr>`;
+    })
+    .join('');
   return {
-    content: `<h2>Welcome</h2><p>This company has <b>${open}</b> drafts of sales.</p><p><img id="1" alt="Sample"></p>${
-      ids.length ? `<p>${ids.length} records chosen.</p>` : ''
-    }`,
+    content: `<style>td{padding:6px 12px 6px 0;border-top:1px solid #e5e7eb}img{border-radius:8px}</style>
+<img id="3" alt="The shop" width="1200">
+<h2>Good morning, ${escaped(session.user.name)}</h2>
+<p><b>${drafts.length}</b> sales are drafts. The latest of them:</p>
+<table>${rows}</table>
+<p><img src="${dot}" alt="A dot" width="16"> Open on Saturday until 14:00. <img id="999" alt="(no map)"></p>`,
   };
 }
 

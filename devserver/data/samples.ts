@@ -5,6 +5,13 @@ import * as f from './seeding.ts';
 export const dot =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAAEklEQVR4nGOQz6/AihiGlgQAzqVYAQBZ6rEAAAAASUVORK5CYII=';
 
+/** A shop front under its awning. */
+const shop = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1200 360"><rect width="1200" height="360" fill="#e4f0f1"/>
+<circle cx="1020" cy="90" r="46" fill="#f2c14e"/><rect x="140" y="120" width="640" height="240" fill="#fff"/>
+<rect x="190" y="190" width="250" height="120" fill="#bcd9dc"/><rect x="520" y="180" width="120" height="180" fill="#1f6f78"/>
+${Array.from({ length: 8 }, (_, stripe) => `<rect x="${120 + stripe * 85}" y="96" width="85" height="64" fill="${stripe % 2 ? '#fff' : '#c8553d'}"/>`).join('')}
+<rect y="350" width="1200" height="10" fill="#15484e"/></svg>`;
+
 const attachment: Model = {
   name: 'attachment',
   label: 'Attachment',
@@ -17,6 +24,7 @@ const attachment: Model = {
       type: 'text/plain',
       data: Buffer.from('Delivery within 14 days.\n').toString('base64'),
     },
+    { filename: 'shop.svg', type: 'image/svg+xml', data: Buffer.from(shop).toString('base64') },
   ],
 };
 

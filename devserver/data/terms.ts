@@ -10,6 +10,12 @@ Worklist|Asuntos pendientes
 Directory|Directorio
 Calendar|Calendario de tareas y visitas del equipo comercial
 Today|Hoy
+Deliveries|Repartos
+Sales overview|Resumen de ventas
+Drafts of sales|Borradores de ventas
+News|Novedades
+Turnover|Facturación
+Sales by month|Ventas por mes
 Welcome|Bienvenida
 Every kind of field|Todos los tipos de campo disponibles
 Inspections|Inspecciones

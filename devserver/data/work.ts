@@ -38,7 +38,10 @@ const task: Model = {
     progress: 0,
   }),
   check: row => (row.end && row.start && row.end < row.start ? { end: 'The end is before the start' } : {}),
-  row_style: row => (row.state === 'blocked' ? { backgroundColor: '#b3261e', color: '#b3261e' } : undefined),
+  row_style: row => {
+    const color = { open: '#1f6f78', blocked: '#b3261e', done: '#3b7d3b' }[row.state as string];
+    return color ? { backgroundColor: color, color } : undefined;
+  },
   methods: {
     finish: rows => {
       for (const row of rows) Object.assign(row, { state: 'done', progress: 100 });
@@ -55,7 +58,7 @@ const task: Model = {
       'Write offer for',
     ];
     const parties = db.all('party').filter(row => row.company === 1);
-    return f.times(96, index => {
+    const tasks = f.times(96, index => {
       const party = dice.pick(parties);
       const day = add_days(db.today, index < 8 ? 0 : dice.number(-30, 45));
       const hour = dice.number(7, 16);
@@ -74,6 +77,73 @@ const task: Model = {
         sequence: index + 1,
         tags: [],
         description: '',
+      };
+    });
+    // Work at night: it begins on one day and ends on the next.
+    const nights = [1, 8, 15].map((days, index) => ({
+      title: 'Count the cold store',
+      company: 1,
+      assignee: 6,
+      party: null,
+      sale: null,
+      start: `${add_days(db.today, days)} 21:30:00`,
+      end: `${add_days(db.today, days + 1)} 02:00:00`,
+      due: add_days(db.today, days + 1),
+      state: 'open',
+      progress: 0,
+      sequence: tasks.length + index + 1,
+      tags: [],
+      description: '',
+    }));
+    return [...tasks, ...nights];
+  },
+};
+
+/** Whole days, in no time zone. */
+const delivery: Model = {
+  name: 'delivery',
+  label: 'Delivery',
+  rec_name: 'name',
+  by_company: true,
+  fields: {
+    name: f.char('Name', { required: true }),
+    party: f.link('Party', 'party'),
+    first_day: f.date('First day', { required: true }),
+    last_day: f.date('Last day', { min_date: '{first_day}' }),
+    carrier: f.choice(
+      'Carrier',
+      [
+        ['own', 'Own van', '#1f6f78'],
+        ['road', 'Haulier', '#8a5a00'],
+        ['sea', 'Ship', '#2b5fa8'],
+      ],
+      { required: true, group_by: true },
+    ),
+  },
+  defaults: ({ db }) => ({ first_day: db.today, last_day: db.today, carrier: 'own' }),
+  check: row =>
+    row.last_day && row.first_day && row.last_day < row.first_day
+      ? { last_day: 'The last day is before the first' }
+      : {},
+  row_style: row => {
+    const color = { own: '#1f6f78', road: '#8a5a00', sea: '#2b5fa8' }[row.carrier as string];
+    return color ? { backgroundColor: color } : undefined;
+  },
+  seed: db => {
+    const dice = new f.Dice(34);
+    const parties = db.all('party').filter(row => row.company === 1);
+    return f.times(40, index => {
+      const carrier = index === 0 ? 'own' : dice.pick(['own', 'own', 'road', 'sea']);
+      const days = { own: 0, road: dice.number(0, 2), sea: dice.number(5, 12) }[carrier]!;
+      const first_day = add_days(db.today, index === 0 ? 0 : dice.number(-40, 50));
+      const party = dice.pick(parties);
+      return {
+        name: `Goods for ${party.name}`,
+        company: 1,
+        party: party.id,
+        first_day,
+        last_day: add_days(first_day, days),
+        carrier,
       };
     });
   },
@@ -214,4 +284,4 @@ const worklist: Model = {
   },
 };
 
-export const work_models: Model[] = [task, movement, document, worklist];
+export const work_models: Model[] = [task, movement, document, worklist, delivery];

@@ -1,9 +1,19 @@
-import { create, type FieldSource, remove, save, type ViewSource } from './build.ts';
+import { create, type FieldSource, grid, remove, save, type ViewSource } from './build.ts';
 
 const hidden = (name: string): FieldSource => [name, { visible: false }];
 const tasks = ['task.list', 'task.form', 'task.calendar'];
+const deliveries = ['delivery.calendar', 'delivery.form'];
 const movements = ['movement.list', 'movement.form'];
 const documents = ['document.list', 'document.form'];
+
+/** What a press beside the events of a calendar opens. */
+const new_event = (target_view: string) => ({
+  name: 'new_event',
+  description: 'New',
+  type: 'link',
+  target_view,
+  default: true,
+});
 
 export const work_views: ViewSource[] = [
   {
@@ -82,7 +92,33 @@ export const work_views: ViewSource[] = [
     event_end_date: 'end',
     event_title: 'title',
     record_style: 'row_style',
+    filterable: true,
     fields: ['title', 'start', 'end', 'assignee', 'state'],
+    actions: [save, { ...remove, visible_on_select: true }, new_event('task.form')],
+  },
+  {
+    id: 44,
+    key: 'delivery.calendar',
+    name: 'Deliveries',
+    type: 'calendar',
+    model: 'delivery',
+    group: deliveries,
+    icon: 4,
+    event_start_date: 'first_day',
+    event_end_date: 'last_day',
+    record_style: 'row_style',
+    fields: ['name', 'first_day', 'last_day', 'carrier'],
+    actions: [save, { ...remove, visible_on_select: true }, new_event('delivery.form')],
+  },
+  {
+    id: 45,
+    key: 'delivery.form',
+    name: 'Delivery',
+    type: 'form',
+    model: 'delivery',
+    group: deliveries,
+    place: 'hidden',
+    fields: ['name', 'party', 'first_day', 'last_day', 'carrier'],
     actions: [save, remove],
   },
   {
@@ -189,9 +225,15 @@ export const work_views: ViewSource[] = [
     key: 'home',
     name: 'Today',
     type: 'board',
+    model: 'task',
     icon: 4,
     default_columns: 4,
     data_origin: 'none',
+    filterable: true,
+    default_filters: [
+      { filter_id: 701, key: 'person', field: 'assignee', operator: 'in', description: 'Person' },
+    ],
+    fields: ['assignee'],
     widgets: [
       {
         type: 'action',
@@ -214,9 +256,29 @@ export const work_views: ViewSource[] = [
         name: 'Tasks',
         key: 'tasks',
         colspan: 4,
-        height: 0.4,
+        height: 0.55,
         widget_view: 'task.list',
-        search_connected: false,
+        search_connected: true,
+        filters: { assignee: 'assignee' },
+      },
+      {
+        type: 'view',
+        name: 'Drafts of sales',
+        key: 'sales',
+        colspan: 4,
+        height: 420,
+        widget_view: 'sale.list',
+        widget_domain: "[['state', '=', 'draft']]",
+        search_connected: true,
+        filters: { assignee: 'salesperson' },
+      },
+      {
+        type: 'view',
+        name: 'News',
+        key: 'news',
+        colspan: 4,
+        height: 0.35,
+        widget_view: 'welcome',
       },
       {
         type: 'indicator',
@@ -225,6 +287,24 @@ export const work_views: ViewSource[] = [
         colspan: 2,
         widget_view: 'sale.list',
         metric_key: 'total',
+        indicator_field: 'total',
+      },
+      {
+        type: 'view',
+        name: 'Sales by month',
+        key: 'chart',
+        colspan: 2,
+        height: 200,
+        widget_view: 'sale.chart',
+      },
+      {
+        type: 'view',
+        name: 'Stock of the old shop',
+        key: 'broken',
+        colspan: 4,
+        height: 220,
+        // The server has forgotten this view.
+        widget_view: { id: 9999, type: 'list', model: 'stock', title: 'Stock of the old shop' },
       },
     ],
     actions: [
@@ -240,6 +320,62 @@ export const work_views: ViewSource[] = [
     model: 'sale',
     icon: 5,
     view_template: '<h2>Welcome</h2>',
+    html: { template_source: 'view', template_field: '' },
     fields: ['number'],
+  },
+  {
+    id: 72,
+    key: 'sale.chart',
+    name: 'Sales by month',
+    type: 'graph',
+    model: 'sale',
+    place: 'embedded',
+    fields: ['date', 'total'],
+  },
+  {
+    id: 73,
+    key: 'sale.board',
+    name: 'Sales overview',
+    type: 'board',
+    model: 'sale',
+    icon: 3,
+    data_origin: 'none',
+    filterable: true,
+    default_filters: [
+      {
+        filter_id: 731,
+        key: 'state',
+        field: 'state',
+        operator: 'in',
+        description: 'State',
+        default_value: ['confirmed'],
+      },
+    ],
+    fields: ['state'],
+    use_view_layout: true,
+    view_layout: grid(['new_sale:6/1 parties:6/1', 'sales:12']),
+    widgets: [
+      {
+        type: 'action',
+        name: 'New sale',
+        key: 'new_sale',
+        icon_name: 'add-shopping-cart',
+        action: 'new_sale',
+        background_color: '#e4f0f1',
+      },
+      { type: 'action', name: 'Customers', key: 'parties', icon_name: 'people', action: 'parties' },
+      {
+        type: 'view',
+        name: 'Sales',
+        key: 'sales',
+        widget_view: 'sale.list',
+        search_connected: true,
+        filters: { state: 'state' },
+      },
+    ],
+    actions: [
+      { name: 'new_sale', description: 'New sale', type: 'link', target_view: 'sale.form' },
+      { name: 'parties', description: 'Customers', type: 'link', target_view: 'party.list' },
+    ],
   },
 ];

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { on_keys } from '../host/keys';
 import { IconButton } from './icon-button';
@@ -15,13 +15,24 @@ export interface CalendarProps {
   onPick(day: Date): void;
   /** Moves the focus to the chosen day, for people who use the keyboard. */
   autoFocus?: boolean;
+  /** Colours of the dots below a day. A calendar with them is a place to stay in: it takes all the width. */
+  marks?: (day: Date) => readonly string[];
+  /** Another month is shown. */
+  onTurn?(month: Date): void;
   /** What the buttons of its head are called. */
   texts: { previous: string; next: string; choose_year: string };
 }
 
+/** Making these takes longer than drawing a month with them. */
+const formats_of = (lang: string) => ({
+  month_format: new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }),
+  weekday: new Intl.DateTimeFormat(lang, { weekday: 'short' }),
+  full_date: new Intl.DateTimeFormat(lang, { dateStyle: 'full' }),
+});
+
 /** A month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
 export function Calendar(props: CalendarProps) {
-  const { value, min, lang = 'en', week_start = 1, onPick, autoFocus, texts } = props;
+  const { value, min, lang = 'en', week_start = 1, onPick, autoFocus, marks, onTurn, texts } = props;
   const { colors } = useTokens();
   const [cursor, set_cursor] = useState(() => day_of(value ?? new Date()));
   const [years, show_years] = useState(false);
@@ -32,6 +43,19 @@ export function Calendar(props: CalendarProps) {
   useEffect(() => {
     if (follow.current) (cursor_view.current as { focus?(): void } | null)?.focus?.();
   }, [cursor, years]);
+
+  // Whoever owns the calendar may choose a day of another month.
+  const chosen_time = value && day_of(value).getTime();
+  useEffect(() => {
+    if (marks && chosen_time) set_cursor(new Date(chosen_time));
+  }, [!marks, chosen_time]);
+  const shown_month = new Date(cursor.getFullYear(), cursor.getMonth()).getTime();
+  const known_month = useRef(shown_month);
+  useEffect(() => {
+    if (known_month.current === shown_month) return;
+    known_month.current = shown_month;
+    onTurn?.(new Date(shown_month));
+  }, [shown_month]);
 
   const allowed = (day: Date) => !(min && day < day_of(min));
   const turn = (months: number) => {
@@ -54,15 +78,14 @@ export function Calendar(props: CalendarProps) {
     End: to(add_days(cursor, 6 - weekday_place)),
   });
 
-  const month = new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }).format(cursor);
+  const { month_format, weekday, full_date } = useMemo(() => formats_of(lang), [lang]);
+  const month = month_format.format(cursor);
   // A heading, though many languages write months small: "Diciembre de 2026".
   const month_name = month.charAt(0).toLocaleUpperCase(lang) + month.slice(1);
-  const weekday = new Intl.DateTimeFormat(lang, { weekday: 'short' });
-  const full_date = new Intl.DateTimeFormat(lang, { dateStyle: 'full' });
   const weeks = month_weeks(cursor, week_start);
   const today = new Date();
   return (
-    <View style={styles.calendar}>
+    <View style={[styles.calendar, !!marks && styles.with_marks]}>
       <View style={styles.head}>
         <IconButton
           name="chevron-left"
@@ -141,6 +164,7 @@ export function Calendar(props: CalendarProps) {
                     ]}
                   >
                     <Text style={[typography.body, { color }]}>{day.getDate()}</Text>
+                    {marks ? <Dots colors={marks(day)} over={chosen ? color : undefined} /> : null}
                   </Pressable>
                 );
               })}
@@ -148,6 +172,17 @@ export function Calendar(props: CalendarProps) {
           ))}
         </View>
       )}
+    </View>
+  );
+}
+
+/** `over` is their colour on a filled day, where their own could not be told from the ground. */
+function Dots({ colors, over }: { colors: readonly string[]; over?: string }) {
+  return (
+    <View style={styles.dots}>
+      {colors.map((color, place) => (
+        <View key={place} style={[styles.dot, { backgroundColor: over ?? color }]} />
+      ))}
     </View>
   );
 }
@@ -180,11 +215,14 @@ function Months({ cursor, lang, onPick }: { cursor: Date; lang: string; onPick(m
 
 const styles = StyleSheet.create({
   calendar: { width: '100%', maxWidth: 360, alignSelf: 'center', padding: spacing.md },
+  with_marks: { maxWidth: 480, paddingVertical: spacing.sm },
+  dots: { height: 5, flexDirection: 'row', gap: 2 },
+  dot: { width: 5, height: 5, borderRadius: radii.pill },
   head: { flexDirection: 'row', alignItems: 'center', marginBottom: spacing.sm },
   month: { flex: 1, minHeight: 40, alignItems: 'center', justifyContent: 'center', borderRadius: radii.md },
   month_name: typography.title,
   week: { flexDirection: 'row' },
-  weekday: { flex: 1, textAlign: 'center', paddingVertical: spacing.xs },
+  weekday: { flex: 1, textAlign: 'center', textTransform: 'capitalize', paddingVertical: spacing.xs },
   day: {
     flex: 1,
     height: 42,

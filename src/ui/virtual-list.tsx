@@ -79,6 +79,8 @@ export function VirtualList<Row>({
         ) : undefined
       }
       keyboardShouldPersistTaps="handled"
+      // In the tile of a board, which scrolls too.
+      nestedScrollEnabled
       onEndReachedThreshold={0.5}
       aria-label={label}
       // In a browser, a list that may not scroll also keeps the page around it from scrolling under a finger.

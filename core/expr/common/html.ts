@@ -20,7 +20,7 @@ export function findTags(html: string, tag: string): FoundTags {
   return { tags: Array.from(html_tree.getElementsByTagName(tag)), html_tree };
 }
 
-function mark_as_loading(image: HtmlTag, alternative: string) {
+export function mark_as_loading(image: HtmlTag, alternative: string) {
   const classes = (image.getAttribute('class') ?? '').split(/\s+/).filter(Boolean);
   if (!classes.includes('skeleton')) image.setAttribute('class', [...classes, 'skeleton'].join(' '));
   image.setAttribute('alt', alternative);

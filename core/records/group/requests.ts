@@ -10,17 +10,17 @@ export function load_args(group: RecordGroup, options: LoadOptions, reset: boole
 
 /** Null when there is nothing to count. */
 export function count_args({ screen }: RecordGroup): Json {
+  // The same rows: the count is shown above them, and pages and steps end where it says.
+  const { search, custom_filter } = screen.get_search_args();
   const args: Json = {
     view_id: screen.id,
-    search: screen.current_search,
+    search,
     order: screen.order,
     model: screen.model,
     count: true,
     environment: environment(),
   };
   if (screen.context) args._view_context = screen.context;
-  // The same filter as the rows have: the count is shown above them, and pages and steps end where it says.
-  const { custom_filter } = screen.get_search_args();
   if (custom_filter) args.custom_filter = custom_filter;
   if (screen.base_domain) args.base_domain = screen.base_domain;
   if (screen.base_domain_search?.length) args.base_domain_search = JSON.stringify(screen.base_domain_search);

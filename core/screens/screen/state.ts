@@ -67,7 +67,7 @@ export abstract class ScreenState {
   start_empty?: boolean;
   default_filters: FilterDefinition[] = [];
   default_filters_open?: boolean;
-  view_template?: string;
+  @observable accessor view_template: string | undefined;
   record_style = '';
   mobile_record_title?: string;
   mobile_record_header_image?: string;

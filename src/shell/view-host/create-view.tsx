@@ -18,7 +18,7 @@ export interface CreateViewProps {
   route: { params?: Record<string, unknown> };
 }
 
-const refreshed_types = new Set(['form', 'list', 'spreadsheet']);
+const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
 
 /** A record that was created in this form has no search that leads to it, and the form would start another. */
 function created_here({ active_record: record, singleton, current_search, action_params }: Screen) {

@@ -3,11 +3,17 @@ import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, us
 import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import type { BoardScreen } from '../../../core/views/board/board';
+import type { CalendarScreen } from '../../../core/views/calendar/calendar';
+import type { HTMLScreen } from '../../../core/views/html';
 import { EmptyState, show_toast, Window } from '../../ui';
+import { BoardView, GridBoardView } from '../../views/board/board-view';
+import { CalendarView } from '../../views/calendar/calendar-view';
 import { FormActionBar } from '../../views/form/action-bar';
 import { ask_defaults_again } from '../../views/form/edits';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
+import { HtmlView } from '../../views/html/html-view';
 import { SpreadSheet } from '../../views/list/spread-sheet';
 import { ModalView } from '../../views/modal';
 import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
@@ -29,7 +35,7 @@ export interface ViewProps {
   height?: number;
 }
 
-const Content = observer(({ screen, view_props, hide_action_bar, height: _, ...form }: ViewProps) => {
+const Content = observer(({ screen, view_props, hide_action_bar, height, ...form }: ViewProps) => {
   const translate = useTranslate();
   useReconnect(() => ask_defaults_again(screen));
   const { type } = screen;
@@ -44,6 +50,12 @@ const Content = observer(({ screen, view_props, hide_action_bar, height: _, ...f
       </>
     );
   }
+  if (type === 'board') {
+    const Board = screen.use_view_layout ? GridBoardView : BoardView;
+    return <Board screen={screen as BoardScreen} ScreenView={TileView} />;
+  }
+  if (type === 'html') return <HtmlView screen={screen as HTMLScreen} height={height} />;
+  if (type === 'calendar') return <CalendarView screen={screen as CalendarScreen} {...view_props} />;
   return <EmptyState icon="widgets" title={translate('Not supported view')} />;
 });
 
@@ -66,6 +78,9 @@ export const View_ = observer((props: ViewProps) => {
     </View>
   );
 });
+
+/** A tile's screen needs of the device what a route's does. */
+const TileView = (props: ViewProps) => <ViewWrapper {...props} Component={View_} />;
 
 export interface ViewWrapperProps {
   screen: Screen;

@@ -1,0 +1,193 @@
+import { expect, test } from 'vitest';
+import type { Json } from '../../expr/types';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { add_screen } from '../../session/add-screen';
+import { ScreenGroup } from '../../session/screen-group';
+import type { BoardScreen } from './board';
+import type { SupersetDashboardWidget } from './dashboard';
+import type { IndicatorWidget } from './indicator';
+import { map_search } from './mapped-search';
+
+with_server();
+
+const map = { party: 'customer', state: 'stage' };
+
+test.each([
+  ['a clause', [['party', '=', 5]], [['customer', '=', 5]]],
+  [
+    'an unknown field',
+    [
+      ['party', '=', 5],
+      ['total', '>', 1],
+    ],
+    [['customer', '=', 5]],
+  ],
+  ['no inherited name', [['constructor', '=', 5]], []],
+  [
+    'an OR',
+    ['OR', ['party', '=', 5], ['state', '=', 'done']],
+    [['OR', ['customer', '=', 5], ['stage', '=', 'done']]],
+  ],
+  [
+    'an OR as one clause',
+    [
+      ['party', '=', 5],
+      [
+        'OR',
+        ['state', '=', 'a'],
+        [
+          ['party', '=', 6],
+          ['state', '=', 'b'],
+        ],
+      ],
+    ],
+    [
+      ['customer', '=', 5],
+      [
+        'OR',
+        ['stage', '=', 'a'],
+        [
+          ['customer', '=', 6],
+          ['stage', '=', 'b'],
+        ],
+      ],
+    ],
+  ],
+  [
+    'an OR with an unknown branch',
+    [
+      ['party', '=', 5],
+      ['OR', ['state', '=', 'a'], ['total', '>', 1]],
+    ],
+    [['customer', '=', 5]],
+  ],
+  ['a joined part', [['AND', ['party', '=', 5], ['total', '>', 1]]], [['customer', '=', 5]]],
+])('a tile gets of the search: %s', (_case, search, mapped) => {
+  expect(map_search(search as Json, map)).toEqual(mapped);
+});
+
+const tiles = async (board: BoardScreen) => {
+  await until(() => board.widgets_loaded, 'the tiles');
+  for (const { screen } of board.view_widgets) if (screen && !screen.load_failed) await settled(screen);
+};
+const searches = (view_id: number) =>
+  server.world.requests.filter(
+    ({ path, query }) => path === '/data/get' && query.includes(`view_id=${view_id}&`),
+  );
+
+async function add_board(id: number): Promise<BoardScreen> {
+  const view = await connection.ensureRouteDefinition(id);
+  const group = (connection.main_screen_group || new ScreenGroup(connection)) as ScreenGroup;
+  return add_screen(group, view as Json, {}) as unknown as BoardScreen;
+}
+
+/** The server's own board, or one of these tiles. */
+async function open_board(widgets?: Json[]): Promise<BoardScreen> {
+  if (widgets) server.world.faults.add({ path: '/view/widgets', status: 200, body: widgets, times: 1 });
+  const board = await add_board(70);
+  await tiles(board);
+  return board;
+}
+
+test('the search of a board drives the tiles that are connected to it', async () => {
+  const board = await open_board();
+  const [tasks, sales, news] = board.view_widgets.map(({ screen }) => screen as Json);
+  await until(() => tasks.data.records.length && sales.data.records.length && news.content);
+  expect(sales.data.records.every((record: Json) => record.get_value('state') === 'draft')).toBe(true);
+  const before = searches(40).length;
+  await board.do_search({ current_search: [['assignee', '=', 2]] });
+  await until(() => tasks.data.records.every((record: Json) => record.get_value('assignee') === 2));
+  await until(() => sales.data.records.every((record: Json) => record.get_value('salesperson') === 2));
+  expect(searches(40).length).toBe(before + 1);
+  expect([news.current_search, tasks.filterable]).toEqual([[], false]);
+});
+
+test('tiles that are unknown or broken leave the others usable; two with each other’s ids keep apart', async () => {
+  const list = { id: 40, type: 'list', model: 'task', title: 'Tasks' };
+  const sales = { ...list, id: 20, model: 'sale' };
+  const board = await open_board([
+    { id: 1, type: 'hologram', name: 'News' },
+    { id: 40, type: 'view', colspan: '3', height: '0.5', widget_view: sales },
+    { id: 20, type: 'view', widget_view: list },
+  ]);
+  const models = () => board.view_widgets.map(({ screen }) => screen && screen.model);
+  expect(models()).toEqual(['sale', 'task']);
+  expect(board.widgets.map(({ colspan, height }) => [colspan, height])).toEqual([
+    [false, 0.4],
+    [3, 0.5],
+    [4, 0.4],
+  ]);
+  const [first] = board.widgets.slice(1);
+  board.createWidgets([{ id: 40, type: 'view', widget_view: list }]);
+  expect(board.widgets[0]!.screen).not.toBe(first!.screen);
+  expect(board.widgets[0]!.screen && board.widgets[0]!.screen.model).toBe('task');
+
+  board.child_screens.addScreen = () => {
+    throw new Error('This view needs a newer app');
+  };
+  board.createWidgets([
+    { id: 1, type: 'view', name: 'Newer', widget_view: list },
+    { id: 2, type: 'action' },
+  ]);
+  expect(board.widgets.map(({ name, screen }) => [name, screen])).toEqual([
+    ['Newer', ''],
+    [undefined, ''],
+  ]);
+});
+
+test('default filter values are waited for; unread tiles can be asked for again', async () => {
+  server.world.faults.add({ path: '/view/widgets', status: 500, times: 1 });
+  const board = await add_board(73);
+  await until(() => board.load_failed);
+  await board.retry_load();
+  await tiles(board);
+  expect([board.load_failed, board.awaits_filters, searches(20)]).toEqual([false, true, []]);
+  if (board.filters) board.filters.search(false);
+  await until(() => searches(20).length === 1);
+  expect([board.awaits_filters, board.current_search]).toEqual([false, [['state', 'in', ['confirmed']]]]);
+});
+
+test.each<[string, Json, Json, string]>([
+  ['a field’s decimals', {}, 234.5, '€ 234.50'],
+  ['a count', { indicator_metric: 'count' }, 0, '0'],
+  ['decimals of its own', { decimals: 1, prefix: '$', suffix: ' net' }, '1234.5', '$1,234.5 net'],
+  ['no valid decimals', { decimals: -1 }, 1, '€ 1.00'],
+  ['compact', { compact_numbers: true, prefix: '$' }, -2_500_000, '$-2.5M'],
+  ['no number', { prefix: '$' }, 'many', 'many'],
+  ['nothing', { prefix: '$' }, null, ''],
+])('an indicator shows %s', async (_case, members, value, shown) => {
+  const definition = { id: 5, type: 'indicator', metric_key: 'total', indicator_field: 'total', ...members };
+  const sales = { id: 20, type: 'list', model: 'sale' };
+  const board = await open_board([{ ...definition, widget_view: sales }]);
+  const widget = board.widgets[0] as IndicatorWidget;
+  await until(() => !widget.loading);
+  if (widget.screen) widget.screen.data.records[0]!.store({ total: value });
+  expect(widget.display_content).toBe(shown);
+});
+
+test('a token of an embedded dashboard is used while it is valid', async () => {
+  const board = await open_board([{ id: 1, type: 'superset_dashboard', superset_dashboard_uuid: 'a' }]);
+  const widget = board.widgets[0] as SupersetDashboardWidget;
+  const token = (seconds: number) =>
+    `x.${btoa(JSON.stringify({ exp: Math.floor(Date.now() / 1000) + seconds }))}.y`;
+  const asked = [];
+  for (const given of [token(5), 'unreadable', token(600), 'never asked for']) {
+    server.world.faults.clear();
+    server.world.faults.add({ path: '/superset/guest_token', status: 200, body: given });
+    asked.push((await widget.getGuestToken()) === given);
+  }
+  expect(asked).toEqual([true, true, true, false]);
+});
+
+test('a deleted tile is said to be deleted only when it is', async () => {
+  const board = await open_board();
+  const path = '/view_handler/board/widget/delete';
+  const told = () => connection.notifications.snack_queue.some(({ message }) => message === 'Widget Deleted');
+  server.world.faults.add({ path, drop: 'before', times: 1 });
+  await board._delete_widget([7001]);
+  expect(told()).toBe(false);
+  server.world.faults.add({ path, status: 200, body: { done: true }, times: 1 });
+  await board._delete_widget([7001]);
+  expect(told()).toBe(true);
+  expect(await open_view(connection, 40)).toBeTruthy();
+});

@@ -1,0 +1,154 @@
+import { action, observable, observableRef, runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { ScreenLayout } from '../../screens/layout';
+import { Screen } from '../../screens/screen/screen';
+import type { MaybeSearch, SearchState } from '../../screens/types';
+import { succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { latestOnly } from '../../session/latest';
+import type { ScreenGroup } from '../../session/screen-group';
+import { given_search } from '../../session/search-state';
+import type { ScreenArguments } from '../arguments';
+import { SupersetDashboardWidget } from './dashboard';
+import { IndicatorWidget } from './indicator';
+import { ActionWidget, BoardWidget, type BoardWidgetDefinition, ViewWidget } from './widgets';
+
+type WidgetClass = new (definition: BoardWidgetDefinition, board: BoardScreen) => BoardWidget;
+
+export const board_widget_types = new Map<string, WidgetClass>([
+  ['view', ViewWidget],
+  ['indicator', IndicatorWidget],
+  ['action', ActionWidget],
+  ['superset_dashboard', SupersetDashboardWidget],
+]);
+
+/** A dashboard. It has no records of its own: its search is handed on to its tiles. */
+export class BoardScreen extends Screen {
+  @observableRef accessor widgets: readonly BoardWidget[] = [];
+  @observable accessor widgets_loaded = false;
+  /** The filter bar has default values that were not searched for yet. */
+  @observable accessor awaits_filters = false;
+  /** The screens of the tiles, by widget id. */
+  child_screens!: ScreenGroup;
+  /** Tiles that get ready later search by themselves. */
+  has_searched = false;
+  private readonly widget_loads = latestOnly();
+
+  constructor(...given: ScreenArguments) {
+    // Whatever else the group hands over is for views with records.
+    super(...(given.slice(0, 8) as ScreenArguments));
+  }
+
+  override start(): void {
+    this.child_screens = this.group.createGroup(this.connection, true);
+    if (this.editor) this.editor.default_left_toolbar = false;
+    super.start();
+  }
+
+  get view_widgets(): BoardWidget[] {
+    return this.widgets.filter(({ type }) => type === 'view');
+  }
+  get action_widgets(): BoardWidget[] {
+    return this.widgets.filter(({ type }) => type === 'action');
+  }
+  get search_connected_widgets(): BoardWidget[] {
+    return this.widgets.filter(({ search_connected }) => search_connected);
+  }
+  get not_search_connected_widgets(): BoardWidget[] {
+    return this.widgets.filter(({ search_connected }) => !search_connected);
+  }
+
+  override async initialize(
+    given: MaybeSearch,
+    layout: Json,
+    again = false,
+    bypass_cache = false,
+  ): Promise<void> {
+    this.retry_load = () => this.initialize(given, layout, again, bypass_cache);
+    this.load_failed = false;
+    this.has_searched = false;
+    const [, loaded] = await Promise.all([this.loadFields({}, {}, bypass_cache), this.loadWidgets()]);
+    if (loaded === false) this.load_failed = true;
+    if (this.load_failed || !loaded) return;
+    if (this.use_view_layout) this.set_view_layout(new ScreenLayout(this, layout));
+    await this.do_search(given);
+  }
+
+  /** Answers false when the tiles could not be read, and nothing when a newer load has begun. */
+  async loadWidgets(): Promise<boolean | undefined> {
+    const is_latest = this.widget_loads();
+    const definitions = await this.connection
+      .dispatch('GET', '/view/widgets', { view_id: this.id })
+      .catch(() => false);
+    if (!is_latest()) return;
+    if (!Array.isArray(definitions)) return false;
+    this.createWidgets(definitions);
+    return true;
+  }
+
+  @action createWidgets(definitions: readonly BoardWidgetDefinition[]): void {
+    // A tile may have the id of another one's view: the group would take its old screen for that view's.
+    this.child_screens.clear();
+    this.widgets = definitions.map(definition => this.create_widget(definition));
+    this.widgets_loaded = true;
+  }
+
+  /** One tile that can't be built leaves the others usable. */
+  private create_widget(definition: BoardWidgetDefinition): BoardWidget {
+    const WidgetType = board_widget_types.get(definition.type) ?? BoardWidget;
+    try {
+      const widget = new WidgetType(definition, this);
+      widget.start();
+      return widget;
+    } catch (error) {
+      console.warn(`Tile ${definition.id} can't be built:`, (error as Error).message);
+      return new BoardWidget(definition, this);
+    }
+  }
+
+  /** Resolves at once; the tiles tell of their own searches. */
+  override async do_search(given?: MaybeSearch): Promise<Json> {
+    const state = given_search(given);
+    runInAction(() => {
+      if (state) this.take_search(state);
+      if (this.filters) this.filters.setInitialFilters();
+      // The filter bar's own search brings the default values as terms.
+      this.awaits_filters =
+        !!this.filters &&
+        this.filters.has_default_values &&
+        this.filters.some_applied &&
+        !this.current_search.length;
+    });
+    if (this.awaits_filters) return;
+    this.has_searched = true;
+    for (const widget of this.search_connected_widgets) widget.search();
+    for (const widget of this.not_search_connected_widgets) widget.search();
+  }
+
+  private take_search({ current_search, action_params, action_id, order }: SearchState): void {
+    this.current_search = current_search ?? this.current_search;
+    this.action_params = action_params ?? this.action_params;
+    this.action_id = action_id || false;
+    this.order = order ?? this.order;
+  }
+
+  // Design mode, in the browser host.
+  async deleteWidget(ids: readonly (number | string)[]): Promise<void> {
+    const confirmed = {
+      name: 'OK',
+      color: 'primary',
+      callback: () => {
+        in_background(this._delete_widget(ids));
+        return true;
+      },
+    };
+    const message = 'Are you sure you want to delete this widget ?';
+    this.notifications.addDialog({ message, html: true, actions: [confirmed] }, true);
+  }
+  async _delete_widget(ids: readonly (number | string)[]): Promise<void> {
+    const answer = await this.connection.dispatch('POST', '/view_handler/board/widget/delete', { ids });
+    if (!succeeded(answer)) return;
+    await this.reinitialize();
+    this.notifications.addSnack({ message: 'Widget Deleted', level: 'error', timeout: 2000 });
+  }
+}

@@ -1,0 +1,54 @@
+import { action, observable } from 'mobx';
+import { read_json } from '../../expr/common/json';
+import type { Json } from '../../expr/types';
+import { getHostModules } from '../../session/storage';
+import type { BoardScreen } from './board';
+import { BoardWidget, type BoardWidgetDefinition } from './widgets';
+
+/** A host asks a little before the old token ends. */
+const margin = 30_000;
+
+/** When a token ends, in epoch milliseconds; 0 when it doesn't say so readably. */
+function expiry_of(token: string): number {
+  const [, payload = ''] = token.split('.');
+  try {
+    const { exp } = read_json(atob(payload.replaceAll('-', '+').replaceAll('_', '/')));
+    return Number.isFinite(exp) ? exp * 1000 : 0;
+  } catch {
+    return 0;
+  }
+}
+
+/** A dashboard of the analytics server, which the browser host embeds. */
+export class SupersetDashboardWidget extends BoardWidget {
+  readonly uuid: string;
+  @observable accessor guest_token = '';
+
+  constructor(definition: BoardWidgetDefinition, board: BoardScreen) {
+    super(definition, board);
+    this.uuid = definition.superset_dashboard_uuid;
+  }
+
+  isEnabled(): boolean {
+    return !!this.parent.connection.superset.enabled;
+  }
+  @action set_guest_token(token: string): void {
+    this.guest_token = token;
+  }
+  async getGuestToken(): Promise<Json> {
+    if (expiry_of(this.guest_token) > Date.now() + margin) return this.guest_token;
+    const token = await this.parent.connection.dispatch('GET', '/superset/guest_token', {});
+    this.set_guest_token(typeof token === 'string' ? token : '');
+    return token;
+  }
+  /** The browser host registers `embedDashboard` among its modules. */
+  async embedSupersetDashboard(mountPoint: Json): Promise<void> {
+    await getHostModules().embedDashboard({
+      id: this.uuid,
+      supersetDomain: this.parent.connection.superset.url,
+      mountPoint,
+      fetchGuestToken: () => this.getGuestToken(),
+      dashboardUiConfig: { hideChartControls: true },
+    });
+  }
+}

@@ -1,0 +1,29 @@
+import { andDomains, field_of } from '../../expr/domain/join';
+import type { Clause, Domain } from '../../expr/types';
+
+export type FiltersMap = { [board_field: string]: string };
+
+type Part = Domain[number];
+
+/** Every clause under its name in the tile; nothing when one of them has none. */
+function whole(part: Part, map: FiltersMap): Part | undefined {
+  const field = field_of(part);
+  if (field !== undefined) {
+    return Object.hasOwn(map, field) ? ([map[field], ...part.slice(1)] as Clause) : undefined;
+  }
+  const mapped = (part as Domain).map(each => (typeof each === 'string' ? each : whole(each, map)));
+  return mapped.includes(undefined) ? undefined : (mapped as Domain);
+}
+
+/**
+ * What a board's search says about the fields that a tile knows. An "OR" goes along as a whole or not at all: with
+ * a branch missing it would hide records that the board's search finds.
+ */
+export function map_search(search: Domain, map: FiltersMap): Domain {
+  return andDomains(search).flatMap(part => {
+    const is_joined = field_of(part) === undefined && part[0] !== 'OR';
+    if (is_joined) return map_search((part[0] === 'AND' ? part.slice(1) : part) as Domain, map);
+    const mapped = whole(part, map);
+    return mapped ? [mapped] : [];
+  });
+}

@@ -1,0 +1,206 @@
+import { observable } from 'mobx';
+import type { Json } from '../../expr/types';
+import { read_content } from '../../fields/attachments';
+import type { ContextMenuOption } from '../../fields/types';
+import { Action } from '../../records/action/action';
+import type { ActionDefinition } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { SearchState, ViewDefinition } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
+import { in_background } from '../../session/background';
+import type { BoardScreen } from './board';
+import { type FiltersMap, map_search } from './mapped-search';
+
+/** One tile as the server describes it. Each kind of tile reads members of its own. */
+export interface BoardWidgetDefinition {
+  id: number | string;
+  type: string;
+  key?: string;
+  name?: string;
+  colspan?: number | string;
+  height?: number | string;
+  /** The board's search drives the tile. */
+  search_connected?: boolean;
+  /** From a field of the board's search to one of the tile's view. */
+  filters?: FiltersMap;
+  widget_view?: ViewDefinition;
+  action?: ActionDefinition;
+  [member: string]: Json;
+}
+
+/** A tile of a board. By itself it shows nothing but its name. */
+export class BoardWidget {
+  readonly type: string;
+  readonly id: number | string;
+  readonly name: string | undefined;
+  readonly key: string;
+  colspan: number | false;
+  readonly height: number;
+  readonly search_connected: boolean | undefined;
+  readonly filters_map: FiltersMap;
+  readonly container_style: Json;
+  readonly title_style: Json;
+  readonly content_style: Json;
+  // Its size where the board's own layout has no place for it.
+  readonly default_colspan = 4;
+  readonly default_height = 20;
+  /** Of tiles that show another view. */
+  screen: Screen | '' = '';
+
+  constructor(
+    definition: BoardWidgetDefinition,
+    readonly parent: BoardScreen,
+  ) {
+    this.type = definition.type;
+    this.id = definition.id;
+    this.name = definition.name;
+    this.key = definition.key || '';
+    this.colspan = Number.parseInt(String(definition.colspan || ''), 10) || false;
+    this.height = Number.parseFloat(String(definition.height || '')) || 0.4;
+    this.search_connected = definition.search_connected;
+    this.filters_map = definition.filters || {};
+    this.container_style = definition.container_style || {};
+    this.title_style = definition.title_style || {};
+    this.content_style = definition.content_style || {};
+  }
+
+  /** The board's search as this tile understands it. */
+  get current_search(): SearchState {
+    if (!this.search_connected) return {};
+    const state = this.parent.editable_search_state;
+    return { ...state, current_search: map_search(state.current_search ?? [], this.filters_map) };
+  }
+  get original_name(): string {
+    return this.key || String(this.id);
+  }
+
+  /** The board calls it once. */
+  start(): void {}
+  /** Searches again, with the board's search when that drives this tile. */
+  search(): void {}
+
+  // Design mode, in the browser host.
+  edit_widget(): void {
+    this.parent.editor?.openBoardWidgetScreen(this.id);
+  }
+  get_edition_context_menu(): ContextMenuOption[] {
+    return [
+      { label: 'Edit', action: () => this.edit_widget() },
+      { label: 'Delete', action: () => this.parent.deleteWidget([this.id]) },
+    ];
+  }
+  get_context_menu_options(_record?: Json, screen: Screen = this.parent): ContextMenuOption[] {
+    const { editor } = screen;
+    return editor?.design_mode && editor.editable_widget() ? this.get_edition_context_menu() : [];
+  }
+  open_context_menu(target: Json, event: Json = false): void {
+    if (!this.get_context_menu_options().length) return;
+    const menu = this.parent.group.context_menu_handler;
+    if (menu) menu.open(this, target, false, this.name, event);
+  }
+}
+
+/** Shows another view. */
+export class ViewWidget extends BoardWidget {
+  readonly view_definition: ViewDefinition | '' = '';
+  private readonly widget_domain: Json;
+  /** Its fields are there, so a search brings rows that can be shown. */
+  private ready = false;
+
+  constructor(definition: BoardWidgetDefinition, board: BoardScreen) {
+    super(definition, board);
+    this.widget_domain = definition.widget_domain || false;
+    if (!definition.widget_view) return;
+    this.view_definition = { ...definition.widget_view, start_empty: true };
+    this.colspan ||= 4;
+  }
+
+  override start(): void {
+    const { parent: board, view_definition, name } = this;
+    if (!view_definition) return;
+    const screen = add_screen(
+      board.child_screens,
+      { ...view_definition, ...this.get_view_overrides() },
+      {
+        search: { current_search: [] },
+        set_active: false,
+        // Runs again after a first load that had failed.
+        initialize_callback: ({ running_search }) => {
+          this.ready = true;
+          // A default filter of the view's own has searched by now, but not with the board's search.
+          if (board.has_searched && (this.search_connected || !running_search)) this.search();
+        },
+        context: {
+          board_widget_id: this.id,
+          board_tile: true,
+          board_widget_domain: this.widget_domain,
+        },
+      },
+    );
+    if (!screen) return; // not available offline
+    this.screen = screen;
+    screen.parent = board;
+    screen.set_title(name);
+    // Links lead on through the board.
+    screen.navigate = false;
+    if (screen.editor) screen.editor.main_editor = board.editor;
+  }
+
+  /** Members that the tile forces on its view. What people leave in a tile is not what the view's own route restores. */
+  get_view_overrides(): Partial<ViewDefinition> {
+    const { view_group_info } = this.view_definition as ViewDefinition;
+    return {
+      custom_id: this.id as string,
+      view_group: false as Json,
+      ...(view_group_info && { view_group_info: { ...view_group_info, linked_navigation: false } }),
+      ...(this.search_connected && { filterable: false }),
+    };
+  }
+
+  override search(): void {
+    const { screen, ready, search_connected } = this;
+    if (!screen || !ready) return;
+    if (!search_connected) {
+      in_background(screen.do_search());
+      return;
+    }
+    const search = this.current_search;
+    in_background(screen.do_search(search));
+    if (screen.view.pivot_table) in_background(screen.loadFields(search));
+  }
+}
+
+/** A button that runs an action. */
+export class ActionWidget extends ViewWidget {
+  readonly action: Action | '';
+  /** The picture's address, once it is there. */
+  @observable accessor image = '';
+  readonly has_image: boolean | undefined;
+  @observable accessor icon_name: string | undefined;
+  readonly text_color: string | undefined;
+  readonly icon_color: string | undefined;
+  readonly background_color: string | undefined;
+
+  constructor(definition: BoardWidgetDefinition, board: BoardScreen) {
+    super(definition, board);
+    this.action = definition.action ? new Action(definition.action, board) : '';
+    this.has_image = definition.has_image;
+    this.icon_name = definition.icon_name;
+    this.text_color = definition.text_color;
+    this.icon_color = definition.icon_color;
+    this.background_color = definition.background_color;
+    this.colspan ||= 2;
+  }
+
+  override start(): void {
+    super.start();
+    in_background(this.getImage());
+  }
+
+  async getImage(): Promise<void> {
+    if (!this.has_image) return;
+    const args = { widget_id: this.id };
+    const answer = await this.parent.connection.dispatch('GET', '/widget_image', args, false, true, true);
+    this.image = (await read_content(answer)) || '';
+  }
+}

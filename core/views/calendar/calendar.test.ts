@@ -1,0 +1,199 @@
+import { afterEach, expect, test } from 'vitest';
+import { moment } from '../../expr/temporal';
+import type { Screen } from '../../screens/screen/screen';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import type { CalendarScreen } from './calendar';
+
+with_server();
+
+const zone = process.env.TZ;
+afterEach(() => {
+  process.env.TZ = zone;
+});
+
+const [tasks, deliveries] = [42, 44];
+
+/** With the events of March, on the clock of the person. */
+async function open_calendar(view_id: number): Promise<CalendarScreen> {
+  const calendar = await open_view<CalendarScreen>(connection, view_id);
+  calendar.setCalendarVisibleRange(moment([2026, 2]), moment([2026, 2]).endOf('month'));
+  await until(() => calendar._calendarRangeSearchTimeout === null && calendar.data.records.length);
+  await settled(calendar);
+  return calendar;
+}
+const add_task = (start: string, end: string, title = 'Event') =>
+  server.world.db.insert('task', { company: 1, title, state: 'open', start, end });
+const requests = (path: string) => server.world.requests.filter(request => request.path === path);
+/** The time on the person's clock. */
+const shown = (value: unknown) => moment(value as Date).format('DD HH:mm');
+
+test.each(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
+  'whole days are the same days everywhere, and are moved by days: %s',
+  async TZ => {
+    process.env.TZ = TZ;
+    const values = {
+      company: 1,
+      name: 'Pallets',
+      first_day: '2026-03-28',
+      last_day: '2026-03-29',
+      carrier: 'own',
+    };
+    const { id } = server.world.db.insert('delivery', values);
+    const calendar = await open_calendar(deliveries);
+    const event = calendar.get_record_by_id(id)!;
+    expect(calendar.get_title_value(event)).toBe('Pallets');
+    expect([calendar.get_start_date_value(event), calendar.get_end_date_value(event)].map(shown)).toEqual([
+      '28 00:00',
+      '30 00:00',
+    ]);
+    // The clocks change in between.
+    await calendar.move_event(event, new Date(2026, 2, 29));
+    expect(server.world.db.get('delivery', id)).toMatchObject({
+      first_day: '2026-03-29',
+      last_day: '2026-03-30',
+    });
+  },
+);
+
+test.each<[string, string, string, string, string]>([
+  // stored in UTC, Madrid is an hour ahead
+  ['an hour', '09:05', '10:05', '12 10:05', '12 11:05'],
+  ['no length', '09:05', '09:05', '12 10:05', '12 10:35'],
+  ['an evening until midnight', '21:00', '23:00', '12 22:00', '13 00:00'],
+])('the shown times of %s come back when it is moved', async (_case, from, to, start, end) => {
+  process.env.TZ = 'Europe/Madrid';
+  const { id } = add_task(`2026-03-12 ${from}:00`, `2026-03-12 ${to}:00`);
+  const calendar = await open_calendar(tasks);
+  const event = calendar.get_record_by_id(id)!;
+  expect([calendar.get_start_date_value(event), calendar.get_end_date_value(event)].map(shown)).toEqual([
+    start,
+    end,
+  ]);
+  expect(calendar.get_title_value(event)).toBe(`${start.slice(3)} Event`);
+  await calendar.move_event(event, new Date(2026, 2, 13, 23));
+  const length = moment(`2026-03-12 ${to}`).diff(`2026-03-12 ${from}`);
+  const moved = {
+    start: '2026-03-13 22:00:00',
+    end: moment('2026-03-13 22:00').add(length).format('YYYY-MM-DD HH:mm:ss'),
+  };
+  expect(server.world.db.get('task', id)).toMatchObject(moved);
+});
+
+test('a day from midnight to midnight is shown and kept as a whole', async () => {
+  process.env.TZ = 'Europe/Madrid';
+  const { id } = add_task('2026-03-11 23:00:00', '2026-03-12 23:00:00');
+  const calendar = await open_calendar(tasks);
+  const event = calendar.get_record_by_id(id)!;
+  expect(shown(calendar.get_end_date_value(event))).toBe('14 00:00');
+  await calendar.move_event(event, new Date(2026, 2, 28));
+  expect(server.world.db.get('task', id)).toMatchObject({
+    start: '2026-03-27 23:00:00',
+    end: '2026-03-28 23:00:00',
+  });
+});
+
+test('a refused move is taken back; one whose answer was lost shows what the server holds', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const start = () => calendar.get_record_by_id(id)!.get_value('start');
+  const key = calendar.calendarEventsKey;
+  server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
+  const move = () => calendar.move_event(calendar.get_record_by_id(id)!, '2026-03-20 09:00:00');
+  expect(await move()).toBe(false);
+  expect([start(), calendar.calendarEventsKey]).toEqual(['2026-03-12 09:00:00', key + 1]);
+  expect(calendar.get_record_by_id(id)!._changed).toEqual({});
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await move()).toBe(false);
+  await until(() => start() === '2026-03-20 09:00:00');
+});
+
+test('every request carries the range, with the filter in force', async () => {
+  const calendar = await open_calendar(tasks);
+  server.world.requests.length = 0;
+  const range = (month: number) => [moment([2026, month]), moment([2026, month]).endOf('month')] as const;
+  for (const month of [3, 4, 5, 5]) calendar.setCalendarVisibleRange(...range(month));
+  await until(() => requests('/data/get').length);
+  await settled(calendar);
+  expect(requests('/data/get')).toHaveLength(1);
+
+  await calendar.do_search({
+    current_search: ['OR', ['state', '=', 'open'], ['start', '=', 'x']],
+  });
+  await settled(calendar);
+  await calendar.data.getRecordsCount();
+  const searches = requests('/data/get')
+    .slice(-2)
+    .map(({ query }) => new URLSearchParams(query).get('search'));
+  const [first, last] = [
+    moment([2026, 5]).subtract(1, 'day'),
+    moment([2026, 6]).add(1, 'day').subtract(1, 'second'),
+  ];
+  const text = (value: moment.Moment) => value.utc().format('YYYY-MM-DD HH:mm:ss');
+  const expected = [
+    ['start', '<=', text(last)],
+    ['end', '>=', text(first)],
+    ['OR', ['state', '=', 'open'], ['start', '=', 'x']],
+  ];
+  expect(searches.map(search => JSON.parse(search!))).toEqual([expected, expected]);
+  expect([calendar.data.pagination_enabled, calendar.view.type]).toEqual([false, 'calendar']);
+});
+
+async function opened(calendar: CalendarScreen): Promise<Screen> {
+  await until(() => calendar.modal_childs.screens.size, 'the form');
+  const [form] = calendar.modal_childs.screens.values();
+  await until(
+    () => form!.default_save_action && form!.active_record && form!.active_record.get_value('state'),
+  );
+  return form!;
+}
+
+test('forms of events tell the calendar what was saved', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  calendar.view_event_detail([calendar.get_record_by_id(id)!]);
+  let form = await opened(calendar);
+  const save = () => form.default_save_action!.execute([form.active_record as never]);
+  (form.active_record as never as { set_values(v: object): void }).set_values({
+    title: 'New',
+    state: 'blocked',
+  });
+  server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
+  expect(await save()).toBe(false);
+  expect(calendar.modal_childs.screens.size).toBe(1);
+  await save();
+  const event = () => calendar.get_record_by_id(id)!;
+  expect([event().get_value('title'), event()._changed, calendar.modal_childs.screens.size]).toEqual([
+    'New',
+    {},
+    0,
+  ]);
+  // Its colour follows from the state, and the form has no colour.
+  await until(() => calendar.get_event_style(event()).color === '#b3261e');
+
+  await calendar.new_event({ start: '2026-03-18 08:00:00' });
+  form = await opened(calendar);
+  expect(form.active_record && form.active_record.work.edits.position).toBe(0);
+  (form.active_record as never as { set_value(n: string, v: string): void }).set_value('title', 'Made here');
+  await Promise.all([save(), save()]);
+  const made = calendar.data.records.filter(record => record.get_value('title') === 'Made here');
+  expect(made.map(record => [record.id > 0, record.get_value('start')])).toEqual([
+    [true, '2026-03-18 08:00:00'],
+  ]);
+});
+
+test('slots are selected with the keys that people hold', async () => {
+  const calendar = await open_calendar(tasks);
+  const click = (day: number, keys = {}) => {
+    calendar.onSlotClick({ start: moment([2026, 2, day]) }, keys);
+    return calendar.selectedSlots.map(({ date }) => date.date());
+  };
+  expect(click(5, { shiftKey: true })).toEqual([5]);
+  expect(click(2, { shiftKey: true })).toEqual([2, 3, 4, 5]);
+  expect(click(9, { ctrlKey: true })).toEqual([2, 3, 4, 5, 9]);
+  expect(click(3, { metaKey: true })).toEqual([2, 4, 5, 9]);
+  expect(click(1)).toEqual([1]);
+  const [open_day] = calendar.get_context_menu_options({ start: moment([2026, 2, 7]) });
+  open_day!.action!();
+  expect([calendar.currentView, moment(calendar.currentDate).date()]).toEqual(['day', 7]);
+  expect(calendar.get_context_menu_options({ start: moment() })).toEqual([]);
+});

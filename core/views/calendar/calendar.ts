@@ -1,0 +1,302 @@
+import { action, observable, observableRef } from 'mobx';
+import { mergeDomain } from '../../expr/domain/join';
+import { moment, type Temporal } from '../../expr/temporal';
+import type { Domain, Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { ContextMenuOption, Style } from '../../fields/types';
+import { replace_record } from '../../records/action/change-data';
+import { read_apart } from '../../records/group/apart';
+import type { Record } from '../../records/record/record';
+import type { RecordId, RecordValues } from '../../records/types';
+import { SpreadsheetScreen } from '../../screens/spreadsheet';
+import type { MaybeSearch, SearchArgs, SearchOptions, ViewDefinition, ViewId } from '../../screens/types';
+import { in_background } from '../../session/background';
+import { own_arguments, type ScreenArguments } from '../arguments';
+import * as forms from './event-forms';
+import * as times from './event-times';
+import { after_click, type CalendarSlot, day_key, type ModifierKeys, slot_of } from './slots';
+import type {
+  CalendarEvent,
+  EventTemplate,
+  EventTooltip,
+  Moment,
+  PlainEvent,
+  Point,
+  SlotInfo,
+  TemplatePick,
+} from './types';
+
+/** Hosts that move through several months at once cause one search. */
+const search_delay = 80;
+
+/** Appointments: records with a start and an end, of which the visible range is loaded. */
+export class CalendarScreen extends SpreadsheetScreen {
+  readonly start_date_field_name: string | undefined;
+  readonly end_date_field_name: string | undefined;
+  readonly event_title_field_name: string;
+  readonly tooltip_field_name: string | false;
+
+  @observableRef accessor view_types = ['month', 'week', 'day', 'agenda', 'work_week'];
+  @observable accessor initial_view = 'month';
+  @observable accessor currentView = 'month';
+  @observableRef accessor currentDate: Moment = moment();
+  @observableRef accessor calendarVisibleRange: { start: Moment; end: Moment } | null = {
+    start: moment().startOf('month'),
+    end: moment().endOf('month'),
+  };
+  /** Grows when hosts must draw the events again. */
+  @observable accessor calendarEventsKey = 0;
+  @observableRef accessor selectedSlots: readonly CalendarSlot[] = [];
+  @observableRef accessor lastClickedSlot: CalendarSlot | null = null;
+  @observableRef accessor template_pick: TemplatePick | null = null;
+  /** Set while the events of a new range are still to be asked for. */
+  @observableRef accessor _calendarRangeSearchTimeout: ReturnType<typeof setTimeout> | null = null;
+
+  constructor(...given: ScreenArguments) {
+    const taken = own_arguments(given);
+    taken[13] = false;
+    super(...taken);
+    const [, view] = given;
+    this.start_date_field_name = view.event_start_date;
+    this.end_date_field_name = view.event_end_date;
+    this.event_title_field_name = view.event_title || 'rec_name';
+    this.tooltip_field_name = view.tooltip_field || false;
+  }
+
+  /** All events of the range come at once. */
+  override setup(
+    view: ViewDefinition,
+    state: MaybeSearch,
+    titles: Json,
+    type: string | false = false,
+    again = false,
+    bypass_cache = false,
+  ): void {
+    const unpaged = { ...view, pagination_enabled: false, default_page_size: 0, page_size_options: [] };
+    super.setup(unpaged, state, titles, type, again, bypass_cache);
+  }
+
+  /** Its events open in dialogs: it is never left, so there is nothing to restore. */
+  override do_search(given?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
+    return super.do_search(given, false, { ...options, _skip_restore: true });
+  }
+
+  // The visible range.
+  getCalendarRangeDomain(): Domain {
+    return times.range_domain(this);
+  }
+  override get_search_args(): SearchArgs {
+    const args = super.get_search_args();
+    const range = this.getCalendarRangeDomain();
+    return range.length ? { ...args, search: mergeDomain(args.search, range) } : args;
+  }
+  @action setCalendarVisibleRange(start: Moment, end: Moment): void {
+    const former = this.calendarVisibleRange;
+    const is_same = (one: Moment, other: Moment) => times.moment_of(one).isSame(times.moment_of(other));
+    if (start && end && former && is_same(former.start, start) && is_same(former.end, end)) return;
+    if (this._calendarRangeSearchTimeout) clearTimeout(this._calendarRangeSearchTimeout);
+    this._calendarRangeSearchTimeout = null;
+    this.calendarVisibleRange = start && end ? { start, end } : null;
+    if (!this.calendarVisibleRange) return;
+    this._calendarRangeSearchTimeout = setTimeout(() => {
+      this._calendarRangeSearchTimeout = null;
+      in_background(this.do_search());
+    }, search_delay);
+  }
+  @action setCurrentView(view: string): void {
+    this.currentView = view;
+  }
+  @action setCurrentDate(date: Moment): void {
+    this.currentDate = date;
+  }
+
+  // Events.
+  get start_date_field(): Field | undefined {
+    return this.get_field_by_original_name(this.start_date_field_name ?? '');
+  }
+  get end_date_field(): Field | undefined {
+    return this.get_field_by_original_name(this.end_date_field_name ?? '');
+  }
+  get event_title_field(): Field | undefined {
+    return this.get_field_by_original_name(this.event_title_field_name);
+  }
+  get tooltip_field(): Field | undefined {
+    return this.get_field_by_original_name(this.tooltip_field_name || '');
+  }
+  get all_day_events(): boolean {
+    return this.start_date_field?.type === 'date' && this.end_date_field?.type === 'date';
+  }
+  _isRecord(event: CalendarEvent | null | undefined): event is Record {
+    return typeof (event as Record | undefined)?.get_value === 'function';
+  }
+  get_start_date_value(event?: CalendarEvent | null): Temporal | null {
+    return times.start_of(this, event);
+  }
+  get_end_date_value(event?: CalendarEvent | null): Temporal | null {
+    return times.end_of(this, event);
+  }
+  get_title_value(event?: CalendarEvent | null): string {
+    if (!event) return '';
+    const title = this._isRecord(event) ? this.title_of(event) : String(event.title ?? '');
+    const has_hours = ['week', 'work_week', 'day'].includes(this.currentView);
+    const start = title && !this.all_day_events && !has_hours && this.get_start_date_value(event);
+    return start ? `${start.clone().local().format('HH:mm')} ${title}` : title;
+  }
+  private title_of(record: Record): string {
+    if (this.event_title_field_name === 'rec_name') return String(record.get_value('rec_name') ?? '');
+    return this.event_title_field?.get_string_value(record) || '';
+  }
+  get_event_style(event?: CalendarEvent | null): Style {
+    if (!this._isRecord(event)) return {};
+    return this.record_style
+      ? event.get_style(this.event_title_field_name)
+      : event.get_workflow_state_style();
+  }
+  get_tooltip_content(event?: CalendarEvent | null): EventTooltip | null {
+    if (!this._isRecord(event)) return null;
+    const content = this.tooltip_field?.get_string_value(event) || '';
+    if (content.trim()) return { type: 'markdown', content };
+    const entries = this.fields
+      .filter(field => field.visible && field.is_visible(event))
+      .map(field => ({
+        key: field.name,
+        label: field.description || field.name,
+        value: field.get_string_value(event),
+      }))
+      .filter(({ value }) => value);
+    return entries.length ? { type: 'fields', entries } : null;
+  }
+
+  // The forms of events.
+  get uses_template_picker(): boolean {
+    return !!this.view_group_info && this.view_group_info.new_mode === 'template_picker';
+  }
+  get can_open_event(): boolean {
+    return !!(this.default_open_view_id || this.default_open_view_field || this.default_action);
+  }
+  get can_create_event(): boolean {
+    return this.uses_template_picker
+      ? this.allow_create
+      : !!(this.default_new_view_id || this.default_action);
+  }
+  _event_form_action(
+    records: readonly Record[],
+    template: EventTemplate = false,
+  ): forms.EventFormAction | false {
+    return forms.form_action(this, records, template);
+  }
+  async open_event_form(
+    records: readonly Record[],
+    initialize_callback: Json = false,
+    template: EventTemplate = false,
+  ): Promise<Json> {
+    const chosen = this._event_form_action(records, template);
+    if (!chosen) return;
+    return chosen.action.execute(
+      records,
+      false,
+      false,
+      false,
+      initialize_callback,
+      false,
+      chosen.extra_search,
+    );
+  }
+  view_event_detail(records: readonly Record[]): void {
+    const [event] = records;
+    if (!event || !this.can_open_event) return;
+    const follow = (form: Json) => forms.follow_event_form(this, event, form);
+    in_background(this.open_event_form(records, follow));
+  }
+  new_event(info: SlotInfo, point: Point | false = false): Promise<Json> | undefined {
+    if (!this.can_create_event) return;
+    if (!this.uses_template_picker) return this._open_new_event_form(info);
+    this.request_template_pick(info, point);
+  }
+  @action request_template_pick(info: SlotInfo, point: Point | false = false): void {
+    const { clientX, clientY } = (info.box?.clientX !== undefined ? info.box : point) || {};
+    this.template_pick = {
+      event_info: info,
+      point: clientX === undefined ? false : { clientX, clientY },
+    };
+  }
+  @action cancel_template_pick(): void {
+    this.template_pick = null;
+  }
+  @action async pick_event_template(template?: ViewId): Promise<Json> {
+    const pick = this.template_pick;
+    this.template_pick = null;
+    return pick && template ? this._open_new_event_form(pick.event_info, template) : false;
+  }
+  _open_new_event_form(info: SlotInfo, template: EventTemplate = false): Promise<Json> {
+    const fill = (form: Json) => forms.fill_new_form(this, form, info, template);
+    return this.open_event_form([], fill, template);
+  }
+
+  /** What a form has saved, here as the server's values: a later move must not send them again. */
+  @action take_saved(id: RecordId, values: RecordValues): void {
+    const record = this.data.get_record_by_id(id);
+    if (record) replace_record(this, record, { ...record._values, ...values });
+    else this.data.addRecord({ values: { ...values, id } });
+    this.redraw_events();
+    in_background(this.refresh_event(id));
+  }
+  /** Reads an event as this view has it: its colour may follow from values that no form shows. */
+  async refresh_event(id: RecordId): Promise<void> {
+    const asked = this.data.get_record_by_id(id);
+    const position = asked?.work.edits.position;
+    const row = await read_apart(this.data, [['id', '=', id]]);
+    const record = this.data.get_record_by_id(id);
+    // An event that has been moved again is read again.
+    if (row && record && record === asked && record.work.edits.position === position) {
+      replace_record(this, record, row);
+    }
+    this.redraw_events();
+  }
+  @action redraw_events(): void {
+    this.calendarEventsKey++;
+  }
+
+  // Moving an event.
+  _toStorageEndDate(start: Moment, end: Moment): Temporal | undefined {
+    return times.storage_end(this, start, end);
+  }
+  updateEventTimes(
+    event: CalendarEvent | null | undefined,
+    start: Moment,
+    end: Moment,
+    { isResize = false }: { isResize?: boolean } = {},
+  ): Promise<false | undefined> {
+    return times.update_times(this, event, start, end, isResize);
+  }
+  /** To another start, with the same length. */
+  move_event(event: Record, start: Moment): Promise<false | undefined> {
+    return this.updateEventTimes(event, start, times.moved_end(this, event, start));
+  }
+
+  // Slots, in hosts with a pointer.
+  _slotFromInfo(info?: SlotInfo | null): CalendarSlot | null {
+    return slot_of(info);
+  }
+  _dateKey(date: Temporal): string {
+    return day_key(date);
+  }
+  @action onSlotClick(info: SlotInfo, keys: ModifierKeys = {}): void {
+    const slot = this._slotFromInfo(info);
+    if (!slot) return;
+    this.selectedSlots = after_click(this, slot, keys);
+    this.lastClickedSlot = slot;
+  }
+  get_context_menu_options(info?: SlotInfo | PlainEvent | null): ContextMenuOption[] {
+    if (!info?.start || this.currentView !== 'month') return [];
+    const open_day = () => {
+      this.setCurrentView('day');
+      this.setCurrentDate(times.moment_of(info.start));
+    };
+    return [{ label: 'Open day', action: open_day }];
+  }
+  openSlotContextMenu(info: SlotInfo, event: Json): void {
+    const menu = this.group.context_menu_handler;
+    if (menu) menu.open(this, event.target, info, '', event);
+  }
+}

@@ -1,0 +1,124 @@
+import { runInAction } from 'mobx';
+import { validateDate } from '../../expr/common/dates';
+import { is_temporal, moment, read_utc, type Temporal } from '../../expr/temporal';
+import type { Domain } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Record } from '../../records/record/record';
+import { succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
+import type { CalendarScreen } from './calendar';
+import type { CalendarEvent, Moment } from './types';
+
+/** A copy that shows the day which the given value shows. A text without an offset is in UTC. */
+export function moment_of(value: Moment): Temporal {
+  if (is_temporal(value)) return value.clone() as Temporal;
+  return (typeof value === 'string' && read_utc(value)) || (moment(value) as Temporal);
+}
+
+const is_midnight = (value: Temporal) => {
+  const local = value.clone().local();
+  return local.isSame(local.clone().startOf('day'));
+};
+
+/**
+ * Whether the last stored day belongs to the event as a whole: a date does, and so does a midnight where the event
+ * begins at midnight too. Any other midnight is the time at which an evening ends.
+ */
+function ends_with_day(screen: CalendarScreen, start: Temporal | null, end: Temporal): boolean {
+  if (screen.end_date_field?.type === 'date') return true;
+  return is_midnight(end) && (!start || is_midnight(start));
+}
+
+function stored(record: Record, field: Field | undefined): Temporal | null {
+  const value = field && (field as { get_value(record: Record): Temporal | null }).get_value(record);
+  return value?.isValid() ? value : null;
+}
+
+export function start_of(screen: CalendarScreen, event: CalendarEvent | null | undefined): Temporal | null {
+  if (!event) return null;
+  if (screen._isRecord(event)) return stored(event, screen.start_date_field);
+  return event.start ? moment_of(event.start) : null;
+}
+
+/** The end as views show it: the first moment after the event. */
+export function end_of(screen: CalendarScreen, event: CalendarEvent | null | undefined): Temporal | null {
+  if (!event || !screen.end_date_field) return null;
+  if (!screen._isRecord(event)) return event.end ? moment_of(event.end) : null;
+  const end = stored(event, screen.end_date_field);
+  if (!end) return null;
+  const start = start_of(screen, event);
+  if (ends_with_day(screen, start, end)) return end.clone().add(1, 'day') as Temporal;
+  return start?.isSame(end) ? (end.clone().add(30, 'minutes') as Temporal) : end;
+}
+
+/** From the shown end to the stored one. */
+export function storage_end(screen: CalendarScreen, start: Moment, end: Moment): Temporal | undefined {
+  if (!end) return;
+  const shown = moment_of(end);
+  const from = start ? moment_of(start) : null;
+  // The shown end of a date may be a midnight in UTC: what counts is the day that it shows.
+  if (!ends_with_day(screen, from, shown)) return shown;
+  const last = shown.subtract(1, 'day') as Temporal;
+  return from && last.isBefore(from) ? from : last;
+}
+
+/** Records that touch the visible range. A day more on each side: elsewhere its first and last day are others. */
+export function range_domain(screen: CalendarScreen): Domain {
+  const { calendarVisibleRange: range, start_date_field: first, end_date_field: last } = screen;
+  if (!range || !first || !last) return [];
+  const from = validateDate(moment_of(range.start).subtract(1, 'day') as Temporal, last.type || 'date');
+  const to = validateDate(moment_of(range.end).add(1, 'day') as Temporal, first.type || 'date');
+  if (!from || !to) return [];
+  return [
+    [first.name, '<=', to],
+    [last.name, '>=', from],
+  ];
+}
+
+/** Gives an event a new start and a new shown end, at once; a refused change is taken back. */
+export async function update_times(
+  screen: CalendarScreen,
+  event: CalendarEvent | null | undefined,
+  start: Moment,
+  end: Moment,
+  is_resize: boolean,
+): Promise<false | undefined> {
+  const { start_date_field: first, end_date_field: last, default_save_action: save } = screen;
+  if (!first || !last || !event) return;
+  const record = screen._isRecord(event) ? event : screen.get_record_by_id(event.id as number);
+  if (!record) return;
+
+  const former = { [first.name]: record.get_value(first.name), [last.name]: record.get_value(last.name) };
+  const [from, to] = [former[first.name], former[last.name]];
+  const has_no_length = from && to && moment_of(from).isSame(moment_of(to));
+  const new_end = has_no_length && !is_resize ? start : storage_end(screen, start, end);
+  record.set_values({
+    [last.name]: validateDate(new_end && moment_of(new_end), last.type || 'date'),
+    [first.name]: validateDate(moment_of(start), first.type || 'date'),
+  });
+  if (!save) return;
+
+  let answer = await record.save(save);
+  // A second move while the first one was being saved.
+  while (succeeded(answer) && record.changed_since_sent().length) answer = await record.save(save);
+  if (succeeded(answer)) {
+    in_background(screen.refresh_event(record.id));
+    return;
+  }
+  runInAction(() => {
+    for (const [name, value] of Object.entries(former)) record.discard_field_edit(name, value);
+    screen.redraw_events();
+  });
+  // When only the answer was lost, the server has moved it all the same.
+  in_background(screen.refresh_event(record.id));
+  return false;
+}
+
+/** The shown end of an event that starts elsewhere. Whole days stay days where the clocks change. */
+export function moved_end(screen: CalendarScreen, event: CalendarEvent, start: Moment): Moment {
+  const [from, to] = [start_of(screen, event), end_of(screen, event)];
+  if (!from || !to) return start;
+  const days = to.diff(from, 'days');
+  const rest = to.diff(from.clone().add(days, 'days'));
+  return moment_of(start).add(days, 'days').add(rest);
+}

@@ -1,0 +1,53 @@
+import { moment, type Temporal } from '../../expr/temporal';
+import { moment_of } from './event-times';
+import type { SlotInfo } from './types';
+
+/** A span of time that is selected in a host with a pointer. */
+export interface CalendarSlot {
+  date: Temporal;
+  start: Temporal;
+  end: Temporal | undefined;
+}
+
+export interface SlotSelection {
+  selectedSlots: readonly CalendarSlot[];
+  lastClickedSlot: CalendarSlot | null;
+}
+
+export interface ModifierKeys {
+  shiftKey?: boolean;
+  ctrlKey?: boolean;
+  metaKey?: boolean;
+}
+
+export const day_of = (value: Temporal) => value.clone().local().startOf('day') as Temporal;
+
+export function slot_of(info: SlotInfo | null | undefined): CalendarSlot | null {
+  if (!info?.start) return null;
+  const start = moment_of(info.start);
+  return { date: day_of(start), start, end: info.end ? moment_of(info.end) : undefined };
+}
+
+export const day_key = (date: Temporal) => moment(date).local().format('YYYY-MM-DD');
+
+function days_between(one: Temporal, other: Temporal): CalendarSlot[] {
+  const [first, last] = one.isBefore(other) ? [one, other] : [other, one];
+  const slots: CalendarSlot[] = [];
+  for (let date = first.clone(); !date.isAfter(last); date = date.clone().add(1, 'day')) {
+    const end = date.clone().endOf('day') as Temporal;
+    slots.push({ date: date as Temporal, start: date.clone() as Temporal, end });
+  }
+  return slots;
+}
+
+/** Shift selects all days from the last click on, ctrl adds a day or takes it away. */
+export function after_click(
+  { selectedSlots, lastClickedSlot }: SlotSelection,
+  slot: CalendarSlot,
+  keys: ModifierKeys,
+): readonly CalendarSlot[] {
+  if (keys.shiftKey && lastClickedSlot) return days_between(lastClickedSlot.date, slot.date);
+  if (!keys.ctrlKey && !keys.metaKey) return [slot];
+  const others = selectedSlots.filter(({ date }) => day_key(date) !== day_key(slot.date));
+  return others.length < selectedSlots.length ? others : [...selectedSlots, slot];
+}

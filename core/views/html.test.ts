@@ -1,0 +1,56 @@
+import { expect, test, vi } from 'vitest';
+import { connection, open_view, server, until, with_server } from '../screens/testing';
+import type { HTMLScreen } from './html';
+
+with_server();
+
+test('a page shows at once, and with the pictures that can be had', async () => {
+  const content = [
+    `<img class="a" data-id="2" id='1' src="old.png">`,
+    `<img alt="see id='2'" src="own.png">`,
+    '<img id="999">',
+  ].join('');
+  server.world.faults.add({ path: '/view/render_html_content', status: 200, body: { content } });
+  const page = await open_view<HTMLScreen>(connection, 71);
+  await until(() => page.content === content);
+  page.attachment_handler.get_by_id = async id => {
+    if (id !== '1') throw new TypeError('fetch failed');
+    return 'data:image/png;base64,AAAA';
+  };
+  await page.render_template();
+  const [first, ...others] = page.content.split(/(?=<img)/);
+  expect(first).toMatch(
+    /^<img src="data:image\/png;base64,[^"]+" class="a" data-id="2" id='1' src="old.png">$/,
+  );
+  expect(others).toEqual([`<img alt="see id='2'" src="own.png">`, '<img id="999">']);
+  expect(page.processing).toBe(false);
+});
+
+test('the newest page stays, and one that is there survives a failure', async () => {
+  const page = await open_view<HTMLScreen>(connection, 71);
+  await until(() => page.content);
+  const answers: ((answer: unknown) => void)[] = [];
+  const { dispatch } = connection;
+  connection.dispatch = vi.fn(() => new Promise(done => answers.push(done))) as typeof dispatch;
+  const [old, latest] = [page.render_template(), page.render_template()];
+  answers[1]!({ content: 'new' });
+  answers[0]!({ content: 'old' });
+  await Promise.all([old, latest]);
+  expect(page.content).toBe('new');
+  const failed = page.render_template();
+  answers[2]!(false);
+  await failed;
+  expect([page.content, page.load_failed]).toEqual(['new', false]);
+  page.setViewTemplate('');
+  const again = page.render_template();
+  answers[3]!([]);
+  await again;
+  expect(page.load_failed).toBe(true);
+  connection.dispatch = dispatch;
+});
+
+test('a page can be the field of the first record', async () => {
+  const html = { template_source: 'view_field', template_field: 'number' };
+  const page = await open_view<HTMLScreen>(connection, 71, [], { html });
+  expect(page.content).toBe(server.world.db.all('sale')[0]!.number);
+});

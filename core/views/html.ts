@@ -1,0 +1,126 @@
+import { observable, runInAction } from 'mobx';
+import { findTags, mark_as_loading, setImgPlaceholders } from '../expr/common/html';
+import { environment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { Record } from '../records/record/record';
+import { Screen } from '../screens/screen/screen';
+import type { MaybeSearch, ViewDefinition } from '../screens/types';
+import { isRecord } from '../session/answers';
+import { in_background } from '../session/background';
+import { latestOnly } from '../session/latest';
+import { own_arguments, type ScreenArguments } from './arguments';
+
+/** A picture with an id: an attribute of its own, not a text inside another one. */
+const picture = /<img((?:"[^"]*"|'[^']*'|[^'">])*?\sid=(?:"([^"]*)"|'([^']*)')(?:"[^"]*"|'[^']*'|[^'">])*>)/i;
+const pictures = new RegExp(picture, 'gi');
+
+/** A page that the server draws over the records, or that a field of the first one holds. */
+export class HTMLScreen extends Screen {
+  readonly template_source: string | undefined;
+  @observable accessor template_field: string;
+  private readonly renderings = latestOnly();
+
+  constructor(...given: ScreenArguments) {
+    super(...own_arguments(given));
+    const [, { html }] = given;
+    this.template_source = html?.template_source;
+    this.template_field = html?.template_field || '';
+    this.processing = true;
+    this.on_load_data = (_screen, records) => in_background(this.render_template(records));
+  }
+
+  /** The definition's own template is not for people's eyes: until the server has drawn it, the former page stays. */
+  override setup(
+    view: ViewDefinition,
+    state: MaybeSearch,
+    titles: Json,
+    type: string | false = false,
+    again = false,
+    bypass_cache = false,
+  ): void {
+    const own_view = { ...view, view_template: this.view_template || '' };
+    super.setup(own_view, state, titles, type, again, bypass_cache);
+  }
+
+  setViewTemplate(html: string): void {
+    this.view_template = html;
+  }
+
+  get template_field_object(): Field | false {
+    return (this.template_field && this.get_field_by_name(this.template_field)) || false;
+  }
+  /** The page to show. */
+  get content(): string {
+    const field = this.template_field_object;
+    const record = this.active_record;
+    if (this.template_source === 'view_field' && field && record && record.id) {
+      return (field as Json).get_value(record) ?? '';
+    }
+    return this.view_template || '';
+  }
+
+  /** Shows the page at once, and again with its pictures. Answers the latter. */
+  async render_template(records: readonly Record[] = []): Promise<string | undefined> {
+    const is_latest = this.renderings();
+    const ids = (records.length ? records : this.data.records).map(({ id }) => id);
+    const answer = await this.connection
+      .dispatch('GET', '/view/render_html_content', { ids, view_id: this.id })
+      .catch(() => false);
+    if (!is_latest()) return;
+    const content = isRecord(answer) && typeof answer.content === 'string' ? answer.content : undefined;
+    const in_browser = environment() === 'web';
+    runInAction(() => {
+      this.processing = false;
+      if (content !== undefined) this.setViewTemplate(in_browser ? setImgPlaceholders(content) : content);
+      // A page that is there is better than none.
+      this.load_failed = content === undefined && !this.content;
+    });
+    if (content === undefined) return;
+    const page = await (in_browser ? this.filled_page(content) : this.filled_text(content));
+    if (is_latest()) this.setViewTemplate(page);
+    return page;
+  }
+
+  /** The phone's pages stay text: it has no documents. */
+  async render_mobile_images(html: string): Promise<string> {
+    const page = await this.filled_text(html);
+    this.setViewTemplate(page);
+    return page;
+  }
+  private async filled_text(html: string): Promise<string> {
+    const tags = html.match(pictures) ?? [];
+    const filled = await Promise.all(tags.map(tag => this.get_mobile_image(tag)));
+    return html.replace(pictures, () => filled.shift()![1]);
+  }
+  /** The tag as it was, and with its picture when there is one. */
+  async get_mobile_image(tag: string): Promise<[former: string, filled: string]> {
+    const [, rest, quoted, other] = picture.exec(tag) ?? [];
+    const url = await this.picture_of(quoted ?? other);
+    // The first source of a tag is the one that counts.
+    return [tag, url ? `<img src="${url.replaceAll('"', '%22')}"${rest}` : tag];
+  }
+
+  async render_images(html: string): Promise<string> {
+    const page = await this.filled_page(html);
+    this.setViewTemplate(page);
+    return page;
+  }
+  private async filled_page(html: string): Promise<string> {
+    const { tags, html_tree } = findTags(html, 'img');
+    for (const tag of tags) {
+      const url = await this.picture_of(tag.id);
+      if (!url) continue;
+      tag.setAttribute('src', url);
+      // The host's styles draw the picture's ground until it is there.
+      mark_as_loading(tag, '');
+    }
+    return html_tree.outerHTML;
+  }
+
+  /** Nothing for a picture without an id, or without a file: the page's other pictures don't depend on it. */
+  private async picture_of(id: string | undefined): Promise<string | undefined> {
+    if (!id) return;
+    return this.attachment_handler.get_by_id(id, true).catch(() => undefined);
+  }
+}

@@ -1,0 +1,68 @@
+import type { Page } from 'playwright-core';
+import { button, expect, journey, open_menu, open_route, pick, sign_in } from './harness.ts';
+
+const cards = (page: Page, name: RegExp) => page.getByRole('button', { name });
+
+journey('a board is narrowed by a person, and its tiles open their records', async ({ page, server }) => {
+  const { db } = server.world;
+  await sign_in(page, server.url);
+  await open_route(page, 'Today');
+  const open = db.all('task').filter(({ company, state }) => company === 1 && state !== 'done');
+  const person = db.get('employee', open[0]!.assignee)!;
+  const [own] = open.filter(({ assignee }) => assignee === person.id);
+  const other = open.find(({ assignee, title }) => assignee !== person.id && title !== own!.title)!;
+  const sales = db.all('sale').filter(({ company, state }) => company === 1 && state === 'draft');
+  await cards(page, new RegExp(`^${other.title}`))
+    .first()
+    .waitFor();
+  await page.getByText(`${sales.length} Results`).waitFor();
+
+  await button(page, 'Filters').first().click();
+  await pick(page, 'Person', person.name);
+  await button(page, 'Search').click();
+  await button(page, 'Remove filter Person').getByText(person.name).waitFor();
+  const of_person = sales.filter(({ salesperson }) => salesperson === person.id);
+  await page.getByText(`${of_person.length} Results`).waitFor();
+  await cards(page, new RegExp(`^${other.title}`))
+    .first()
+    .waitFor({ state: 'detached' });
+
+  // What only a desk screen draws, and what the server can't describe, says so and leaves the rest alone.
+  await page.getByText('Turnover: not supported on mobile').waitFor();
+  await page.getByText("This view couldn't be loaded").waitFor();
+  await page.frameLocator('iframe[title="News"]').getByText('Good morning, Ana Weller').waitFor();
+
+  await cards(page, new RegExp(`^${own!.title}$`))
+    .first()
+    .click();
+  await expect.poll(() => page.getByLabel('Title', { exact: true }).inputValue()).toBe(own!.title);
+  await page.getByLabel('Title', { exact: true }).fill('Call the bank');
+  await button(page, 'Save').click();
+  await expect.poll(() => db.get('task', own!.id)!.title).toBe('Call the bank');
+
+  // Back on the board the tile knows of it, and the filter is still there.
+  await open_route(page, 'Today');
+  await cards(page, /^Call the bank$/).waitFor();
+  await page.getByText(`${of_person.length} Results`).waitFor();
+  // The tile's filter is not that of the tasks themselves.
+  await open_route(page, 'Tasks', 'Work');
+  await cards(page, new RegExp(`^${other.title}`))
+    .filter({ visible: true })
+    .first()
+    .waitFor();
+});
+
+journey(
+  'a board that could not be read is asked again; its default filter narrows it',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    server.world.faults.add({ path: '/view/widgets', status: 500, times: 1 });
+    await open_route(page, 'Sales overview', 'Sales and customers');
+    await button(page, 'Try again').filter({ visible: true }).click();
+    const sales = server.world.db.all('sale').filter(({ company }) => company === 1);
+    const confirmed = sales.filter(({ state }) => state === 'confirmed').length;
+    await page.getByText(`${confirmed} Results`).waitFor();
+    await button(page, 'Customers').click();
+    await open_menu(page);
+  },
+);

@@ -1,0 +1,119 @@
+import type { Page } from 'playwright-core';
+import { button, expect, field, journey, open_route, sign_in } from './harness.ts';
+
+/** The calendar names its days in Spanish, the pickers in the user's language. */
+const day = (page: Page, number: number, place: Page | ReturnType<Page['getByRole']> = page) =>
+  place.getByRole('gridcell', { name: new RegExp(`\\b${number}( de|,)`) }).first();
+
+/** A time of this month on the person's own clock, as the server writes it. */
+const stored = (page: Page, number: number, hour: number, minute = 0) =>
+  page.evaluate(
+    ([date, hours, minutes]) => {
+      const now = new Date();
+      const time = new Date(now.getFullYear(), now.getMonth(), date, hours, minutes);
+      return time.toISOString().slice(0, 19).replace('T', ' ');
+    },
+    [number, hour, minute] as const,
+  );
+
+/** Moves an event by the control in its row. */
+async function move(page: Page, title: RegExp, to: number, time?: string) {
+  await page.getByRole('button', { name: new RegExp(`^Move ${title.source}`) }).click();
+  const picker = page.getByRole('dialog');
+  await day(page, to, picker).click();
+  if (time) {
+    await picker.getByLabel('Time').fill(time);
+    await button(page, 'OK').click();
+  }
+  await picker.waitFor({ state: 'detached' });
+}
+
+journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
+  'events stand, are made and are moved on their own day in %s',
+  async (timezoneId, { open, server }) => {
+    const page = await open({ timezoneId });
+    const { db } = server.world;
+    const title = 'Late shift';
+    const shift = db.insert('task', {
+      company: 1,
+      title,
+      state: 'open',
+      start: await stored(page, 15, 23, 30),
+      end: await stored(page, 16, 1),
+    });
+    const month = (await stored(page, 15, 12)).slice(0, 7);
+    const delivery = db.insert('delivery', {
+      company: 1,
+      name: 'Ten pallets',
+      first_day: `${month}-15`,
+      last_day: `${month}-16`,
+      carrier: 'own',
+    });
+
+    await sign_in(page, server.url);
+    await open_route(page, 'Calendar', 'Work');
+    const event = (name: RegExp) => page.getByRole('button', { name }).filter({ visible: true });
+    for (const [date, count] of [
+      [14, 0],
+      [15, 1],
+      [16, 1],
+      [17, 0],
+    ] as const) {
+      await day(page, date).click();
+      await page.getByRole('heading', { name: new RegExp(` ${date} de `) }).waitFor();
+      await expect.poll(() => event(/^23:30 Late shift/).count()).toBe(count);
+    }
+
+    await button(page, 'New event').click();
+    await field(page, 'Title').fill('Stocktaking');
+    await button(page, 'Save').click();
+    await event(/^00:00 Stocktaking/).waitFor();
+    const made = db.all('task').at(-1)!;
+    expect(made).toMatchObject({ title: 'Stocktaking', start: await stored(page, 17, 0) });
+
+    await day(page, 15).click();
+    await move(page, /23:30 Late shift/, 20, '22:15');
+    await event(/Late shift/).waitFor({ state: 'detached' });
+    await day(page, 20).click();
+    await event(/^22:15 Late shift/).waitFor();
+    expect(db.get('task', shift.id)).toMatchObject({
+      start: await stored(page, 20, 22, 15),
+      end: await stored(page, 20, 23, 45),
+    });
+
+    await open_route(page, 'Deliveries', 'Warehouse');
+    await day(page, 16).filter({ visible: true }).click();
+    await move(page, /Ten pallets/, 21);
+    await event(/^Ten pallets/).waitFor({ state: 'detached' });
+    expect(db.get('delivery', delivery.id)).toMatchObject({
+      first_day: `${month}-21`,
+      last_day: `${month}-22`,
+    });
+    await button(page, 'New event').filter({ visible: true }).click();
+    await field(page, 'Name').fill('One box');
+    await button(page, 'Save').click();
+    await event(/^One box/).waitFor();
+    expect(db.all('delivery').at(-1)).toMatchObject({ first_day: `${month}-16`, last_day: `${month}-16` });
+  },
+);
+
+journey(
+  'an event that the server refuses to move stays; one that is edited changes here',
+  async ({ page, server }) => {
+    const { db, faults } = server.world;
+    const start = await stored(page, 12, 9);
+    const values = { company: 1, title: 'Meeting', state: 'open', start, end: await stored(page, 12, 10) };
+    const { id } = db.insert('task', values);
+    await sign_in(page, server.url);
+    await open_route(page, 'Calendar', 'Work');
+    await day(page, 12).click();
+    faults.add({ path: '/data/save', status: 400, error: 'The month is closed', times: 1 });
+    await move(page, /09:00 Meeting/, 13, '09:00');
+    await page.getByText('The month is closed').waitFor();
+    await page.getByRole('button', { name: /^09:00 Meeting/ }).click();
+    await field(page, 'Title').fill('Long meeting');
+    await button(page, 'Save').click();
+    await page.getByRole('button', { name: /^09:00 Long meeting/ }).waitFor();
+    expect(db.get('task', id)).toMatchObject({ title: 'Long meeting', start });
+  },
+);

@@ -1,0 +1,131 @@
+import { observer } from 'mobx-react-lite';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { in_background } from '../../../core/session/background';
+import type { BoardScreen } from '../../../core/views/board/board';
+import { useTranslate } from '../../shell/translate';
+import { EmptyState, IconButton, RefreshControl, spacing, useTokens } from '../../ui';
+import { FilterScreen } from '../filter-modal/filter-screen';
+import { GridHoc } from '../grid/grid';
+import { ActiveFilterChips } from '../list/list-header';
+import { SkeletonList } from '../list/placeholders';
+import { pack_rows } from './rows';
+import { Tile, type TileView } from './tiles';
+
+export interface BoardViewProps {
+  screen: BoardScreen;
+  ScreenView: TileView;
+}
+
+/** What the tiles are narrowed by, and the sheet of lists to change it. */
+const FilterBar = observer(({ screen }: { screen: BoardScreen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [open, set_open] = useState(!!screen.default_filters_open);
+  const { filters } = screen;
+  const toggle = () => set_open(!open);
+  return (
+    <View style={[styles.bar, { borderColor: colors.border.subtle }]}>
+      <View style={styles.fill}>
+        <ActiveFilterChips screen={screen} />
+      </View>
+      <IconButton
+        name="filter-list"
+        size={24}
+        color={filters && filters.some_applied ? 'warning' : 'primary'}
+        label={translate('Filters')}
+        onPress={toggle}
+      />
+      <FilterScreen open={open} toogleFilters={toggle} screen={screen as unknown as SpreadsheetScreen} />
+    </View>
+  );
+});
+
+const Board = observer(({ screen, children }: { screen: BoardScreen; children: ReactNode }) => {
+  const translate = useTranslate();
+  const { filters, awaits_filters, widgets, widgets_loaded } = screen;
+  // Values that the filters start with narrow the tiles from the start.
+  useEffect(() => {
+    if (awaits_filters && filters) filters.search(false);
+  }, [awaits_filters, filters]);
+  return (
+    <View style={styles.fill}>
+      {filters ? <FilterBar screen={screen} /> : null}
+      {!widgets_loaded ? (
+        <SkeletonList count={4} />
+      ) : widgets.length ? (
+        children
+      ) : (
+        <EmptyState icon="dashboard" title={translate('No records to show')} />
+      )}
+    </View>
+  );
+});
+
+/** A dashboard whose tiles fill rows. */
+export const BoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
+  const { colors } = useTokens();
+  const { widgets, default_columns } = screen;
+  const rows = useMemo(() => pack_rows(widgets, default_columns), [widgets, default_columns]);
+  return (
+    <Board screen={screen}>
+      {/* A list in a tile scrolls by itself, which it would not do inside another list. */}
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        refreshControl={
+          <RefreshControl
+            refreshing={false}
+            tintColor={colors.primary}
+            colors={[colors.primary]}
+            onRefresh={() => in_background(screen.do_search(screen.search_state))}
+          />
+        }
+        contentContainerStyle={styles.rows}
+      >
+        {rows.map((row, place) => (
+          <View key={row[0]?.original_name ?? place} style={styles.row}>
+            {row.map(widget => (
+              <View key={widget.original_name} style={styles.tile}>
+                <Tile widget={widget} ScreenView={ScreenView} />
+              </View>
+            ))}
+          </View>
+        ))}
+      </ScrollView>
+    </Board>
+  );
+});
+
+/** A dashboard with a layout of its own. */
+export const GridBoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
+  const { widgets } = screen;
+  const tiles = useMemo(
+    () =>
+      widgets.map(widget => (
+        <Tile key={widget.original_name} whole widget={widget} ScreenView={ScreenView} />
+      )),
+    [widgets, ScreenView],
+  );
+  return (
+    <Board screen={screen}>
+      <GridHoc screen={screen} disableAnimation={false} item_sizing={{ width: -5 }}>
+        {tiles}
+      </GridHoc>
+    </Board>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  bar: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 48,
+    paddingRight: spacing.lg,
+    borderBottomWidth: 1,
+  },
+  rows: { paddingVertical: spacing.sm, gap: spacing.sm },
+  row: { flexDirection: 'row', gap: spacing.sm, paddingHorizontal: spacing.sm },
+  tile: { flex: 1 },
+});

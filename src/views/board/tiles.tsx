@@ -1,0 +1,145 @@
+import { observer } from 'mobx-react-lite';
+import type { ComponentType } from 'react';
+import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { in_background } from '../../../core/session/background';
+import { type ActionWidget, type BoardWidget, ViewWidget } from '../../../core/views/board/widgets';
+import { useTranslate } from '../../shell/translate';
+import {
+  elevation,
+  Icon,
+  type IconProps,
+  Paper,
+  palette,
+  radii,
+  spacing,
+  typography,
+  useTokens,
+  ViewErrorBoundary,
+} from '../../ui';
+import { tile_height } from './rows';
+
+/** Draws the screen of a tile: the view host, which draws boards itself. */
+export type TileView = ComponentType<{
+  screen: Screen;
+  height?: number;
+  view_props?: { [name: string]: unknown };
+}>;
+
+interface TileProps {
+  widget: BoardWidget;
+  ScreenView: TileView;
+  /** On a grid a tile is as high as its content, and only the board scrolls. */
+  whole?: boolean;
+}
+
+const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { screen: Screen }) => {
+  const { colors } = useTokens();
+  const height = tile_height(widget.height, useWindowDimensions().height);
+  const has_page = screen.type === 'html';
+  return (
+    <Paper bordered elevation="low" style={styles.view}>
+      {widget.name ? (
+        <Text
+          role="heading"
+          numberOfLines={1}
+          style={[typography.titleSmall, styles.name, { color: colors.text.primary }]}
+        >
+          {widget.name}
+        </Text>
+      ) : null}
+      <View style={whole || has_page ? undefined : { height }}>
+        <ScreenView
+          screen={screen}
+          height={has_page ? height : undefined}
+          view_props={whole ? { scrollEnabled: false } : undefined}
+        />
+      </View>
+    </Paper>
+  );
+});
+
+export const ActionWidgetTile = observer(({ widget }: { widget: ActionWidget }) => {
+  const { colors } = useTokens();
+  const { action, name, icon_name, icon_color, background_color, text_color } = widget;
+  return (
+    <Pressable
+      role="button"
+      aria-label={name}
+      onPress={() => action && in_background(action.execute([]))}
+      style={({ pressed }) => [
+        styles.action,
+        { backgroundColor: background_color || palette.white, opacity: pressed ? 0.8 : 1 },
+      ]}
+    >
+      {icon_name ? (
+        <Icon name={icon_name as IconProps['name']} size={30} color={icon_color || colors.primary} />
+      ) : null}
+      <Text numberOfLines={2} style={[styles.action_name, { color: text_color || palette.black }]}>
+        {name}
+      </Text>
+    </Pressable>
+  );
+});
+
+/** For what only a desk screen can draw, and for what could not be built. */
+export const UnsupportedWidget = observer(({ widget }: { widget: BoardWidget }) => {
+  const translate = useTranslate();
+  const { connection } = widget.parent;
+  const is_view = widget instanceof ViewWidget && widget.type === 'view';
+  const reason =
+    is_view && connection.offline_mode
+      ? 'This View is not available in offline mode'
+      : 'not supported on mobile';
+  return (
+    <View style={styles.unsupported}>
+      <Text style={styles.unsupported_text}>
+        {widget.name ? `${widget.name}: ` : ''}
+        {translate(reason)}
+      </Text>
+    </View>
+  );
+});
+
+/** One tile. What fails in it leaves the others usable. */
+export const Tile = observer((props: TileProps) => {
+  const { widget } = props;
+  const { type, name, screen } = widget;
+  return (
+    <ViewErrorBoundary compact label={name || type}>
+      {type === 'view' && screen ? (
+        <ViewTile {...props} screen={screen} />
+      ) : type === 'action' && 'action' in widget ? (
+        <ActionWidgetTile widget={widget as ActionWidget} />
+      ) : (
+        <UnsupportedWidget widget={widget} />
+      )}
+    </ViewErrorBoundary>
+  );
+});
+
+const styles = StyleSheet.create({
+  view: { overflow: 'hidden' },
+  name: { paddingHorizontal: spacing.md, paddingTop: spacing.md, paddingBottom: spacing.sm },
+  action: {
+    height: 90,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: spacing.xs,
+    padding: spacing.sm,
+    borderRadius: radii.md,
+    ...elevation.medium,
+  },
+  action_name: { ...typography.titleSmall, fontWeight: '700', textAlign: 'center' },
+  unsupported: {
+    minHeight: 96,
+    alignItems: 'center',
+    justifyContent: 'center',
+    padding: spacing.md,
+    borderWidth: 1,
+    borderRadius: radii.md,
+    borderColor: palette.gray300,
+    backgroundColor: palette.gray50,
+  },
+  unsupported_text: { ...typography.bodySmall, color: palette.gray500, textAlign: 'center' },
+});

@@ -1,0 +1,103 @@
+import { computed } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useMemo } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { CalendarScreen } from '../../../core/views/calendar/calendar';
+import { useTranslate } from '../../shell/translate';
+import { Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
+
+export interface AgendaItemProps {
+  screen: CalendarScreen;
+  record: DataRecord;
+  color: string;
+  /** Absent where events can't be moved. */
+  onMove?(record: DataRecord): void;
+}
+
+/** What its title doesn't tell: when it ends, and the day of that when it is another one. */
+function end_text(screen: CalendarScreen, record: DataRecord): string {
+  const start = screen.get_start_date_value(record);
+  const end = screen.get_end_date_value(record);
+  const { locale, all_day_events } = screen;
+  if (!start || !end || !locale) return '';
+  const last = all_day_events ? end.clone().subtract(1, 'day') : end;
+  const day = last.isSame(start, 'day') ? '' : locale.format_date(last.toDate());
+  const time = all_day_events ? '' : last.clone().local().format('HH:mm');
+  return day || time ? `→ ${[day, time].filter(Boolean).join(' ')}` : '';
+}
+
+/** One event of the chosen day. */
+export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaItemProps) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  // On its own, so that a change of the selection redraws the rows that it concerns and no other.
+  const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
+  const selected = selection.get();
+  const { id } = record;
+  const title = screen.get_title_value(record) || translate('Untitled');
+  const end = end_text(screen, record);
+  const select = () => screen.changeSelection({ id });
+  const selecting = () => screen.selected_records.length > 0;
+  return (
+    <Pressable
+      role="button"
+      aria-label={title}
+      delayLongPress={300}
+      onPress={() => (selecting() ? select() : screen.view_event_detail([record]))}
+      onLongPress={() => (selecting() ? select() : screen.changeSelection({ id, toogle: true }))}
+      style={({ pressed }) => [
+        styles.row,
+        { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
+        (pressed || selected) && { backgroundColor: colors.lightSelected },
+        selected && { borderColor: colors.primary },
+      ]}
+    >
+      <View style={[styles.stripe, { backgroundColor: color }]} />
+      <Pressable
+        role="checkbox"
+        aria-checked={selected}
+        aria-label={`${translate('Select')} ${title}`}
+        hitSlop={8}
+        onPress={select}
+      >
+        <Icon
+          name={selected ? 'check-box' : 'check-box-outline-blank'}
+          size={22}
+          color={selected ? colors.primary : colors.text.muted}
+        />
+      </Pressable>
+      <View style={styles.words}>
+        <Text numberOfLines={2} style={[typography.titleSmall, { color: colors.text.primary }]}>
+          {title}
+        </Text>
+        {end ? <Text style={[typography.bodySmall, { color: colors.text.muted }]}>{end}</Text> : null}
+      </View>
+      {onMove ? (
+        <IconButton
+          name="edit-calendar"
+          size={22}
+          color="muted"
+          label={`${translate('Move')} ${title}`}
+          onPress={() => onMove(record)}
+        />
+      ) : null}
+    </Pressable>
+  );
+});
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    minHeight: 56,
+    paddingRight: spacing.lg,
+    marginHorizontal: spacing.sm,
+    borderWidth: 1,
+    borderRadius: radii.md,
+    overflow: 'hidden',
+  },
+  stripe: { width: 4, alignSelf: 'stretch' },
+  words: { flex: 1, paddingVertical: spacing.sm },
+});

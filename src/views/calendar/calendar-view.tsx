@@ -1,0 +1,187 @@
+import { computed } from 'mobx';
+import { observer } from 'mobx-react-lite';
+import { useEffect, useMemo, useState } from 'react';
+import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { moment } from '../../../core/expr/temporal';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { in_background } from '../../../core/session/background';
+import type { CalendarScreen } from '../../../core/views/calendar/calendar';
+import { DatePicker } from '../../host/date-picker';
+import { useTranslate } from '../../shell/translate';
+import { Calendar, FloatingButton, spacing, typography, useTokens, VirtualList } from '../../ui';
+import { day_of, same_day } from '../../ui/month';
+import { ListHeader } from '../list/list-header';
+import { FailedState, SkeletonList, StaleNotice } from '../list/placeholders';
+import { SelectionActionBar } from '../list/selection-action-bar';
+import { AgendaItem } from './agenda-item';
+import { day_key, dots_of, events_by_day } from './events';
+import { TemplateChoice } from './template-choice';
+
+/** From this width on the agenda stands beside the month. */
+const wide = 700;
+
+/** The calendar itself speaks Spanish, whatever the user's language. */
+const lang = 'es';
+
+const heading_of = (day: Date) => {
+  const text = moment(day).locale(lang).format('dddd, LL');
+  return text.charAt(0).toUpperCase() + text.slice(1);
+};
+
+function show_month(screen: CalendarScreen, day: Date) {
+  const month = moment(day);
+  screen.setCalendarVisibleRange(month.clone().startOf('month'), month.clone().endOf('month'));
+}
+
+/** In a month that people turn to, the day that they would look for: today, or its first. */
+const day_in = (month: Date) => {
+  const today = day_of(new Date());
+  return today.getFullYear() === month.getFullYear() && today.getMonth() === month.getMonth() ? today : month;
+};
+
+const Gap = () => <View style={styles.gap} />;
+
+/** What stands in place of the agenda's rows when there are none. */
+const NoEvents = observer(({ screen }: { screen: CalendarScreen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { data } = screen;
+  if (data.loading || screen._calendarRangeSearchTimeout !== null) return <SkeletonList count={4} />;
+  if (data.load_failure && !data.records.length) return <FailedState screen={screen} />;
+  return (
+    <Text style={[typography.bodySmall, styles.empty, { color: colors.text.muted }]}>
+      {translate('No records to show')}
+    </Text>
+  );
+});
+
+/** A month with a dot for each event, and the agenda of the chosen day. */
+export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const side_by_side = useWindowDimensions().width >= wide;
+  const [day, set_day] = useState(() => day_of(moment(screen.currentDate).toDate()));
+  const [moving, set_moving] = useState<DataRecord>();
+
+  useEffect(() => show_month(screen, day), [screen, day]);
+  const choose = (chosen: Date) => {
+    set_day(chosen);
+    screen.setCurrentDate(moment(chosen));
+  };
+
+  const { data, default_save_action, calendarEventsKey } = screen;
+  const by_day = useMemo(
+    () => computed(() => events_by_day(screen, colors.primary)),
+    [screen, colors.primary, calendarEventsKey],
+  );
+  const days = by_day.get();
+  const agenda = days.get(day_key(day)) ?? [];
+  const start = moving && screen.get_start_date_value(moving);
+
+  const month = (
+    <Calendar
+      value={day}
+      lang={lang}
+      marks={shown => dots_of(days.get(day_key(shown)))}
+      onPick={choose}
+      onTurn={shown => {
+        if (day.getMonth() !== shown.getMonth() || day.getFullYear() !== shown.getFullYear())
+          choose(day_in(shown));
+      }}
+      texts={{
+        previous: translate('Previous month'),
+        next: translate('Next month'),
+        choose_year: translate('Choose month and year'),
+      }}
+    />
+  );
+  const heading = (
+    <View style={styles.heading}>
+      <Text role="heading" style={[typography.titleSmall, styles.date, { color: colors.text.primary }]}>
+        {heading_of(day)}
+      </Text>
+      {same_day(day, new Date()) ? null : (
+        <Pressable role="button" hitSlop={12} onPress={() => choose(day_of(new Date()))}>
+          <Text style={[typography.label, { color: colors.primary }]}>Hoy</Text>
+        </Pressable>
+      )}
+    </View>
+  );
+  return (
+    <View style={styles.fill}>
+      <SelectionActionBar screen={screen} />
+      {screen.filterable || screen.tab_domains.length ? <ListHeader screen={screen} /> : null}
+      {data.load_failure && data.records.length ? <StaleNotice screen={screen} /> : null}
+      <View style={[styles.fill, side_by_side && styles.sides]}>
+        {side_by_side ? (
+          <View style={[styles.month, { borderColor: colors.border.subtle }]}>{month}</View>
+        ) : null}
+        <VirtualList
+          rows={agenda}
+          row_key={({ record }) => record.id}
+          render_row={({ record, color }) => (
+            <AgendaItem
+              screen={screen}
+              record={record}
+              color={color}
+              onMove={default_save_action && !screen.readonly ? set_moving : undefined}
+            />
+          )}
+          extraData={calendarEventsKey}
+          ListHeaderComponent={
+            <>
+              {side_by_side ? null : month}
+              {heading}
+            </>
+          }
+          ItemSeparatorComponent={Gap}
+          empty={<NoEvents screen={screen} />}
+          onRefresh={() => in_background(screen.do_search())}
+          refreshing={data.loading && data.records.length > 0}
+          contentContainerStyle={styles.content}
+        />
+      </View>
+      {screen.default_action && screen.can_create_event ? (
+        <FloatingButton
+          icon="add"
+          label={translate('New event')}
+          onPress={() => in_background(screen.new_event({ start: day, end: day }))}
+        />
+      ) : null}
+      {moving && start ? (
+        <DatePicker
+          kind={screen.start_date_field?.type === 'date' ? 'date' : 'datetime'}
+          value={start.toDate()}
+          title={screen.get_title_value(moving)}
+          lang={screen.locale?.lang}
+          translate={translate}
+          onClose={() => set_moving(undefined)}
+          onPick={(picked, is_last) => {
+            if (!is_last) return;
+            set_moving(undefined);
+            in_background(screen.move_event(moving, picked));
+          }}
+        />
+      ) : null}
+      <TemplateChoice screen={screen} />
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  sides: { flexDirection: 'row' },
+  month: { width: '50%', maxWidth: 480, borderRightWidth: 1 },
+  heading: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 44,
+    gap: spacing.md,
+    paddingHorizontal: spacing.lg,
+  },
+  date: { flex: 1 },
+  gap: { height: spacing.sm },
+  empty: { textAlign: 'center', padding: spacing.lg },
+  // The last event can be scrolled clear of the button that floats over the list.
+  content: { paddingTop: spacing.xs, paddingBottom: spacing.xxxl + 56 },
+});

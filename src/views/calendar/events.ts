@@ -1,0 +1,53 @@
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { CalendarScreen } from '../../../core/views/calendar/calendar';
+import { add_days, day_of } from '../../ui/month';
+
+/** An event is shown on so many days at the most. */
+const most_days = 400;
+const most_dots = 4;
+
+export interface DayEvent {
+  record: DataRecord;
+  color: string;
+}
+
+const two = (number: number) => String(number).padStart(2, '0');
+export const day_key = (day: Date) => `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
+
+/** The days on which an event happens for the person who looks at it. */
+export function getEventDayKeys(screen: CalendarScreen, record: DataRecord): string[] {
+  const start = screen.get_start_date_value(record);
+  if (!start) return [];
+  const first = day_of(start.toDate());
+  const limit = screen.get_end_date_value(record)?.toDate() ?? add_days(first, 1);
+  const keys = [day_key(first)];
+  for (let day = add_days(first, 1); day < limit && keys.length < most_days; day = add_days(day, 1)) {
+    keys.push(day_key(day));
+  }
+  return keys;
+}
+
+export function getEventColor(screen: CalendarScreen, record: DataRecord, fallback: string): string {
+  const { backgroundColor, color } = screen.get_event_style(record);
+  return backgroundColor || color || fallback;
+}
+
+/** All events by day, earliest first. */
+export function events_by_day(screen: CalendarScreen, fallback: string): Map<string, DayEvent[]> {
+  const days = new Map<string, DayEvent[]>();
+  const by_start = screen.data.records
+    .map(record => ({ record, start: Number(screen.get_start_date_value(record)) }))
+    .sort((one, other) => one.start - other.start);
+  for (const { record } of by_start) {
+    const event = { record, color: getEventColor(screen, record, fallback) };
+    for (const key of getEventDayKeys(screen, record)) {
+      const day = days.get(key);
+      if (day) day.push(event);
+      else days.set(key, [event]);
+    }
+  }
+  return days;
+}
+
+export const dots_of = (events: readonly DayEvent[] = []) =>
+  events.slice(0, most_dots).map(({ color }) => color);
