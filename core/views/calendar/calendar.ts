@@ -9,7 +9,7 @@ import { read_apart } from '../../records/group/apart';
 import type { Record } from '../../records/record/record';
 import type { RecordId, RecordValues } from '../../records/types';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
-import type { MaybeSearch, SearchArgs, SearchOptions, ViewDefinition, ViewId } from '../../screens/types';
+import type { MaybeSearch, SearchArgs, ViewDefinition, ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { own_arguments, type ScreenArguments } from '../arguments';
 import * as forms from './event-forms';
@@ -74,11 +74,6 @@ export class CalendarScreen extends SpreadsheetScreen {
   ): void {
     const unpaged = { ...view, pagination_enabled: false, default_page_size: 0, page_size_options: [] };
     super.setup(unpaged, state, titles, type, again, bypass_cache);
-  }
-
-  /** Its events open in dialogs: it is never left, so there is nothing to restore. */
-  override do_search(given?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
-    return super.do_search(given, false, { ...options, _skip_restore: true });
   }
 
   // The visible range.
