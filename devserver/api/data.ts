@@ -164,6 +164,30 @@ function search_read(call: Call) {
   });
 }
 
+const model_types = new Map([
+  ['multi_link', 'many2many'],
+  ['multi_selection', 'multiselection'],
+]);
+
+function model_fields({ world, params }: Call) {
+  const model = world.db.model(params.model);
+  if (!model) throw not_found('No such model');
+  return Object.fromEntries(
+    Object.entries(model.fields).map(([name, { type, description, required, target, selection_options }]) => [
+      name,
+      {
+        type: model_types.get(type) ?? type,
+        string: description,
+        required: !!required,
+        ...(target && { relation: target, related_model_string: world.db.model(target)?.label }),
+        ...(selection_options && {
+          selection: selection_options.map(({ value, label }: Values) => [value, label]),
+        }),
+      },
+    ]),
+  );
+}
+
 export const data_routes = routes({
   'GET /data/get': read,
   'POST /data/save': save_record,
@@ -186,10 +210,5 @@ export const data_routes = routes({
     return { url: `${origin}/client/#${encodeURIComponent(String(args.model))}/${row.id}` };
   },
   'GET /data/:model/search_read': search_read,
-  'GET /data/:model/fields': ({ world, params }) =>
-    Object.entries(world.db.model(params.model)?.fields ?? {}).map(([name, { type, description }]) => ({
-      name,
-      type,
-      description,
-    })),
+  'GET /data/:model/fields': model_fields,
 });

@@ -5,6 +5,7 @@ import { auth_routes } from './auth.ts';
 import { chat_routes } from './chat.ts';
 import { data_routes } from './data.ts';
 import { field_routes } from './field.ts';
+import { formula_routes } from './formulas.ts';
 import { notification_routes } from './notifications.ts';
 import { code_routes, common_package_routes } from './packages.ts';
 import { public_routes } from './public.ts';
@@ -26,6 +27,7 @@ export const api_routes = [
   ...data_routes,
   ...field_routes,
   ...action_routes,
+  ...formula_routes,
   ...attachment_routes,
   ...workflow_routes,
   ...ai_routes,

@@ -1,0 +1,533 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import { validateDate } from '../../expr/common/dates';
+import { expression_parsers } from '../../expr/parsers';
+import { read_stored, type TemporalKind } from '../../expr/temporal';
+import type { Json } from '../../expr/types';
+import { createField } from '../../fields/create-field';
+import type { Field } from '../../fields/field/field';
+import type { Record } from '../../records/record/record';
+import { new_uuid } from '../../session/uuid';
+import { scratch_record } from '../scratch-record';
+
+export type ValueSource = 'value' | 'field' | 'expression';
+type GroupKind = 'And' | 'Or';
+type Component = Condition | ConditionGroup;
+type Errors = { error?: string };
+
+const incomplete = 'Please complete or remove this condition before continuing';
+const too_few = 'A group should have at least two conditions or groups';
+
+const empty_texts = ['', '[]', '{}', 'null', 'False', 'None'];
+const temporal_kinds = ['date', 'datetime', 'time'];
+const sources = [
+  { value: 'value', label: 'Value' },
+  { value: 'field', label: 'Field' },
+  { value: 'expression', label: 'Expression' },
+];
+const is_empty = (value: Json) => value === null || value === undefined || value === '';
+
+/** What a component adds to the condition: nothing while it is blank. */
+const node_of = (component: Component): Json => component.expr || component.partial_expr || null;
+
+/**
+ * A condition as a tree to edit. The tree is the truth: what is complete in it makes up `updated_expression`, and
+ * blank comparisons wait beside it.
+ */
+export class ConditionSet {
+  readonly screen: Json;
+  readonly expression: string;
+  readonly expression_parser: Json;
+  readonly decoder: Json;
+  readonly encoder: Json;
+  @observableRef accessor root_component: ConditionSetElement;
+  /** The latest text could not be read: what stood before it still does. */
+  @observable accessor decode_failed = false;
+
+  constructor(
+    screen: Json,
+    expression = '',
+    parser: 'pyson' | 'domain' = 'pyson',
+    readonly expression_type = 'pyson',
+  ) {
+    this.screen = screen?.sub_screen ? screen.main_screen : screen;
+    this.expression = expression ?? '';
+    this.expression_parser = expression_parsers[parser];
+    this.decoder = new this.expression_parser.Decoder({}, true);
+    this.encoder = new this.expression_parser.Encoder();
+    this.root_component = new ConditionSetElement(this);
+    this.decode_conditions();
+  }
+  @action decode_conditions(text: string = this.expression) {
+    const written = String(text).trim();
+    const node = empty_texts.includes(written) ? null : this.read(written);
+    this.decode_failed = node === undefined;
+    if (node !== undefined) this.set_root_component(new ConditionSetElement(this, node));
+  }
+  private read(text: string): Json {
+    try {
+      const node = this.decoder.decode(text);
+      return node?._component ? node : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+  @action set_root_component(element: ConditionSetElement) {
+    this.root_component = element;
+  }
+  @computed get root_statement(): Json {
+    return this.root_component.expr;
+  }
+  /** Nodes are looked up by identity: pass those of this tree. */
+  replace_statement(former: Json, node: Json) {
+    if (!former) return;
+    const changed = this.expression_parser.replace_in_structure(this.root_statement, former, node);
+    this.decode_conditions(this.encoder.encode(changed ?? {}));
+  }
+  remove_from_structure(node: Json) {
+    this.replace_statement(node, null);
+  }
+  @computed get allow_add(): boolean {
+    return !(this.root_component.root_component instanceof ConditionGroup);
+  }
+  @computed get updated_expression(): string {
+    // Nobody has changed what can't be read.
+    if (this.decode_failed && !this.root_component.root_component) return this.expression;
+    return this.encoder.encode(this.root_statement);
+  }
+}
+
+/** Holds the whole condition: nothing, one comparison, or a group. */
+export class ConditionSetElement {
+  @observableRef accessor root_component: Component | null = null;
+
+  constructor(
+    readonly condition_set: ConditionSet,
+    readonly expression: Json = '',
+  ) {
+    if (expression) this.init_from_expression(expression);
+  }
+  get screen(): Json {
+    return this.condition_set.screen;
+  }
+  get _type(): Component['_type'] | null {
+    return this.root_component?._type ?? null;
+  }
+  @computed get expr(): Json {
+    return (this.root_component && node_of(this.root_component)) || {};
+  }
+  init_from_expression(node: Json) {
+    const { condition_set } = this;
+    if (node._component === 'condition')
+      this.set_root_component(new Condition({ expr: node, condition_set }));
+    if (node._component !== 'condition_group') return;
+    const group = new ConditionGroup({ condition_set });
+    group.init_from_expression(node);
+    this.set_root_component(group);
+  }
+  @action set_root_component(component: Component | null) {
+    component?.set_parent(null);
+    this.root_component = component;
+  }
+  /** Puts a group around what there is. */
+  add_base_group({
+    conditions = [],
+    groups = [],
+  }: {
+    conditions?: Condition[];
+    groups?: ConditionGroup[];
+  } = {}) {
+    const group = new ConditionGroup({ condition_set: this.condition_set, conditions, groups });
+    this.set_root_component(group);
+    return group;
+  }
+  add_condition() {
+    const { root_component: root, condition_set } = this;
+    if (!root) return this.set_root_component(new Condition({ condition_set }));
+    if (root instanceof Condition && root.validate())
+      this.add_base_group({ conditions: [root] }).add_condition();
+  }
+  add_group() {
+    const { root_component: root } = this;
+    if (!root) this.add_base_group().add_group(false, false, false);
+    else if (root instanceof Condition && root.validate())
+      this.add_base_group({ conditions: [root] }).add_group(false, false, false);
+  }
+}
+
+interface ConditionOptions {
+  expr?: Json;
+  condition_set: ConditionSet;
+  parent?: ConditionGroup | null;
+}
+
+/** One comparison: a field, an operator, and a value that is entered with the field's own widget. */
+export class Condition {
+  readonly _type = 'condition';
+  readonly key = new_uuid();
+  readonly partial_expr = null;
+  readonly condition_set: ConditionSet;
+  sequence = 0;
+  @observableRef accessor expr: Json;
+  @observableRef accessor parent: ConditionGroup | null;
+  @observable accessor s2_type: ValueSource;
+  @observableRef accessor _errors: Errors = {};
+  @observableRef accessor record!: Record;
+
+  constructor({ expr = '', condition_set, parent = null }: ConditionOptions) {
+    this.condition_set = condition_set;
+    this.expr = expr;
+    this.parent = parent;
+    this.s2_type = this.initial_s2_type;
+    this.setup_record();
+  }
+  get screen(): Json {
+    return this.condition_set.screen;
+  }
+  private get parser(): Json {
+    return this.condition_set.expression_parser;
+  }
+  get root_condition(): boolean {
+    return !this.parent;
+  }
+  @action set_expr(node: Json) {
+    this.expr = node;
+  }
+  @action set_parent(parent: ConditionGroup | null) {
+    this.parent = parent;
+  }
+  @action set_errors(errors: Errors) {
+    this._errors = errors;
+  }
+  @action set_s2_type(source: ValueSource) {
+    this.s2_type = source;
+  }
+
+  // What is compared
+
+  get live_expression(): Json {
+    return this.expr ? this.expr.pyson() : {};
+  }
+  get operator_option(): Json {
+    return this.expr?.operator ?? {};
+  }
+  get formatted_condition(): Json {
+    return this.expr?.formatted_condition ?? {};
+  }
+  get field_name(): Json {
+    return this.formatted_condition.field_name ?? '';
+  }
+  get value(): Json {
+    return this.formatted_condition.value ?? '';
+  }
+  get s1_field_name(): string {
+    return this.field_name?.field_name ?? this.field_name;
+  }
+  private find_field({ base_field, field_name }: Json): Field | undefined {
+    return this.screen.fields.find(({ name }: Field) => name === (base_field || field_name));
+  }
+  get s1_field(): Field | undefined | '' {
+    const { field_name } = this;
+    if (!field_name) return '';
+    return this.find_field(typeof field_name === 'object' ? field_name : { field_name });
+  }
+  get s1_field_default_type(): string {
+    const field = this.s1_field;
+    return field ? (field.field_widget || field).type : '';
+  }
+  get s1_field_type(): string {
+    return this.field_name ? this.field_name._type || this.s1_field_default_type : '';
+  }
+  get s1_default(): Json {
+    return this.field_name?.default ?? '';
+  }
+  get s1_operator_options(): Json[] {
+    return this.s1_field
+      ? this.parser.get_operator_options(this.s1_field_type, this.formatted_condition)
+      : [];
+  }
+
+  // What it is compared with
+
+  get s2_value(): Json {
+    return this.formatted_condition.value;
+  }
+  get s2_is_pyson(): boolean {
+    return !!this.s2_value?.field_name;
+  }
+  get s2_field_name(): string {
+    return this.s2_value?.field_name ?? '';
+  }
+  get s2_field(): Field | undefined | '' {
+    const { s2_value: value } = this;
+    if (!value) return '';
+    return this.find_field(this.s2_is_pyson ? value : { field_name: value });
+  }
+  get s2_options(): Json[] {
+    return this.parser.s2_options ?? sources;
+  }
+  get initial_s2_type(): ValueSource {
+    const { get_s2_type } = this.parser;
+    return get_s2_type ? get_s2_type(this.s2_value) : this.s2_is_pyson ? 'field' : 'value';
+  }
+  /** A path into a related record ends in a field of another type. */
+  private get value_type(): string {
+    const field = this.s1_field;
+    const type = field && field.name === this.s1_field_name ? this.s1_field_default_type : this.s1_field_type;
+    return this.parser.get_value_field_type(type, this.operator_option.value);
+  }
+  /** The field whose widget enters the value, made anew at each read. */
+  get s1_field_copy(): Field | false {
+    const field = this.s1_field;
+    if (!field || this.operator_option.single_statement) return false;
+    return createField(
+      {
+        ...(field as Json).definition,
+        id: field.id,
+        name: field.name,
+        type: this.value_type,
+        invisible: false,
+        widget: '',
+        readonly: false,
+        required: false,
+        visible: true,
+        description: 'Compare to',
+        content_only: false,
+        no_wrap: false,
+        style: false,
+        predefined_style: false,
+        state_attrs: {},
+      },
+      this.screen,
+    );
+  }
+  @action setup_record() {
+    this.record = scratch_record(this.screen, record => this.on_record_change(record));
+    const field = this.s1_field;
+    if (field) this.record.store({ [field.name]: this.s2_value || this.s1_default });
+  }
+
+  // Edits
+
+  on_record_change(record: Record, _names?: string[]) {
+    const field = this.s1_field;
+    if (!field) return;
+    const value = record.get_value(field.name);
+    const kind = this.s1_field_type as TemporalKind;
+    if (!temporal_kinds.includes(kind) || is_empty(value)) return this.on_value_change(value);
+    // Searches carry dates as the server writes them.
+    const in_search = this.parser === expression_parsers.domain;
+    this.on_value_change(in_search ? validateDate(value, kind) : read_stored(value, kind));
+  }
+  /** `value` is a field where the comparison is with one. */
+  @action on_value_change(value: Json) {
+    if (!this.expr) return;
+    if (this.s2_type === 'field' && value?.name) {
+      const type = (value.field_widget || value).type;
+      return this.expr.update_s2(this.parser.create_default_eval(value.name, type));
+    }
+    // An emptied widget gives null, which no condition can compare with a number.
+    const cleared = is_empty(value) || value === false;
+    this.expr.update_s2(cleared ? this.parser.get_default_value(this.value_type) : value);
+  }
+  @action on_value_type_change(source: ValueSource) {
+    this.set_s2_type(source);
+    const field = this.s1_field;
+    if (source === 'value' && field)
+      this.record.set_value(field.name, this.parser.get_default_value(field.type));
+  }
+  @action on_field_change(field: Field) {
+    const value = this.parser.get_default_value((field.field_widget || field).type);
+    if (!this.expr) this.swap_expr(this.parser.create_default_expr(field.name, value, field));
+    else if (this.parser.expr_fits_field?.(this.expr, field) === false)
+      this.swap_expr(this.parser.create_default_expr(field.name, value, field));
+    else {
+      this.set_s2_type('value');
+      this.expr._condition_field_name.update_s1(field.name);
+      this.expr._condition_field_name.update_s2(value);
+      this.expr.update_s2(value);
+      this.setup_record();
+    }
+    this.validate();
+  }
+  on_operator_change(operator: string) {
+    if (this.expr) this.swap_expr(this.expr.replace(operator));
+  }
+  @action swap_expr(node: Json) {
+    this.set_expr(node);
+    this.set_s2_type(this.initial_s2_type);
+    this.setup_record();
+  }
+  validate(): boolean {
+    this.set_errors(this.expr ? {} : { error: incomplete });
+    return !!this.expr;
+  }
+  remove() {
+    if (this.parent) this.parent.remove_child(this);
+    else this.condition_set.root_component.set_root_component(null);
+  }
+}
+
+interface GroupOptions {
+  title?: string;
+  condition_set: ConditionSet;
+  conditions?: Condition[];
+  groups?: ConditionGroup[];
+  parent?: ConditionGroup | null;
+}
+
+/** Comparisons and groups of which all, or any, must hold. */
+export class ConditionGroup {
+  readonly _type = 'condition_group';
+  readonly key = new_uuid();
+  readonly title: string;
+  readonly condition_set: ConditionSet;
+  sequence = 0;
+  @observableRef accessor parent: ConditionGroup | null;
+  @observableRef accessor conditions: readonly Condition[] = [];
+  @observableRef accessor groups: readonly ConditionGroup[] = [];
+  @observable accessor current_operator: GroupKind = 'And';
+  @observableRef accessor _errors: Errors = {};
+  private next_child_sequence = 0;
+  /** Parts that are no comparison, such as a plain "true": they stay as they are. */
+  private readonly others: { sequence: number; node: Json }[] = [];
+
+  constructor({ title = '', condition_set, conditions = [], groups = [], parent = null }: GroupOptions) {
+    this.title = title;
+    this.condition_set = condition_set;
+    this.parent = parent;
+    for (const child of [...conditions, ...groups]) this.adopt(child);
+  }
+  get screen(): Json {
+    return this.condition_set.screen;
+  }
+  private get parser(): Json {
+    return this.condition_set.expression_parser;
+  }
+  get root_group(): boolean {
+    return !this.parent;
+  }
+  @action set_parent(parent: ConditionGroup | null) {
+    this.parent = parent;
+  }
+  @action set_errors(errors: Errors) {
+    this._errors = errors;
+  }
+  @action set_current_operator(operator: GroupKind) {
+    this.current_operator = operator;
+  }
+  get_next_child_sequence(): number {
+    return ++this.next_child_sequence;
+  }
+
+  // Its part of the condition
+
+  @computed private get nodes(): Json[] {
+    const parts = [
+      ...this.others,
+      ...[...this.conditions, ...this.groups].map(child => ({
+        sequence: child.sequence,
+        node: node_of(child),
+      })),
+    ];
+    return parts
+      .sort((a, b) => a.sequence - b.sequence)
+      .map(({ node }) => node)
+      .filter(node => node !== null);
+  }
+  /** Kept, so that the node can be found again by its identity. */
+  @computed({ keepAlive: true }) get expr(): Json {
+    const { nodes } = this;
+    return nodes.length > 1 ? this.parser.create_default_group(this.current_operator, nodes) : '';
+  }
+  /** The one complete part of a group that is still being built. */
+  @computed get partial_expr(): Json {
+    return this.nodes.length === 1 ? this.nodes[0] : null;
+  }
+  get live_expression(): Json {
+    return (this.expr || this.partial_expr)?.pyson() ?? {};
+  }
+  get operator(): string | undefined {
+    return this.live_expression.__class__;
+  }
+  get operator_option(): Json {
+    return { value: this.current_operator, label: this.current_operator };
+  }
+  get operator_options(): Json[] {
+    return this.parser.group_operators_options;
+  }
+
+  // Edits
+
+  init_from_expression(node: Json) {
+    this.set_current_operator(node.pyson().__class__);
+    for (const child of node.get_childs()) this.add_child(child);
+  }
+  add_child(node: Json) {
+    if (node?._component === 'condition_group') this.add_group(false, node, false);
+    else if (node?._component === 'condition') this.add_condition(false, node, false);
+    else this.others.push({ sequence: this.get_next_child_sequence(), node });
+  }
+  @action private adopt<Child extends Component>(child: Child): Child {
+    child.set_parent(this);
+    child.sequence = this.get_next_child_sequence();
+    if (child instanceof Condition) this.conditions = [...this.conditions, child];
+    else this.groups = [...this.groups, child];
+    return child;
+  }
+  private get count(): number {
+    return this.conditions.length + this.groups.length;
+  }
+  add_condition(
+    condition: Condition | false = false,
+    node: Json = false,
+    check = true,
+  ): Condition | undefined {
+    if (check && !this.validate(this.count + 1)) return;
+    return this.adopt(
+      condition || new Condition({ expr: node || '', condition_set: this.condition_set, parent: this }),
+    );
+  }
+  add_group(
+    given: ConditionGroup | false = false,
+    node: Json = false,
+    check = true,
+  ): ConditionGroup | undefined {
+    if (check && !this.validate()) return;
+    const group = given || new ConditionGroup({ condition_set: this.condition_set, parent: this });
+    if (node) group.init_from_expression(node);
+    else if (!given) for (let blank = 0; blank < 2; blank++) group.add_condition(false, false, false);
+    return this.adopt(group);
+  }
+  replace_expression(operator: GroupKind) {
+    this.set_current_operator(operator);
+  }
+  replace_statement(former: Json, node: Json) {
+    this.condition_set.replace_statement(former, node);
+  }
+  /** A group needs two parts. The outermost one makes way for the last that is left. */
+  @action remove_child(child: Component) {
+    if (this.parent && node_of(child) && !this.validate(this.count - 1)) return;
+    this.conditions = this.conditions.filter(each => each !== child);
+    this.groups = this.groups.filter(each => each !== child);
+    if (this.others.length || this.count > 1) return;
+    const [rest] = [...this.conditions, ...this.groups];
+    const { parent, condition_set } = this;
+    if (!parent) condition_set.root_component.set_root_component(rest ?? null);
+    else if (rest) parent.put_in_place_of(this, rest);
+    else parent.remove_child(this);
+  }
+  @action private put_in_place_of(group: ConditionGroup, child: Component) {
+    this.groups = this.groups.filter(each => each !== group);
+    this.adopt(child).sequence = group.sequence;
+  }
+  remove() {
+    if (this.parent) this.parent.remove_child(this);
+    else this.condition_set.root_component.set_root_component(null);
+  }
+  validate(count?: number): boolean {
+    const enough = (count || this.count) >= 2;
+    const valid = enough && [...this.conditions, ...this.groups].every(child => child.validate());
+    if (valid || !enough) this.set_errors(enough ? {} : { error: too_few });
+    return valid;
+  }
+}

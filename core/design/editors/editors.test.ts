@@ -1,0 +1,295 @@
+import { reaction } from 'mobx';
+import { expect, test, vi } from 'vitest';
+import { views } from '../../../devserver/views/index';
+import { pyson } from '../../expr/pyson';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import { sketch } from '../../fields/testing';
+import type { Screen } from '../../screens/screen/screen';
+import { connection, open_view, server, until, with_server } from '../../screens/testing';
+import { type Condition, type ConditionGroup, ConditionSet } from './conditions';
+import { DefaultValueEditorModel, isFormulaDefault, parseDefault, serializeDefault } from './default-value';
+import { FormulaEditorModel } from './formula';
+import { scanTokens } from './formula-text';
+import { JsonEditor, resolveCredentialId } from './json-value';
+import { ModelBrowser } from './model-browser';
+import { buildModelScreen } from './model-screen';
+import { ViewOrderHandler } from './view-order';
+
+with_server();
+
+const fields = [
+  { name: 'state', type: 'selection', description: 'State' },
+  { name: 'total', type: 'float', description: 'Total' },
+  { name: 'day', type: 'date', description: 'Day' },
+  { name: 'party', type: 'many2one', description: 'Customer' },
+];
+const { screen } = sketch(fields);
+const eval_of = (v: string, d: Json = '') => ({ __class__: 'Eval', v, d });
+const equal = (v: string, s2: Json, d: Json = '') => ({ __class__: 'Equal', s1: eval_of(v, d), s2 });
+const text = JSON.stringify;
+const root = (set: ConditionSet) => set.root_component.root_component as Json;
+const fld = (name: string) => screen.get_field_by_name(name)!;
+
+// Conditions
+
+const described = JSON.stringify([...views.values()]);
+const found = [...described.matchAll(/"(\{(?:[^"\\]|\\.)*\})"/g)].map(([written]) => JSON.parse(written));
+const own_conditions = [...new Set<string>(found.filter(each => each.includes('__class__')))];
+const samples = [
+  {},
+  { state: 'draft', kind: 'customer', total: 0, active: true, whole: 5, customer: 1 },
+  { state: 'done', kind: 'supplier', total: 99.5, active: false, whole: 0, choice: 'b' },
+];
+
+test('conditions of real views keep their meaning when they are opened and edited', () => {
+  expect(own_conditions.length).toBeGreaterThan(5);
+  for (const written of own_conditions) {
+    const set = new ConditionSet(screen, written);
+    expect(set.decode_failed, written).toBe(false);
+    const edited = new ConditionSet(screen, written);
+    edited.root_component.add_condition();
+    const blank = root(edited).conditions?.at(-1);
+    const beside_blank = edited.updated_expression;
+    blank?.remove();
+    for (const sample of samples)
+      for (const after of [set.updated_expression, beside_blank, edited.updated_expression])
+        expect(pyson.decode(after, sample), `${written} as ${after}`).toEqual(pyson.decode(written, sample));
+  }
+});
+
+test.each([
+  ['[["state", "=", "done"]]', '[["state", "=", "done"]]'],
+  [
+    '[["OR", ["state", "=", "done"], ["total", ">", 5]]]',
+    '["OR", ["state", "=", "done"], ["total", ">", 5]]',
+  ],
+  ['["OR", [["a", "=", 1], ["b", "in", [1, 2]]], ["c", "=", {name}]]', undefined],
+  ['[]', undefined],
+])('a search keeps its meaning: %s', (written, expected = written) => {
+  expect(new ConditionSet(screen, written, 'domain').updated_expression).toBe(expected);
+});
+
+test('a condition grows, changes and shrinks; what is complete counts all the time', () => {
+  const set = new ConditionSet(screen, text(equal('state', 'done')));
+  const first = root(set) as Condition;
+  set.root_component.add_condition();
+  const group = root(set) as ConditionGroup;
+  const second = group.conditions[1];
+  expect(JSON.parse(set.updated_expression)).toEqual(equal('state', 'done'));
+  group.add_condition();
+  expect(second._errors.error).toMatch(/complete or remove/);
+
+  second.on_field_change(fld('total'));
+  second.record.set_value('total', 7.5);
+  first.on_operator_change('NotEqual');
+  group.replace_expression('Or');
+  expect(JSON.parse(set.updated_expression)).toEqual({
+    __class__: 'Or',
+    s: [{ __class__: 'Not', v: equal('state', 'done') }, equal('total', 7.5, 0)],
+  });
+
+  second.on_value_type_change('field');
+  second.on_value_change(fld('total'));
+  expect(JSON.parse(set.updated_expression).s[1].s2).toEqual(eval_of('total', 0));
+
+  second.remove();
+  expect(root(set)).toBe(first);
+  first.remove();
+  expect([set.updated_expression, set.decode_failed, set.allow_add]).toEqual(['{}', false, true]);
+});
+
+test('an inner group keeps two parts; a cleared value can still be compared', () => {
+  const set = new ConditionSet(screen, text(equal('state', 'done')));
+  set.root_component.add_group();
+  const inner = (root(set) as ConditionGroup).groups[0];
+  inner.conditions[0].on_field_change(fld('party'));
+  inner.conditions[1].on_field_change(fld('day'));
+  inner.conditions[0].record.set_value('party', 3);
+  inner.conditions[0].record.set_value('party', null);
+  inner.conditions[1].record.set_value('day', '2026-03-29');
+  inner.conditions[0].remove();
+  expect(inner._errors.error).toMatch(/at least two/);
+  const again = new ConditionSet(screen, set.updated_expression);
+  expect([again.decode_failed, again.updated_expression]).toEqual([false, set.updated_expression]);
+  const [party, day] = JSON.parse(set.updated_expression).s[1].s;
+  expect(party).toEqual(equal('party', -1, -1));
+  expect(day.s2).toMatchObject({ y: 2026, M: 3, d: 29 });
+});
+
+test('a text that can not be read stays, and so does the tree before it', () => {
+  const unread = new ConditionSet(screen, '[[', 'domain');
+  expect([unread.decode_failed, unread.updated_expression]).toEqual([true, '[[']);
+  const set = new ConditionSet(screen, text(equal('state', 'done')));
+  set.decode_conditions('{"__class__"');
+  expect([set.decode_failed, JSON.parse(set.updated_expression)]).toEqual([true, equal('state', 'done')]);
+  expect(new ConditionSet(screen, 'None').decode_failed).toBe(false);
+});
+
+test('a day in a search is the day that was picked, in the form of the server', () => {
+  const set = new ConditionSet(screen, '[["day", ">=", "2026-01-01"]]', 'domain');
+  (root(set) as Condition).record.set_value('day', '2026-03-29');
+  expect(set.updated_expression).toBe('[["day", ">=", "2026-03-29"]]');
+});
+
+// Values, orders, defaults
+
+test('a JSON text with placeholders is edited by rows', () => {
+  const editor = new JsonEditor('{"b": {{record.name}}, "1": 2}');
+  expect(editor.values.map(({ key, value }) => [key, value])).toEqual([
+    ['1', 2],
+    ['b', '{{record.name}}'],
+  ]);
+  editor.add_value('quoted', 'say "{{x}}"');
+  editor.add_value('__proto__', { '{{y["z"]}}': 1 });
+  expect(editor.json_value).toBe(
+    '{\n  "1": 2,\n  "b": {{record.name}},\n  "quoted": "say \\"{{x}}\\"",\n  "__proto__": {\n    {{y["z"]}}: 1\n  }\n}',
+  );
+  editor.syncFromProp('{"a": "{{x}}"}');
+  editor.add_value('c', 1);
+  expect([editor.error, editor.json_value]).toEqual([true, '{"a": "{{x}}"}']);
+  editor.syncFromProp('  ');
+  expect([editor.error, editor.json_value]).toEqual([false, '']);
+});
+
+test.each<[string, string]>([
+  ["[['name', 'desc'], ['date']]", '[["name","DESC"]]'],
+  ['["name", " desc "]', '[["name","DESC"]]'],
+  ['["name"]', ''],
+  ['nonsense', ''],
+])('an order is read: %s', (written, expected) => {
+  expect(new ViewOrderHandler(written).serializedValue).toBe(expected);
+});
+
+test('an order is rearranged', () => {
+  const order = new ViewOrderHandler('[["a","ASC"],["b","ASC"],["c","ASC"]]');
+  order.reorderRows(0, 2);
+  order.moveRow(2, 1);
+  order.setRowField(0, ' a ');
+  order.setRowDirection(1, 'up');
+  expect(order.serializedValue).toBe('[["a","ASC"],["c","ASC"],["a","ASC"]]');
+  expect(order.duplicateFieldPaths).toEqual(['a']);
+});
+
+test.each<[type: string, stored: Json, value: Json, written: string]>([
+  ['integer', '12abc', 12, '12'],
+  ['float', '1e3', 1000, '1000'],
+  ['integer', 'abc', null, ''],
+  ['boolean', '1', true, 'true'],
+  ['boolean', 'yes', false, 'false'],
+  ['many2one', '42', 42, '42'],
+  ['date', '2026-03-29', '2026-03-29', '2026-03-29'],
+])('a default of type %s stored as %s', (type, stored, value, written) => {
+  expect(parseDefault(type, stored)).toBe(value);
+  expect(serializeDefault(type, value)).toBe(written);
+});
+
+test('a default is entered as in a form', () => {
+  const model = new DefaultValueEditorModel({ screen, fieldName: 'total', ftype: 'float', value: '3.5' });
+  const told: string[] = [];
+  model.setNotify(written => told.push(written));
+  const record = model.valueRecord!;
+  expect([model.valueField, record.get_value('total'), told]).toEqual([fld('total'), 3.5, []]);
+  record.set_value('total', 0);
+  expect(told).toEqual(['0']);
+  expect([isFormulaDefault('  =TODAY()'), isFormulaDefault('a=b')]).toEqual([true, false]);
+  expect(
+    [{ id: 7 }, { id: 0 }, '12', -3, null].map(value => resolveCredentialId({ get_value: () => value }, 'x')),
+  ).toEqual([7, null, 12, null, null]);
+});
+
+// Models without a view
+
+test('a path through related records is found again, and written for searches and conditions', async () => {
+  const origin = { name: 'sale', description: 'Sale', type: 'many2one' };
+  const browser = new ModelBrowser('sale', origin, connection, '_parent_sale._parent_party.name');
+  await until(() => browser.active_fields.length === 3, 'both levels');
+  expect(browser.active_fields_expression).toBe('sale.party.name');
+  expect(browser.pyson_active_fields).toBe('_parent_sale._parent_party.name');
+  expect([browser.last_field_type, browser.crosses_multi_valued]).toEqual(['char', false]);
+
+  // The level of a choice that was taken back arrives late.
+  server.world.faults.add({ path: '/data/party/fields', delay: 50, times: 1 });
+  const slow = browser.levels[0].set_active_field('party');
+  await browser.levels[0].set_active_field('date');
+  await slow;
+  expect(browser.levels).toHaveLength(1);
+  const model = buildModelScreen(connection, 'sale', browser.levels[0].fields);
+  expect(model.get_field_by_name('party')).toMatchObject({ target_model: 'party' });
+});
+
+// Formulas
+
+test('names in a formula', () => {
+  const names = (formula: string) =>
+    scanTokens(formula).map(({ text, isFunction }) => text + (isFunction ? '()' : ''));
+  expect(names('sum (a.b, "x(y" , 2x + 1e5')).toEqual(['sum()', 'a.b', 'x', 'e5']);
+  expect(names("'open quote, name")).toEqual([]);
+});
+
+test('a formula is checked, completed and tried out', async () => {
+  const specimen: Screen = await open_view(connection, 81);
+  const model = new FormulaEditorModel({ screen: specimen });
+  await until(() => model.functions_loaded);
+  const lints = () => model.diagnostics.map(({ message }) => message);
+
+  model.setExpression('SUMM(decimal, party.nme, nothing');
+  expect(lints()).toEqual([
+    'Unbalanced parentheses — a "(" is not closed.',
+    'Unknown function "SUMM".',
+    'Field "nothing" does not exist on this model.',
+  ]);
+  await until(() => lints().includes('Field "party.nme" does not exist.'), 'the fields of the party');
+  expect((await model.getRelatedCompletions(['party'], 'na'))[0].label).toBe('name');
+  expect(model.getCompletions('su').map(({ label }) => label)).toContain('SUM');
+  expect(model.enclosingFunctionCall()).toEqual({ name: 'SUMM', argIndex: 2 });
+
+  // The server can't be asked: what was found here stays.
+  server.world.faults.add({ path: '/view_handler/validate_formula', drop: 'before', times: 1 });
+  await model.validate();
+  expect(lints()).toContain('Unknown function "SUMM".');
+
+  model.setExpression('double + whole');
+  model.flushValidation();
+  await until(() => model._backendFresh && model.isValid, 'the check');
+  expect(model.dependencies).toEqual(['double', 'whole']);
+  expect(
+    [model.chainFields, model.leafDependencyFields].map(list => list.map(({ name }: Field) => name)),
+  ).toEqual([['double'], ['decimal', 'whole']]);
+  const record = model.getTestRecord()!;
+  record.set_values({ decimal: 2, whole: 3 });
+  await until(() => model.test_value === 7, 'the result');
+  expect(record.get_value('__chain__double')).toBe(4);
+  model.dispose();
+});
+
+test('a late answer of the server replaces no newer one', async () => {
+  const answers: ((answer: Json) => void)[] = [];
+  const dispatch = vi.fn((type: string) =>
+    type === 'GET' ? Promise.resolve([]) : new Promise(answer => answers.push(answer)),
+  );
+  const model = new FormulaEditorModel({ screen, connection: { dispatch } as Json, value: 'total' });
+  const seen: Json[] = [];
+  const stop = reaction(
+    () => model.backend_result,
+    result => seen.push(result?.error),
+  );
+  model.getTestRecord();
+  void model.validate();
+  void model.validate();
+  answers[1]({ valid: false, error: 'newer' });
+  answers[0]({ valid: false, error: 'older' });
+  void model.evaluateTest();
+  void model.evaluateTest();
+  answers[3]({ value: 2 });
+  answers[2]({ value: 1 });
+  await until(() => model.test_value === 2);
+  expect(seen).toEqual(['newer']);
+  answers.length = 0;
+  void model.validate();
+  answers[0]({ valid: false });
+  await until(() => model.backend_result?.error === undefined && model._backendFresh);
+  expect(model.diagnostics).toHaveLength(1);
+  stop();
+  model.dispose();
+});

@@ -1,0 +1,108 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../../expr/types';
+
+/** Stands bare where a value would stand: "{{name}}". */
+const placeholder = /\{\{(?:[^{}]|\{[^}]*\})*\}\}/g;
+const whole_placeholder = new RegExp(`^${placeholder.source}$`);
+const json_text = /"(?:[^"\\]|\\.)*"/g;
+
+/** A written text that is nothing but a placeholder stands bare again. */
+function bare(written: string): string {
+  const text = JSON.parse(written);
+  return whole_placeholder.test(text) ? text : written;
+}
+
+let last_row = 0;
+
+/** One key of the object and its value. */
+export class JsonEditorValue {
+  readonly rowId = ++last_row;
+  @observable accessor key: string;
+  @observableRef accessor value: Json;
+
+  constructor(
+    key: string,
+    value: Json,
+    readonly editor: JsonEditor,
+  ) {
+    this.key = key;
+    this.value = value;
+  }
+  @action update_key(key: string) {
+    this.key = key;
+  }
+  @action update_value(value: Json) {
+    this.value = value;
+  }
+  remove() {
+    this.editor.remove_value(this);
+  }
+}
+
+/** A JSON object as rows of keys and values. */
+export class JsonEditor {
+  @observable accessor raw = '';
+  @observableRef accessor value: Json;
+  @observableRef accessor values: readonly JsonEditorValue[] = [];
+  @observable accessor error = false;
+
+  constructor(text: Json = '') {
+    this.value = this.parse_json(text);
+    this.hydrate_values(this.value);
+  }
+  @action parse_json(text: Json): Json {
+    this.raw = text === null || text === undefined ? '' : String(text);
+    this.error = false;
+    if (!this.raw.trim()) return {};
+    try {
+      return JSON.parse(this.raw.replace(placeholder, found => JSON.stringify(found)));
+    } catch {
+      this.error = true;
+      return this.raw;
+    }
+  }
+  @action hydrate_values(value: Json) {
+    if (this.error || typeof value !== 'object' || value === null) return;
+    this.values = Object.entries(value).map(([key, member]) => new JsonEditorValue(key, member, this));
+  }
+  /** Takes another text from outside. */
+  @action syncFromProp(text: Json) {
+    this.values = [];
+    this.value = this.parse_json(text);
+    this.hydrate_values(this.value);
+  }
+  @action update_key(index: number, key: string) {
+    this.values[index]?.update_key(key);
+    this.values = [...this.values];
+  }
+  @action update_value(index: number, value: Json) {
+    this.values[index]?.update_value(value);
+    this.values = [...this.values];
+  }
+  @action add_value(key: string, value: Json) {
+    this.values = [...this.values, new JsonEditorValue(key, value, this)];
+  }
+  @action remove_value(row: JsonEditorValue) {
+    this.values = this.values.filter(each => each !== row);
+  }
+  /** The text to write back. One that can't be read stays, whatever rows are added beside it. */
+  @computed get json_value(): string {
+    if (this.error) return this.raw;
+    // Without a prototype: a key may be named "__proto__".
+    const object = Object.create(null);
+    for (const { key, value } of this.values) object[key] = value;
+    if (Object.keys(object).length) return JSON.stringify(object, null, 2).replace(json_text, bare);
+    const { value } = this;
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? '' : this.raw;
+  }
+}
+
+/** The name of the field that holds a widget's credentials, unless it says otherwise. */
+export const DEFAULT_WIDGET_CREDENTIAL_FIELD = 'credentials';
+
+/** The id of the credentials that a record names in one of its fields. */
+export function resolveCredentialId(record: Json, field_name: string): number | null {
+  const value = record && field_name ? record.get_value(field_name) : null;
+  const id = Number((typeof value === 'object' ? value?.id : value) || 0);
+  return Number.isFinite(id) && id > 0 ? id : null;
+}

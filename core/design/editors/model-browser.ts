@@ -1,0 +1,177 @@
+import { action, computed, observable, observableRef } from 'mobx';
+import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import type { Connection } from '../../session/connection/connection';
+import { new_uuid } from '../../session/uuid';
+
+/** A field of a model, as the server lists it. */
+export interface ModelField {
+  type: string;
+  string?: string;
+  required?: boolean;
+  relation?: string;
+  related_model_string?: string;
+  selection?: Json;
+}
+export type ModelFields = { readonly [name: string]: ModelField };
+
+export async function load_model_fields(connection: Connection, model: string): Promise<ModelFields> {
+  const answer = await connection.dispatch('GET', `/data/${encodeURIComponent(model)}/fields`);
+  return isRecord(answer) && !('error' in answer && typeof answer.error === 'string') ? answer : {};
+}
+
+const multi_valued = ['multi_link', 'attachments'];
+const bare = (name: string) => name.replace('_parent_', '');
+
+/** The fields of one model on the way to the wanted one. */
+export class Level {
+  readonly id = new_uuid();
+  @observableRef accessor fields: ModelFields = {};
+  @observable accessor active_field: string | null = null;
+  @observable accessor search_term = '';
+  /** Chosen before the fields had arrived. */
+  pending_active_field: string | null = null;
+
+  constructor(
+    readonly model_name: string,
+    readonly connection: Connection,
+    readonly model_browser: ModelBrowser,
+    readonly related_model_string = '',
+  ) {}
+
+  async get_fields(model = this.model_name): Promise<void> {
+    await this.set_fields(await load_model_fields(this.connection, model));
+  }
+  @action set_fields(fields: ModelFields): Promise<Level | null | undefined> | undefined {
+    this.fields = fields;
+    const pending = this.pending_active_field;
+    this.pending_active_field = null;
+    return pending && this.get_field(pending) ? this.set_active_field(pending) : undefined;
+  }
+  get_field(name: string | null): ModelField | undefined {
+    return name !== null && Object.hasOwn(this.fields, name) ? this.fields[name] : undefined;
+  }
+  /** Answers the level that the choice opens, if any. */
+  @action async set_active_field(name: string): Promise<Level | null | undefined> {
+    this.model_browser.remove_next_levels(this);
+    const field = this.get_field(name);
+    if (!field) {
+      this.pending_active_field = name;
+      return null;
+    }
+    this.active_field = name;
+    if (!this.model_browser.drill_types.includes(field.type) || !field.relation) return;
+    return this.model_browser.add_level(field.relation, field.related_model_string);
+  }
+  @action set_search_term(text: string) {
+    this.search_term = text;
+  }
+  @computed get active_field_string(): string {
+    return this.get_field(this.active_field)?.string || '';
+  }
+  @computed get filtered_fields(): (ModelField & { name: string })[] {
+    const term = this.search_term.trim().toLowerCase();
+    return Object.entries(this.fields)
+      .map(([name, field]) => ({ ...field, name }))
+      .filter(({ name, string = '' }) => [name, string].some(text => text.toLowerCase().includes(term)));
+  }
+}
+
+/** The way from a field of the screen through related models to one of their fields. */
+export class ModelBrowser {
+  @observable accessor model_name: string;
+  readonly drill_types: readonly string[];
+  @observableRef accessor levels: readonly Level[] = [];
+  @observable accessor expression_label: string;
+  @observableRef accessor current_value: Json = '';
+  @observableRef accessor fields: ModelFields = {};
+  /** The newest choice decides which level comes next; that of an older one comes too late. */
+  private opening: object | undefined;
+
+  constructor(
+    model_name: string,
+    readonly origin_field: Json,
+    readonly connection: Connection,
+    initial_value = '',
+    expression_label = '',
+    drill_types: readonly string[] = [],
+  ) {
+    this.model_name = model_name;
+    this.expression_label = expression_label;
+    this.drill_types = drill_types.length ? drill_types : ['many2one'];
+    in_background(this.init_from_value(initial_value));
+  }
+  /** Opens the levels of a path again, whether it is written for searches or for conditions. */
+  async init_from_value(path = ''): Promise<void> {
+    if (!this.model_name) return;
+    let level: Level | null | undefined = await this.add_level(
+      this.model_name,
+      this.origin_field?.related_model_string,
+    );
+    for (const name of path.split('.').slice(1)) {
+      if (!level) return;
+      level = await level.set_active_field(bare(name));
+    }
+  }
+  async add_level(model: string, label = ''): Promise<Level | undefined> {
+    const opening = {};
+    this.opening = opening;
+    const level = new Level(model, this.connection, this, label);
+    await level.get_fields();
+    if (this.opening !== opening) return;
+    this.set_levels([...this.levels, level]);
+    return level;
+  }
+  @action remove_next_levels(level: Level) {
+    this.opening = undefined;
+    const at = this.levels.indexOf(level);
+    if (at >= 0) this.levels = this.levels.slice(0, at + 1);
+  }
+  @action set_expression_label(label: string) {
+    this.expression_label = label;
+  }
+  @action set_fields(fields: ModelFields) {
+    this.fields = fields;
+  }
+  @action set_levels(levels: readonly Level[]) {
+    this.levels = levels;
+  }
+
+  @computed get active_fields(): string[] {
+    const names = [this.origin_field?.name, ...this.levels.map(level => level.active_field)];
+    return names.filter(Boolean);
+  }
+  @computed get active_fields_expression(): string {
+    return this.active_fields.join('.');
+  }
+  /** As conditions write it: each step to a related record is marked. */
+  @computed get pyson_active_fields(): string {
+    const { active_fields: names } = this;
+    return names.map((name, at) => (at < names.length - 1 ? `_parent_${name}` : name)).join('.');
+  }
+  @computed get active_field_descriptions(): string[] {
+    const texts = [this.origin_field?.description, ...this.levels.map(level => level.active_field_string)];
+    return texts.filter(Boolean);
+  }
+  @computed get last_field(): ModelField | null {
+    const level = this.levels.at(-1);
+    return level?.get_field(level.active_field) ?? null;
+  }
+  @computed get last_field_string(): string | null {
+    return this.last_field?.string ?? null;
+  }
+  @computed get last_field_type(): string | null {
+    return this.last_field?.type ?? null;
+  }
+  /** Whether the path goes on behind a field that holds several records. */
+  @computed get crosses_multi_valued(): boolean {
+    const { origin_field: origin } = this;
+    const chosen = this.levels.flatMap(level => level.get_field(level.active_field) ?? []);
+    const types = [origin?.field_widget?.type || origin?.type, ...chosen.map(({ type }) => type)];
+    return types.slice(0, -1).some(type => multi_valued.includes(type));
+  }
+  @computed get label(): string | null {
+    return this.expression_label || this.last_field_string;
+  }
+}

@@ -1,0 +1,105 @@
+import type { Json } from '../../expr/types';
+import { createField } from '../../fields/create-field';
+import type { Field } from '../../fields/field/field';
+import type { FieldDefinition, SelectionOption } from '../../fields/types';
+import { isRecord } from '../../session/answers';
+import type { Connection } from '../../session/connection/connection';
+import type { ModelField, ModelFields } from './model-browser';
+
+/** The field types of views by those of the server's models. */
+const view_types = new Map([
+  ['char', 'char'],
+  ['text', 'text'],
+  ['integer', 'integer'],
+  ['biginteger', 'integer'],
+  ['float', 'float'],
+  ['numeric', 'float'],
+  ['boolean', 'boolean'],
+  ['date', 'date'],
+  ['datetime', 'datetime'],
+  ['timestamp', 'datetime'],
+  ['time', 'time'],
+  ['selection', 'selection'],
+  ['multiselection', 'multi_selection'],
+  ['many2one', 'many2one'],
+  ['one2many', 'one2many'],
+  ['many2many', 'multi_link'],
+  ['multi_link', 'multi_link'],
+  ['reference', 'reference'],
+  ['binary', 'binary'],
+]);
+
+const options_of = (selection: Json[]): SelectionOption[] =>
+  selection
+    .filter(entry => Array.isArray(entry) && entry.length)
+    .map(([value, label]) => ({ value, label: label ?? String(value) }));
+
+/** A view's description of a model's field; null for a type that views don't know. */
+export function field_attributes(name: string, field: ModelField, position: number): FieldDefinition | null {
+  const type = view_types.get(field.type);
+  if (!type) return null;
+  const { relation, selection } = field;
+  return {
+    id: -(position + 1),
+    name,
+    type,
+    description: field.string || name,
+    visible: true,
+    readonly: false,
+    required: !!field.required,
+    states: '',
+    target_model: relation || null,
+    selection: selection || [],
+    related_model_string: field.related_model_string || '',
+    style: false,
+    predefined_style: false,
+    state_attrs: {},
+    widget_context: relation ? { options_endpoint: `/data/${relation}/search_read` } : {},
+    ...(relation && { rec_name_field: 'rec_name', read_fields: '' }),
+    ...(/selection$/.test(type) && Array.isArray(selection) && { selection_options: options_of(selection) }),
+  };
+}
+
+export interface ModelScreen {
+  model: string;
+  fields: Field[];
+  readonly field_names: string[];
+  get_field_by_name(name: string): Field | undefined;
+  get_field_by_any_name(name: string): Field | undefined;
+  [key: string]: Json;
+}
+
+/** Stands for a screen where a model has no view: it knows the model's fields. */
+export function buildModelScreen(
+  connection: Connection | null | undefined,
+  model: string,
+  fields: ModelFields,
+): ModelScreen {
+  const by_name = (name: string) => screen.fields.find(field => field.name === name);
+  const screen: ModelScreen = {
+    model,
+    connection,
+    notifications: connection?.notifications,
+    readonly: false,
+    sub_screen: false,
+    parent: false,
+    fields: [],
+    get field_names() {
+      return this.fields.map(({ name }) => name);
+    },
+    get_field_by_name: by_name,
+    get_field_by_any_name: by_name,
+  };
+  const entries = isRecord(fields) ? Object.entries(fields) : [];
+  const made = entries.flatMap(([name, field], position) => {
+    const definition = field_attributes(name, field, position);
+    try {
+      return definition ? createField(definition, screen as Json) : [];
+    } catch (error) {
+      console.warn(`The field ${name} of ${model} can't be shown:`, String(error));
+      return [];
+    }
+  });
+  screen.fields = made.sort((a, b) => a.description.localeCompare(b.description));
+  return screen;
+}

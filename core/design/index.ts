@@ -1,0 +1,15 @@
+/** What a browser host takes for its design forms. */
+export { resolveEditedScreen } from './edited-screen';
+export { ConditionSet } from './editors/conditions';
+export {
+  DefaultValueEditorModel,
+  isFormulaDefault,
+  parseDefault,
+  serializeDefault,
+} from './editors/default-value';
+export { FormulaEditorModel } from './editors/formula';
+export { scanTokens } from './editors/formula-text';
+export { DEFAULT_WIDGET_CREDENTIAL_FIELD, JsonEditor, resolveCredentialId } from './editors/json-value';
+export { ModelBrowser } from './editors/model-browser';
+export { buildModelScreen } from './editors/model-screen';
+export { parseViewOrderPairs, ViewOrderHandler } from './editors/view-order';
