@@ -5,6 +5,7 @@ import { current_records } from '../records/action/change-data';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
+import { write } from '../session/own-session';
 import { new_uuid } from '../session/uuid';
 import { MultiLinkField } from './multi-link';
 import type { FieldDefinition } from './types';
@@ -149,7 +150,7 @@ export class AttachmentsField extends MultiLinkField {
     try {
       const screen = this.layout_screen!;
       const data = await readFile(file, 'data_url');
-      answer = await screen.connection.dispatch('POST', '/attachment/field_upload', {
+      answer = await write(screen, 'POST', '/attachment/field_upload', {
         view_id: screen.view.id,
         field: this.name,
         record_id: record.id > 0 ? record.id : null,

@@ -2,6 +2,7 @@ import { downloadFile, readFile } from '../expr/common/files';
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { write } from '../session/own-session';
 
 export interface NoteOptions {
   name?: string;
@@ -46,7 +47,7 @@ export class AttachmentsHandler {
   constructor(readonly screen: Screen) {}
 
   private post(path: string, body: Json): Promise<Json> {
-    return this.screen.connection.dispatch('POST', path, body);
+    return write(this.screen, 'POST', path, body);
   }
   /** "/attachment/<operation>/<view>/<record>"; the active record stands in for a missing one. */
   private record_path(operation: string, record?: DataRecord | false): string {
@@ -95,7 +96,7 @@ export class AttachmentsHandler {
     });
   }
   delete_attachments(id: Json): Promise<Json> {
-    return this.screen.connection.dispatch('DELETE', `/attachment/delete/${id}`, {});
+    return write(this.screen, 'DELETE', `/attachment/delete/${id}`, {});
   }
   edit_attachment(id: Json, values: Json): Promise<Json> {
     return this.post(`/attachment/edit/${id}`, { ...values });
@@ -108,7 +109,7 @@ export class AttachmentsHandler {
     return this.post(`/attachment/edit_note/${id}`, { ...values });
   }
   delete_note(id: Json): Promise<Json> {
-    return this.screen.connection.dispatch('DELETE', `/attachment/delete_note/${id}`, {});
+    return write(this.screen, 'DELETE', `/attachment/delete_note/${id}`, {});
   }
   create_note_category(name: string, color: Json = false): Promise<Json> {
     return this.post('/attachment/note_category', { name, color });

@@ -259,6 +259,10 @@ export class NotificationManager {
     return false;
   }
 
+  @action clearDialogs() {
+    this.dialog_queue = [];
+  }
+
   @action setSnackComponent(component: ComponentType<SnackProps>) {
     this.snack_component = component;
   }

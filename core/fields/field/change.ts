@@ -3,6 +3,7 @@ import { compile_script } from '../../expr/scripts';
 import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
+import { write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
 import type { Field } from './field';
@@ -117,7 +118,8 @@ export async function add_note(
 ): Promise<{ ok: boolean; error: Json }> {
   const screen = field.layout_screen!;
   const scope = field.metadata_scope;
-  const answer = await screen.connection.dispatch(
+  const answer = await write(
+    screen,
     'POST',
     '/record/comments',
     {

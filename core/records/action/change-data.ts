@@ -4,6 +4,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { write } from '../../session/own-session';
 import { seed_blank_record } from '../group/loading';
 import { dialog_parent, saved_parent } from '../parent';
 import { Record } from '../record/record';
@@ -96,7 +97,7 @@ export async function delete_records(action: Action, records: readonly Record[])
   const ids = records.map(({ id }) => id).filter(id => id > 0);
   let answer: Json = {};
   if (screen.data_origin !== 'none' && ids.length) {
-    answer = await screen.connection.dispatch('POST', '/data/delete', { ids, view: screen.id });
+    answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id });
     tellNetworkFailure(screen.connection, answer);
     if (!isRecord(answer) || answer.result !== null) return false;
   }
@@ -124,7 +125,7 @@ export async function batch_update(action: Action, records: readonly Record[]): 
   if (!record?.validate() || !field) return false;
   const data = record.get_all_values();
   const body = { action_id: action.id, data, records: data[field.name] };
-  return screen.connection.dispatch('POST', '/actions/batch_update', body);
+  return write(screen, 'POST', '/actions/batch_update', body);
 }
 
 function class_method_values(
@@ -187,7 +188,7 @@ export async function class_method(
 
   for (const record of records) record.note_sent(!given.includes(record));
   const path = action.custom_path || options.custom_path || '/actions/classmethod';
-  const answer = await screen.connection.dispatch('POST', path, body);
+  const answer = await write(screen, 'POST', path, body);
   tellNetworkFailure(screen.connection, answer);
   if (!answer) return false;
   if (answer.error) {
@@ -221,11 +222,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   for (const record of records) record.note_sent();
   const method = action.custom_method_op ?? '';
   if (!methods.includes(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
-  const answer = await screen.connection.dispatch(
-    method,
-    action.custom_path || '/actions/custom_action',
-    body,
-  );
+  const answer = await write(screen, method, action.custom_path || '/actions/custom_action', body);
   if (!action.return_action) in_background(screen.reload_field_childs());
   return answer;
 }
@@ -233,5 +230,5 @@ export async function custom_method(action: Action, records: readonly Record[]):
 export async function send_mail(action: Action, records: readonly Record[]): Promise<Json> {
   if (!validate_records(records)) return false;
   const data = records.map(record => record.get_all_values());
-  return action.screen.connection.dispatch('POST', '/actions/send_mail', { action_id: action.id, data });
+  return write(action.screen, 'POST', '/actions/send_mail', { action_id: action.id, data });
 }

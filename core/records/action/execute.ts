@@ -2,6 +2,7 @@ import type { Json } from '../../expr/types';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { is_session_over } from '../../session/own-session';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 import { current_records, map_new_records } from './change-data';
@@ -89,6 +90,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
     // What the server makes of the latest edits belongs to them.
     await Promise.all(records.map(record => record.answered()));
     records = current_records(records);
+    if (is_session_over(screen)) return false;
   }
   if (!action.multiple_records && records.length > 1) {
     const message = 'Seleccione sólo un registro para ejecutar esta acción';
@@ -113,6 +115,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   if (!run) return '';
   // A save before the work has put new records in the place of the ones it was given.
   const result = await run(action, current_records(records), given);
+  if (is_session_over(screen)) return false;
   if (!succeeded(result)) return tellNetworkFailure(screen.connection, result);
   if (result.next_action) return result;
 

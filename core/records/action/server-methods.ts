@@ -1,6 +1,7 @@
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { write } from '../../session/own-session';
 import type { Record } from '../record/record';
 import type { RecordValues } from '../types';
 import { apply_refusal, replace_record } from './change-data';
@@ -21,10 +22,7 @@ export async function run_method(
     const body = { ids: records.map(({ id }) => id), method_name, view_id: screen.id };
     const path = `/actions/method/${encodeURIComponent(method_name)}`;
     for (const record of records) record.note_sent(!!save);
-    const answer = tellNetworkFailure(
-      screen.connection,
-      await screen.connection.dispatch('POST', path, body),
-    );
+    const answer = tellNetworkFailure(screen.connection, await write(screen, 'POST', path, body));
     if (!answer) return false;
     if (answer.error) {
       apply_refusal(records, answer);

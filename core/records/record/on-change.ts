@@ -1,6 +1,7 @@
 import type { Json } from '../../expr/types';
 import { failedAtNetwork } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { write } from '../../session/own-session';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
@@ -35,9 +36,10 @@ export async function server_on_change(record: Record, names: string[], silent: 
 async function ask(record: Record, request: PendingRequest): Promise<void> {
   const { screen, work } = record;
   const body = { view_id: screen.id, values: record.get_all_values(), changed_fields: request.names };
-  const answer: Json = await screen.connection
-    .dispatch('POST', '/data/on_change', body, false, false, false, request.abort, { silent: request.silent })
-    .catch(() => undefined);
+  const { abort, silent } = request;
+  const answer: Json = await write(screen, 'POST', '/data/on_change', body, false, abort, { silent }).catch(
+    () => undefined,
+  );
   if (work.on_change !== request) return;
   work.on_change = undefined;
   if (!answer) return;

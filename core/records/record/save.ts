@@ -6,6 +6,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
+import { is_session_over, write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import { read_apart } from '../group/apart';
@@ -128,6 +129,7 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   for (let pending = unfinished(record); pending.length; pending = unfinished(record)) {
     if ((await Promise.all(pending)).includes(false)) return false;
   }
+  if (is_session_over(screen)) return false;
   if (!record.validate()) return false;
 
   const save_action = given_action ?? screen.default_save_action;
@@ -138,11 +140,12 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   let answer: Json;
   try {
-    answer = await screen.connection.dispatch('POST', custom_path || '/data/save', body);
+    answer = await write(screen, 'POST', custom_path || '/data/save', body);
   } finally {
     if (custom_path) screen.set_processing(false);
   }
 
+  if (is_session_over(screen)) return false;
   if (!answer || answer.error) {
     tellNetworkFailure(screen.connection, answer);
     if (failedAtNetwork(answer)) {
@@ -172,6 +175,7 @@ async function is_free_to_create(record: Record, search: Clause[], action?: Acti
   const { screen, work } = record;
   try {
     const twin = await find_sent(record, search);
+    if (is_session_over(screen)) return false;
     if (twin) {
       ask_about_twin(record, twin, action ?? screen.default_save_action);
       return false;

@@ -5,6 +5,7 @@ import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { write } from '../../session/own-session';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
 import { handle_workflow_waiting } from './waits';
 
@@ -158,7 +159,7 @@ class HumanInputForm {
     return this.modal.group.screens.get(this.modal.id) === this.modal;
   }
   private post(operation: 'submit' | 'cancel', body: Json): Promise<Json> {
-    return this.screen.connection.dispatch('POST', step_path(this.step.pending_token, operation), body);
+    return write(this.screen, 'POST', step_path(this.step.pending_token, operation), body);
   }
 }
 

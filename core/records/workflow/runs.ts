@@ -2,6 +2,7 @@ import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
 import { saved_parent } from '../parent';
@@ -28,7 +29,7 @@ export async function run_workflow(
     if (!records) return false;
     const body = run_body(screen, workflow_id, records, as_set);
     for (const record of records) record.note_sent(true);
-    const answer = await screen.connection.dispatch('POST', `/workflow/${workflow_id}/run`, body);
+    const answer = await write(screen, 'POST', `/workflow/${workflow_id}/run`, body);
     tellNetworkFailure(screen.connection, answer);
     if (!answer) return false;
 

@@ -12,6 +12,7 @@ import type { RecordValues } from '../../records/types';
 import { Workflow } from '../../records/workflow/transitions';
 import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
+import { begin_in_session } from '../../session/own-session';
 import { given_search } from '../../session/search-state';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
@@ -21,6 +22,7 @@ import type { Screen } from './screen';
 /** What a screen owns from the start, before its view is read. */
 export function create_companions(screen: Screen): void {
   const { group, connection } = screen;
+  begin_in_session(screen);
   // A bare group object has no children to give.
   const children = () => (group.createGroup ? group.createGroup(connection, true) : ([] as Json));
   screen.field_childs = children();

@@ -194,6 +194,8 @@ export function logout(connection: Connection, refused: boolean) {
   const keep_stored = refused && replaced_in_another_tab(connection);
   connection.status = false;
   connection.token = '';
+  // A question about the records of one person is not for the next.
+  connection.notifications.clearDialogs();
   // The key is computed at once, before the configured server replaces the one of this session.
   if (!keep_stored) void removeLocalSession(connection).catch(logFailure);
   void connection
