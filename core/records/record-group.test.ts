@@ -132,17 +132,24 @@ test.each<[string, Json, Json[], number]>([
   expect([setting.paths(), setting.data.records.length]).toEqual([paths, records]);
 });
 
-test('a form opened by id shows a blank record only when there is no such record', async () => {
-  const by_id = { type: 'form', current_search: [['id', '=', 3]] };
-  const refused = plain_screen(by_id);
-  void refused.data.loadData();
-  await refused.asked[0].answer(false);
-  expect([refused.screen.active_record, refused.snacks.length]).toEqual([false, 1]);
+test.each<[string, Json, Json, string | false]>([
+  ['refused', ['id', '=', 3], false, 'refused'],
+  ['gone', ['id', '=', 3], [], 'gone'],
+  ['without a record yet', ['party', '=', 3], [], false],
+])('a form whose record is %s', async (_case, clause, answer, failure) => {
+  const { screen, data, asked } = plain_screen({ type: 'form', current_search: [clause] });
+  void data.loadData();
+  await asked[0].answer(answer);
+  expect(data.load_failure).toBe(failure);
+  // A blank record in the place of one that can't be read would be saved as a second one.
+  if (failure) expect(screen.active_record).toBe(false);
+  else expect(screen.active_record).toMatchObject({ id: -1 });
+});
 
-  const missing = plain_screen(by_id);
-  void missing.data.loadData();
-  await missing.asked[0].answer([]);
-  expect(missing.screen.active_record).toMatchObject({ id: -1 });
+test('a refused read is no empty answer', async () => {
+  const { data, asked } = plain_screen({ type: 'form', current_search: [['id', '=', 3]] });
+  void data.loadData();
+  expect(asked[0].options).toEqual({ tell_refusal: true });
 });
 
 test('page sizes get their unit without touching the view', () => {

@@ -14,6 +14,7 @@ import type { RecordGroupHost } from './record-group-host';
 import { is_same_record } from './same-record';
 import { isSingleRecordView } from './single-record';
 import type {
+  LoadFailure,
   LoadOptions,
   NewRecordOptions,
   PageSizeOption,
@@ -31,8 +32,7 @@ export class RecordGroup {
   /** Matching records on the server. */
   @observable accessor count = 0;
   @observable accessor loading = false;
-  /** Why the latest load brought nothing: the server refused, or was out of reach. */
-  @observable accessor load_failure: false | 'refused' | 'network' = false;
+  @observable accessor load_failure: false | LoadFailure = false;
   /** While set, nothing loads. */
   @observable accessor loadingInitialData = false;
   @observable accessor current_page = 1;

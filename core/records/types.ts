@@ -34,6 +34,9 @@ export interface RecordGroupOptions {
   show_records_count?: boolean;
 }
 
+/** Why the latest load brought nothing: the server refused, was out of reach, or no longer has the one record. */
+export type LoadFailure = 'refused' | 'network' | 'gone';
+
 /** Options of one load. Every member is also sent as an argument of the request. */
 export interface LoadOptions {
   /** The caller inserts the answer's rows itself. */

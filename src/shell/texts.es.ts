@@ -113,6 +113,12 @@ export const spanish: Record<string, string> = {
   'You are offline': 'No tiene conexión',
   'You have unsaved changes. Save before moving to the next record?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
+  "This record can't be found": 'No se encuentra este registro',
+  "This record couldn't be loaded": 'No se ha podido cargar este registro',
+  'It may have been deleted, or you may no longer have access to it.':
+    'Es posible que se haya eliminado o que ya no tenga acceso a él.',
+  'You have unsaved changes. Save them before signing out?':
+    'Tiene cambios sin guardar. ¿Guardarlos antes de cerrar la sesión?',
   'You have unsaved changes. Save them before leaving this form?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de salir del formulario?',
   'Your user has no menu on this server. Ask your administrator for access.':

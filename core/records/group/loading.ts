@@ -7,7 +7,7 @@ import { has_changes, is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
-import type { LoadOptions, RecordId, RecordValues } from '../types';
+import type { LoadFailure, LoadOptions, RecordId, RecordValues } from '../types';
 
 /** The loads of one group that are under way. */
 export class Loads {
@@ -84,7 +84,7 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
       : []);
     if (!is_wanted()) return undefined;
     runInAction(() => {
-      if (asks) apply_answer(group, answer, partial, search);
+      if (asks) apply_answer(group, answer, partial, search, args.search);
       else seed_blank_record(group);
       finish(group, partial);
     });
@@ -104,7 +104,13 @@ function is_asked({ screen, single_record }: RecordGroup, { search, action_param
   return !single_record || Boolean(screen.singleton || search?.length || action_params?.length);
 }
 
-function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search: string) {
+/** The search is for one record that the server has, or had. */
+function names_record(search: Json): boolean {
+  const is_id = (clause: Json) => Array.isArray(clause) && clause[0] === 'id' && clause[1] === '=';
+  return Array.isArray(search) && search.some(clause => is_id(clause) && clause[2] > 0);
+}
+
+function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search: string, domain: Json) {
   const { screen, single_record } = group;
   const is_list = Array.isArray(answer);
   if (is_list && !partial) {
@@ -113,7 +119,11 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
   }
   if (single_record && is_list && !answer.length) {
     // A row that can't be read again is no reason to drop what was typed into it.
-    if (!partial || !has_edits(group)) seed_blank_record(group);
+    const is_known = names_record(domain);
+    if (partial && (!is_known || has_edits(group))) return;
+    // A blank form in its place would create a second one.
+    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search);
+    else seed_blank_record(group);
   } else if (partial) {
     return;
   } else if (is_list) {
@@ -144,10 +154,10 @@ function put_back(group: RecordGroup, edited: Map<Record, number>) {
  * The rows that are there stay, as they are better than none and are said to be old. They go where they would be
  * taken for something else: the record of another form, or the lines of another record.
  */
-function fail(group: RecordGroup, reason: 'refused' | 'network', search: string) {
+function fail(group: RecordGroup, reason: LoadFailure, search: string) {
   const { screen, single_record, loads } = group;
   const are_others =
-    (single_record && reason === 'refused') || (!!screen.field_instance && !loads.are_rows_of(search));
+    (single_record && reason !== 'network') || (!!screen.field_instance && !loads.are_rows_of(search));
   runInAction(() => {
     group.load_failure = reason;
     if (!are_others || has_edits(group)) return;
@@ -155,7 +165,8 @@ function fail(group: RecordGroup, reason: 'refused' | 'network', search: string)
     screen.set_active_record(false);
   });
   if (reason === 'network') tellUnreachable(group.connection);
-  else tell_failure(group);
+  // A form without its record says so in its place.
+  else if (!single_record || group.records.length) tell_failure(group);
 }
 
 function has_edits({ records, single_record, screen }: RecordGroup): boolean {

@@ -5,6 +5,7 @@ import { Image, Pressable, ScrollView, StyleSheet, Text, View } from 'react-nati
 import { SafeAreaView } from 'react-native-safe-area-context';
 import { SessionContext, ThemeContext } from '../../../core';
 import { palette, spacing, typography, useTokens } from '../../ui';
+import { sign_out } from '../../views/form/edits';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
 import { is_category, isHeading, type MenuCategory, type MenuNode } from './menu-nodes';
 
@@ -55,7 +56,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
               {offline_mode ? '  OFFLINE' : '  ONLINE'}
             </Text>
           </Pressable>
-          <Pressable role="button" style={styles.row} onPress={() => connection.logout()}>
+          <Pressable role="button" style={styles.row} onPress={() => sign_out(connection)}>
             <Text style={[styles.strong, { color: colors.text.muted }]}>Cerrar sesión</Text>
           </Pressable>
         </View>

@@ -14,6 +14,7 @@ import { ask_defaults_again } from '../../views/form/edits';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
 import { HtmlView } from '../../views/html/html-view';
+import { UnreadRecord } from '../../views/form/unread-record';
 import { SpreadSheet } from '../../views/list/spread-sheet';
 import { ModalView } from '../../views/modal';
 import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
@@ -42,7 +43,12 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
   if (type === 'list' || type === 'spreadsheet')
     return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;
   if (type === 'form') {
-    const Form: ComponentType<any> = screen.use_view_layout ? NewFormView : FormView;
+    const is_unread = !screen.active_record && !!screen.data.load_failure && !screen.data.loading;
+    const Form: ComponentType<any> = is_unread
+      ? UnreadRecord
+      : screen.use_view_layout
+        ? NewFormView
+        : FormView;
     return (
       <>
         {screen.modal || hide_action_bar ? null : <FormActionBar screen={screen} />}

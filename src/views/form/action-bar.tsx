@@ -22,11 +22,13 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const [open, set_open] = useState(false);
   const note_deletion = useWayOutAfterDeletion(screen);
 
-  const buttons = screen.button_actions.filter(action => is_action_visible(action, screen));
+  // Nothing can be done with a record that could not be read.
+  const is_read = !!screen.active_record;
+  const buttons = screen.button_actions.filter(action => is_read && is_action_visible(action, screen));
   const { delete_action } = screen;
-  const deletes = delete_action && !screen.readonly && is_action_visible(delete_action, screen);
+  const deletes = is_read && delete_action && !screen.readonly && is_action_visible(delete_action, screen);
   const options = record_actions(screen).filter(
-    action => !action.floating_button && action.type !== 'delete_record',
+    action => is_read && !action.floating_button && action.type !== 'delete_record',
   );
   const back = () => in_background(screen.back_to_list());
   const leave = () => {

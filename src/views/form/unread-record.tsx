@@ -1,0 +1,28 @@
+import { observer } from 'mobx-react-lite';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { in_background } from '../../../core/session/background';
+import { useReconnect } from '../../shell/reconnect';
+import { useTranslate } from '../../shell/translate';
+import { ErrorState } from '../../ui';
+
+/** In the place of a form whose record could not be read: an empty form would create another one. */
+export const UnreadRecord = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
+  const retry = () => in_background(screen.do_search());
+  useReconnect(retry);
+  const { load_failure } = screen.data;
+  const is_gone = load_failure === 'gone';
+  const message = is_gone
+    ? 'It may have been deleted, or you may no longer have access to it.'
+    : load_failure === 'network'
+      ? 'Check your connection and try again.'
+      : 'Try again later.';
+  return (
+    <ErrorState
+      icon={load_failure === 'network' ? 'cloud-off' : undefined}
+      title={translate(is_gone ? "This record can't be found" : "This record couldn't be loaded")}
+      message={translate(message)}
+      action={{ title: translate('Try again'), onPress: retry }}
+    />
+  );
+});
