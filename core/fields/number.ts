@@ -1,7 +1,9 @@
 import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { translated } from '../session/translated';
 import { Field, masked } from './field/field';
+import { read_number } from './read-number';
 import type { FieldDefinition } from './types';
 
 const is_number = (value: Json) => typeof value === 'number' && !Number.isNaN(value);
@@ -9,6 +11,38 @@ const reads_as_number = (value: Json) =>
   is_number(value) || (typeof value === 'string' && value.trim() !== '' && !Number.isNaN(Number(value)));
 
 abstract class NumberField extends Field {
+  /** Nothing for a text that is no such number. */
+  protected abstract read(text: string, record: DataRecord): number | undefined;
+
+  /** A text that can't be read stays as it was typed, marked, and keeps its record from being saved. */
+  override set_value(value: Json, record: DataRecord): unknown {
+    const text = typeof value === 'string' ? value.trim() : '';
+    const read = text ? this.read(text, record) : this.plain(value);
+    const { [this.name]: former, ...others } = record._errors;
+    if (read === undefined && !record._is_filter) {
+      record.set_errors({ ...others, [this.name]: this.fault });
+      return super.set_value(value, record);
+    }
+    if (former === this.fault) record.set_errors(others);
+    return super.set_value(read ?? null, record);
+  }
+  protected plain(value: Json): number | null {
+    return is_number(value) ? value : null;
+  }
+  private get fault(): string {
+    return translated(this.locale, "This number can't be read");
+  }
+  override fault_in(record: DataRecord): string | undefined {
+    return this.validate(record) ? undefined : this.fault;
+  }
+  /** The server gives some numbers as texts. */
+  override validate(record: DataRecord): boolean {
+    const value = this.get_value(record);
+    return typeof value !== 'string' || !value.trim() || reads_as_number(value);
+  }
+  protected typed(record: DataRecord | false): string | undefined {
+    return record && !this.validate(record) ? String(this.get_value(record)) : undefined;
+  }
   /** The given value when it is a number, else the record's. 0 is a value. */
   protected shown_value(record: DataRecord | false, value: Json): Json {
     const shown = reads_as_number(value) ? value : record ? this.get_value(record) : null;
@@ -21,26 +55,17 @@ abstract class NumberField extends Field {
 }
 
 export class IntegerField extends NumberField {
-  override set_value(value: Json, record: DataRecord) {
-    // biome-ignore lint/correctness/useParseIntRadix: a text that begins with 0x is read as such
-    const whole = is_number(value) ? Math.trunc(value) : Number.parseInt(String(value));
-    return super.set_value(Number.isFinite(whole) ? whole : null, record);
+  protected override read(text: string): number | undefined {
+    const value = /^0x[\da-f]+$/i.test(text) ? Number(text) : read_number(text, true);
+    return Number.isSafeInteger(value) ? value : undefined;
+  }
+  protected override plain(value: Json): number | null {
+    return Number.isFinite(value) ? Math.trunc(value) : null;
   }
   override get_string_value(record: DataRecord, value?: Json): string {
-    const shown = this.shown_value(record, value);
+    const shown = this.typed(record) ?? this.shown_value(record, value);
     return this.with_prefix(record, shown === null ? '' : this.hide_value ? masked : String(shown));
   }
-}
-
-const grouped = [/^-?\d{1,3}(?:\.\d{3})+,\d*$/, /^-?\d{1,3}(?:\.\d{3}){2,}$/];
-const grouped_in_english = [/^-?\d{1,3}(?:,\d{3})+\.\d*$/, /^-?\d{1,3}(?:,\d{3}){2,}$/];
-
-/** A typed number without its separators of thousands. One separator alone is the decimal one. */
-export function without_groups(typed: string): string {
-  const text = typed.trim();
-  if (grouped.some(form => form.test(text))) return text.replaceAll('.', '');
-  if (grouped_in_english.some(form => form.test(text))) return text.replaceAll(',', '');
-  return typed;
 }
 
 const formats = new Map<number | undefined, Intl.NumberFormat>();
@@ -77,10 +102,10 @@ export class FloatField extends NumberField {
     super(definition, screen);
     this.decimals = read_decimals(definition.decimals);
   }
-  /** A text that is no number is kept as an invalid one: it shows empty and is sent as null. */
-  override set_value(value: Json, record: DataRecord) {
-    if (!value && value !== 0) return super.set_value(null, record);
-    return super.set_value(is_number(value) ? value : Number(String(value).replace(',', '.')), record);
+  /** Three digits after a mark are thousands where the field has no place for them, unless its value has more too. */
+  protected override read(text: string, record: DataRecord): number | undefined {
+    const [, fraction = ''] = String(this.get_value(record) ?? '').split('.');
+    return read_number(text, (this.decimals ?? 3) < 3 && fraction.length < 3);
   }
   get_formatted_value(record: DataRecord | false, value?: Json): string | null {
     const shown = this.shown_value(record, value);
@@ -88,6 +113,6 @@ export class FloatField extends NumberField {
     return this.hide_value ? masked : format_number(Number(shown), this.decimals);
   }
   override get_string_value(record: DataRecord, value?: Json): string {
-    return this.with_prefix(record, this.get_formatted_value(record, value) ?? '');
+    return this.with_prefix(record, this.typed(record) ?? this.get_formatted_value(record, value) ?? '');
   }
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
 import { createField } from './create-field';
-import { type FloatField, without_groups } from './number';
+import type { FloatField } from './number';
 import { find_link } from './one2many/list';
 import type { One2ManyField } from './one2many/one2many';
+import { read_number } from './read-number';
 import { normalizeSelectionOptions } from './selection';
 import { sketch } from './testing';
 
@@ -17,13 +18,14 @@ test.each<[type: string, given: Json, stored: Json, text: string, more?: Json]>(
   ['char', 'Ana', 'Ana', 'Ana'],
   ['char', 'Ana', 'Ana', 'Ms ***********', { prefix: 'Ms ', hide_value: true }],
   ['integer', ' -7 ', -7, '-7'],
-  ['integer', '3.9', 3, '3'],
+  ['integer', 3.9, 3, '3'],
+  ['integer', '3.9', '3.9', '3.9'],
   ['integer', '0x1f', 31, '31'],
-  ['integer', 'seven', null, ''],
+  ['integer', 'seven', 'seven', 'seven'],
   ['integer', 0, 0, '0'],
   ['integer', 12, 12, '***********', { hide_value: true }],
   ['float', '3,5', 3.5, '3,50'],
-  ['float', '1.234,5', Number.NaN, ''],
+  ['float', '1.234,5 €', 1234.5, '1234,50'],
   ['float', 12345.678, 12345.678, '12.345,7', { decimals: '1.9' }],
   ['float', 0.123456, 0.123456, '0,123456', { decimals: -1 }],
   ['float', 1234, 1234, '1234,00'],
@@ -80,15 +82,39 @@ test('options come as a list, as JSON or as lines', () => {
 });
 
 test.each([
-  ['1.234.567,50', '1234567,50'],
-  ['1.234,', '1234,'],
-  ['-1,234.5', '-1234.5'],
-  ['1,234,567', '1234567'],
-  ['1.234', '1.234'],
-  ['1,234', '1,234'],
-  ['1.23,4', '1.23,4'],
-])('the typed number "%s" is read as "%s"', (typed, read) => {
-  expect(without_groups(typed)).toBe(read);
+  ['1.234.567,50', 1234567.5],
+  ['1.234,', 1234],
+  ['-1,234.5', -1234.5],
+  ['1,234,567', 1234567],
+  ['1 234,5', 1234.5],
+  ['€ 1’234.50', 1234.5],
+  ['−.5', -0.5],
+  ['1e3', 1000],
+  ['1.234', 1.234, 1234],
+  ['1,000', 1, 1000],
+  ['1 000', 1000],
+  ['1.23,4', undefined],
+  ['12 34', undefined],
+  ['12a', undefined],
+  ['-', undefined],
+])('the typed number "%s" is read as %s', (typed, fraction, whole = fraction) => {
+  expect([read_number(typed, false), read_number(typed, true)]).toEqual([fraction, whole]);
+});
+
+test('a number that cannot be read stays as it was typed, is marked, and is not saved', async () => {
+  const { record, field, requests, snacks } = sketch(
+    [{ name: 'price', type: 'float', description: 'Price' }],
+    { price: 5 },
+  );
+  field('price').set_value('12a', record);
+  expect([record.get_value('price'), record._errors]).toEqual([
+    '12a',
+    { price: "This number can't be read" },
+  ]);
+  expect(await record.save()).toBe(false);
+  expect([requests, snacks]).toEqual([[], ["Price: This number can't be read"]]);
+  field('price').set_value('12', record);
+  expect([record.get_value('price'), record._errors, record.validate()]).toEqual([12, {}, true]);
 });
 
 test('an unknown type is refused as it was written', () => {

@@ -105,6 +105,7 @@ export const spanish: Record<string, string> = {
   Time: 'Hora',
   True: 'Verdadero',
   'Try adjusting or clearing your filters': 'Cambie o quite los filtros',
+  "This number can't be read": 'No se puede leer este número',
   'Try again': 'Intentar de nuevo',
   'Try again later.': 'Inténtelo de nuevo más tarde.',
   'Use a different server': 'Usar otro servidor',

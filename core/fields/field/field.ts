@@ -284,6 +284,10 @@ export class Field {
   validate(_record: DataRecord): boolean {
     return true;
   }
+  /** Why the record can't be saved with this value. */
+  fault_in(_record: DataRecord): string | undefined {
+    return undefined;
+  }
   /** Loads companion data of the value. */
   async extend_value(_record: DataRecord, _flag?: boolean): Promise<Json> {}
   @action set_edition(record: DataRecord | false) {

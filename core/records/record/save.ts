@@ -69,8 +69,18 @@ export function required_fields(record: Record): Field[] {
 
 export function validate(record: Record, fields: readonly Field[] = record.required_fields): boolean {
   const missing = fields.filter(field => !field.has_value(record));
-  record.set_errors(Object.fromEntries(missing.map(({ name }) => [name, 'required'])));
-  if (!missing.length && record.validate_childs()) return true;
+  const faults = Object.keys(record._changed).flatMap(name => {
+    const field = record.get_field(name);
+    const fault = field?.fault_in(record);
+    return field && fault ? [{ name, label: field.description || name, fault }] : [];
+  });
+  const errors: [string, string][] = missing.map(({ name }) => [name, 'required']);
+  record.set_errors(Object.fromEntries([...errors, ...faults.map(({ name, fault }) => [name, fault])]));
+  if (!missing.length && !faults.length && record.validate_childs()) return true;
+  for (const { label, fault } of faults) {
+    record.screen.notifications.addSnack({ message: `${label}: ${fault}`, level: 'error' });
+  }
+  if (faults.length && !missing.length) return false;
 
   // By the names that stand on the form, where they have one.
   tell_missing(

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
-import { type FloatField, without_groups } from '../../../core/fields/number';
+import type { FloatField } from '../../../core/fields/number';
 import { no_outline, typography, useTokens } from '../../ui';
 import { hold_typed_number, write_typed_number } from './typed-number';
 import { error_of, type WidgetProps } from './types';
@@ -56,9 +56,7 @@ export const BaseField = observer(
     function change(text: string) {
       if (!is_number) return onChange(text);
       set_draft(text);
-      const is_first = hold_typed_number(() =>
-        onChange(field.type === 'float' ? without_groups(text) : text),
-      );
+      const is_first = hold_typed_number(() => onChange(text));
       // Already an edit: it can be saved, and is asked about before it is left behind.
       if (is_first) record.set_changed([field.name]);
     }

@@ -1,0 +1,62 @@
+import {
+  button,
+  enter,
+  expect,
+  field,
+  journey,
+  open_menu,
+  open_route,
+  sign_in,
+  the_bell,
+} from './harness.ts';
+
+journey('what is discarded does not come back with the next record', async ({ page, server }) => {
+  const { db } = server.world;
+  const [one, other] = db.all('party').filter(row => row.kind === 'customer');
+  await sign_in(page, server.url);
+  await open_route(page, 'Customers', 'Sales and customers');
+  await page.getByText(one.name, { exact: true }).first().click();
+  await field(page, 'Name').fill('Nobody');
+  await button(page, 'Back to the list').click();
+  await button(page, 'Discard').click();
+  await page.getByText(other.name, { exact: true }).first().click();
+  await expect.poll(() => field(page, 'Name').inputValue()).toBe(other.name);
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
+journey(
+  'signing out asks about unsaved edits, and the next person finds none of it',
+  async ({ page, server }) => {
+    const sale = server.world.db.get('sale', 2)!;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    const comment = page.getByRole('textbox', { name: 'Comment' });
+    await comment.fill('Call back on Monday');
+    const sign_out = page.getByRole('button', { name: 'Cerrar sesión' });
+    await open_menu(page);
+    await sign_out.click();
+    await button(page, 'Cancel').click();
+    await sign_out.click();
+    await button(page, 'Save').last().click();
+    await page.getByLabel(/^E-mail/).waitFor();
+    expect(sale.comment).toBe('Call back on Monday');
+
+    await enter(page, 'ben@example.com');
+    await the_bell(page).waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+  },
+);
+
+journey('a record that cannot be read is not taken for a new one', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').waitFor();
+  server.world.faults.add({ path: '/data/get', error: 'You may not read this' });
+  await page.getByText('S-0002 -').click();
+  await page.getByText("This record couldn't be loaded").waitFor();
+  expect(await button(page, 'Save').count()).toBe(0);
+  server.world.faults.clear();
+  await button(page, 'Try again').click();
+  await page.getByRole('textbox', { name: 'Comment' }).waitFor();
+});
