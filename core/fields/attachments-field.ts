@@ -2,6 +2,7 @@ import { action, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import type { Json } from '../expr/types';
 import { current_records } from '../records/action/change-data';
+import { own } from '../records/by-name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
@@ -177,7 +178,7 @@ export class AttachmentsField extends MultiLinkField {
   private is_unsaved(id: Json): boolean {
     const { record, at } = this.joined.get(id) ?? {};
     if (!record || at === undefined || current_records([record])[0] !== record) return false;
-    return !!record._changed[this.name] && (record.work.sent_at ?? -1) < at;
+    return !!own(record._changed, this.name) && (record.work.sent_at ?? -1) < at;
   }
   remove_file(record: DataRecord, id: Json) {
     const unsaved = this.is_unsaved(id);

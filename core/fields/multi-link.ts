@@ -1,6 +1,7 @@
 import { action, observableRef } from 'mobx';
 import { find_value } from '../expr/templates';
 import type { Json } from '../expr/types';
+import { own } from '../records/by-name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { FieldDomain } from '../screens/types';
@@ -59,7 +60,7 @@ export class MultiLinkField extends Many2OneField {
     if (!this.has_value(record)) return ids === null ? null : targets;
     const has_changed = Array.isArray(targets) && !this.value_field && !names_all(targets, ids);
     // A script or an answer of the server changes the ids alone; a target that the user may not see has no name.
-    if (!targets || (has_changed && record._changed[this.name])) this.ask_for_companion(record);
+    if (!targets || (has_changed && own(record._changed, this.name))) this.ask_for_companion(record);
     return has_changed ? targets.filter((target: Json) => has_id(ids, target?.id)) : targets;
   }
   override has_value(record: DataRecord): boolean {

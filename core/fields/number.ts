@@ -1,4 +1,5 @@
 import type { Json } from '../expr/types';
+import { own } from '../records/by-name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { translated } from '../session/translated';
@@ -18,7 +19,8 @@ abstract class NumberField extends Field {
   override set_value(value: Json, record: DataRecord): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);
-    const { [this.name]: former, ...others } = record._errors;
+    const former = own(record._errors, this.name);
+    const { [this.name]: _, ...others } = record._errors;
     if (read === undefined && !record._is_filter) {
       record.set_errors({ ...others, [this.name]: this.fault });
       return super.set_value(value, record);

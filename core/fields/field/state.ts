@@ -1,5 +1,6 @@
 import { read_json } from '../../expr/common/json';
 import type { Json } from '../../expr/types';
+import { own } from '../../records/by-name';
 import type { Record as DataRecord } from '../../records/record/record';
 import { isRecord } from '../../session/answers';
 import type { FieldState, Style } from '../types';
@@ -36,7 +37,7 @@ const owning_states = new Map<string, boolean>();
 
 /** How the field stands on the record now. Runs on every draw: it sends nothing and changes nothing. */
 export function get_state_attrs(field: Field, record: DataRecord, depth: number): FieldState {
-  const holder = record.state_attrs?.[field.name]?.get_value();
+  const holder = own(record.state_attrs, field.name)?.get_value();
   const flags: FieldState = holder
     ? { invisible: holder.invisible, readonly: holder.readonly, required: holder.required }
     : {
@@ -86,7 +87,9 @@ export function eval_pyson_state(field: Field, record: DataRecord, expression: J
 /** The holders of the field's state, on those records that have been drawn. */
 export function state_holders(field: Field) {
   const records: readonly DataRecord[] = field.layout_screen?.data?.records ?? [];
-  return records.map(record => record.made_state_attrs?.[field.name]).filter(holder => holder !== undefined);
+  return records
+    .map(record => own(record.made_state_attrs, field.name))
+    .filter(holder => holder !== undefined);
 }
 
 export function parse_style(name: string, style: Json): Style | '' {

@@ -1,6 +1,7 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import type { Json } from '../../expr/types';
+import { own } from '../../records/by-name';
 import { has_changes } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
@@ -166,7 +167,7 @@ export function stash(field: One2ManyField, form_record: DataRecord): DataRecord
       field.list_active_record = row;
     }
     const shown = field.cleanValues(all, true);
-    row.store(Object.fromEntries(Object.entries(shown).filter(([name]) => !(name in values))));
+    row.store(Object.fromEntries(Object.entries(shown).filter(([name]) => !Object.hasOwn(values, name))));
     if (form_record.is_answer_due) pass_on_answer(field, form_record, row);
     return row;
   });
@@ -181,7 +182,7 @@ function write_edits(row: DataRecord, form_record: DataRecord, values: RecordVal
   const lists = Object.keys(form_record.get_changed_childs_records());
   const happened = Object.keys(values).filter(name => edits.is_later(name, position) || lists.includes(name));
   const is_changed = (name: string) =>
-    !!form_record._changed[name.replace(/\.$/, '')] || lists.includes(name);
+    !!own(form_record._changed, name.replace(/\.$/, '')) || lists.includes(name);
   const pick = (names: string[]) => Object.fromEntries(names.map(name => [name, values[name]]));
   row.store(pick(happened.filter(name => !is_changed(name))));
   const changed = happened.filter(is_changed);
@@ -241,7 +242,7 @@ function take_back(field: One2ManyField) {
   if (!field.getRecords().includes(row) || !has_changes(row)) return;
   runInAction(() => {
     if (values) {
-      const added = Object.keys(row._values).filter(name => !(name in values));
+      const added = Object.keys(row._values).filter(name => !Object.hasOwn(values, name));
       row.store({ ...values, ...Object.fromEntries(added.map(name => [name, undefined])) });
       row._changed = before.row_changes;
     } else {

@@ -5,6 +5,7 @@ import { isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { write } from '../../session/own-session';
+import { own } from '../by-name';
 import { seed_blank_record } from '../group/loading';
 import { dialog_parent, saved_parent } from '../parent';
 import { Record } from '../record/record';
@@ -144,7 +145,8 @@ function class_method_values(
     else if (saved[0]) {
       const all = saved[0].get_all_values();
       values[name] =
-        all[name] || (name in saved[0]._values ? saved[0].get_value(name) : given[0].get_value(name));
+        own(all, name) ||
+        (Object.hasOwn(saved[0]._values, name) ? saved[0].get_value(name) : given[0].get_value(name));
     }
   }
   return values;

@@ -1,6 +1,7 @@
 import { transaction } from 'mobx';
 import type { Clause, Domain, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import { own } from '../by-name';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import type { StateAttrs } from '../holders/state-attrs';
 import type { RecordGroup } from '../record-group';
@@ -79,7 +80,7 @@ export abstract class RecordData extends watched_members {
   ) {
     super();
     this.id = given.id || (group ? group.get_next_new_id() : -1);
-    this.stored = is_answer && given.id === this.id ? given : this.own({ ...given, id: this.id });
+    this.stored = is_answer && given.id === this.id ? given : this.take({ ...given, id: this.id });
     this._original_idx = position;
     this._is_filter = is_filter;
     if (typeof given.on_change_callback === 'function') this.on_change_callback = given.on_change_callback;
@@ -106,7 +107,7 @@ export abstract class RecordData extends watched_members {
   }
   get_value(name: string): Json {
     this.observed(name);
-    return this.stored[name];
+    return own(this.stored, name);
   }
   /** The values that a path may lead through. Whoever draws by the path watches these alone. */
   values_along(path: string): RecordValues {
@@ -114,17 +115,17 @@ export abstract class RecordData extends watched_members {
     const values: RecordValues = {};
     for (const name of [head, `${head}.`, path]) {
       this.observed(name);
-      if (name in this.stored) values[name] = this.stored[name];
+      if (Object.hasOwn(this.stored, name)) values[name] = this.stored[name];
     }
     return values;
   }
-  private own(copy: RecordValues): RecordValues {
+  private take(copy: RecordValues): RecordValues {
     this.is_answer = false;
     return copy;
   }
   /** Writes values without marking a change or calling anyone: companions, answers of the server. */
   store(given: RecordValues) {
-    if (this.is_answer) this.stored = this.own({ ...this.stored });
+    if (this.is_answer) this.stored = this.take({ ...this.stored });
     transaction(() => {
       for (const [name, value] of Object.entries(given)) {
         this.stored[name] = value;

@@ -18,7 +18,7 @@ export async function set_default_values(record: Record, pivot_values: Json[]): 
   if (given.id) record.id = given.id;
   const values = { ...given, ...record.get_parent_defaults() };
   for (const field of record.field_with_defaults) {
-    if (field.name in values) continue;
+    if (Object.hasOwn(values, field.name)) continue;
     const value = from_template(record, String(field.default_value));
     if (value !== undefined) values[field.name] = value;
   }
@@ -26,7 +26,7 @@ export async function set_default_values(record: Record, pivot_values: Json[]): 
   const wanted = edits.without_later(values, asked_at);
   record.take_values(wanted);
   void record.extend_values(
-    record.field_with_defaults.map(field => field.name).filter(name => name in wanted),
+    record.field_with_defaults.map(field => field.name).filter(name => Object.hasOwn(wanted, name)),
   );
   await record.run_default_on_change(Object.keys(wanted));
 }
@@ -72,7 +72,7 @@ function from_parent(parent: Record, template: string): Json {
   if (Object.hasOwn(keywords, found)) return keywords[found]();
   // A path that reaches nothing comes back as its own text, which is no value.
   const path = bare_path(template).replace('_parent_record.', '');
-  return found === path && !(path in values) ? undefined : found;
+  return found === path && !Object.hasOwn(values, path) ? undefined : found;
 }
 
 export function run_default_on_change(record: Record, names: string[]): Promise<void> | undefined {

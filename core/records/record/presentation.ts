@@ -6,6 +6,7 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import { isRecord } from '../../session/answers';
+import { own } from '../by-name';
 import { condition_value } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
@@ -33,9 +34,9 @@ export function read_styles(record: Record, former: Style): RowStyles {
 }
 
 export function get_style(record: Record, field_name: string): Style {
-  const computed = record.conditional_styles[field_name]?.get_value();
+  const computed = own(record.conditional_styles, field_name)?.get_value();
   const conditional = isRecord(computed) && !(computed instanceof Promise) ? computed : {};
-  return { ...record.base_style, ...record.fields_style[field_name], ...conditional };
+  return { ...record.base_style, ...own(record.fields_style, field_name), ...conditional };
 }
 
 export function make_conditional_styles(record: Record): { [field_name: string]: NewCalculatedValue } {
@@ -111,7 +112,7 @@ export function eval_pyson_expr(record: Record, expression: Json): Json {
   const index = field_index(record.screen);
   for (const type of converted_types) {
     for (const field of index.of_type(type)) {
-      if (field.name in context) context[field.name] = condition_value(field.get_value(record));
+      if (Object.hasOwn(context, field.name)) context[field.name] = condition_value(field.get_value(record));
     }
   }
   context.active_id = record.id;

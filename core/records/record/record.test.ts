@@ -96,6 +96,22 @@ test('new records take defaults from the server, the parent, keywords and the co
   expect(data._changed).toBe(true);
 });
 
+test.each(['constructor', 'toString', 'valueOf', 'hasOwnProperty'])(
+  'a field may be called "%s"',
+  async name => {
+    const fields = [{ name, conditional_style: 'x' }, { name: 'other' }];
+    const { record, asked } = with_record({ id: 3 }, { fields });
+    expect([
+      record.get_value(name),
+      record.get_style(name),
+      record.state_attrs[name]!.get_value().required,
+    ]).toEqual([undefined, {}, false]);
+    record.get_field(name)!.set_value('Obras Lima', record);
+    void record.save();
+    expect(asked.at(-1)!.args.values[3]).toEqual({ id: 3, [name]: 'Obras Lima' });
+  },
+);
+
 test('a missing value stops the save and is named', async () => {
   const fields = [
     { name: 'name', required: true },

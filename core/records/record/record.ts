@@ -4,6 +4,7 @@ import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import type { Action } from '../action/action';
+import { own } from '../by-name';
 import type { BinaryValue } from '../holders/binary-value';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
@@ -68,7 +69,7 @@ export class Record extends RecordData {
   }
   /** Enters names as changed and tells nobody. */
   mark_changed(names: string[]) {
-    const added = names.filter(name => !this._changed[name]);
+    const added = names.filter(name => !own(this._changed, name));
     if (!added.length) return;
     this._changed = { ...this._changed, ...Object.fromEntries(added.map(name => [name, true as const])) };
   }

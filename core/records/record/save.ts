@@ -9,6 +9,7 @@ import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
 import { is_session_over, write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
+import { own } from '../by-name';
 import { read_apart } from '../group/apart';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
@@ -29,7 +30,7 @@ export function get_o2m_save_values(record: Record): RecordValues {
   if (record.id > 0) return record.get_changed_values();
   const values = record.get_values();
   for (const { name, type } of record.screen.fields) {
-    if (type === 'attachment' && !record._changed[name]) delete values[name];
+    if (type === 'attachment' && !own(record._changed, name)) delete values[name];
   }
   return values;
 }
@@ -37,13 +38,13 @@ export function get_o2m_save_values(record: Record): RecordValues {
 export function get_changed_values(record: Record): RecordValues {
   const values = record.get_values(Object.keys(record._changed));
   for (const { name } of field_index(record.screen).of_type('one2many')) {
-    if (name in values) values[name] = rows_to_save(values[name]);
+    if (Object.hasOwn(values, name)) values[name] = rows_to_save(values[name]);
   }
   return values;
 }
 
 export function get_changed_childs_records(record: Record): { [field_name: string]: readonly Record[] } {
-  const lists: { [field_name: string]: readonly Record[] } = {};
+  const lists: { [field_name: string]: readonly Record[] } = Object.create(null);
   if (!record.group) return lists;
   const fields = record.group.o2m_fields.filter(field => embeds(field, record));
   for (const field of fields) field.flush_open_form();
@@ -63,7 +64,7 @@ export function required_fields(record: Record): Field[] {
   return screen.fields.filter(field => {
     const condition = field.visible && field.pyson_required_expr;
     const required = condition ? field.eval_pyson_state(record, condition) : undefined;
-    return required ?? state_attrs[field.name]?.get_value().required;
+    return required ?? own(state_attrs, field.name)?.get_value().required;
   });
 }
 

@@ -32,7 +32,7 @@ export function adopt_edits(record: Record, former: Record, names: string[]) {
   const typed: RecordValues = {};
   // The related objects of a relation go along.
   for (const name of names.flatMap(name => [name, `${name}.`])) {
-    if (!(name in former._values)) continue;
+    if (!Object.hasOwn(former._values, name)) continue;
     const value = former.get_value(name);
     if (value instanceof BinaryValue) value.record = record;
     typed[name] = value;
@@ -123,7 +123,8 @@ export function backend_values(record: Record): RecordValues {
   }
   result.id ||= record.id;
   for (const { name } of record.binary_fields) {
-    if (name in result) result[name] = result[name] instanceof BinaryValue ? result[name].get_value() : null;
+    if (Object.hasOwn(result, name))
+      result[name] = result[name] instanceof BinaryValue ? result[name].get_value() : null;
   }
   return result;
 }

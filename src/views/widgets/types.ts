@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { StyleProp, TextStyle } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
+import { own } from '../../../core/records/by-name';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 
 /** A binary field that asks the view's host for a photo. */
@@ -50,7 +51,7 @@ export function error_of(
   field: { name: string; has_value?(record: DataRecord): boolean },
   record: { _errors?: { [name: string]: unknown } },
 ): unknown {
-  const error = record._errors?.[field.name];
+  const error = own(record._errors, field.name);
   return error === 'required' && field.has_value?.(record as DataRecord) ? undefined : error;
 }
 
