@@ -4,8 +4,10 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { write } from '../../session/own-session';
+import { apply_refusal } from '../action/change-data';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
 import { handle_workflow_waiting } from './waits';
 
@@ -132,11 +134,14 @@ class HumanInputForm {
     let next: HumanInputStep | undefined;
     try {
       const answer = await this.post('submit', { transition_id, values });
-      if (failedAtNetwork(answer)) {
+      if (answer === false || answer?.error) {
         // The form stays as it was, to be sent again or to be given up.
         this.submitted = false;
         tellNetworkFailure(screen.connection, answer);
+        if (record && answer?.invalid_fields) apply_refusal([record], answer);
         if (!this.is_open) this.cancel();
+        // Somebody else may have answered the step.
+        if (!failedAtNetwork(answer)) in_background(screen.reload_workflow_result());
         return false;
       }
       if (answer?.next_action?.type === 'open_form_modal') next = answer.next_action;

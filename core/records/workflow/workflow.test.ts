@@ -122,21 +122,25 @@ test('a form that is closed without a choice cancels its step once', async () =>
   expect([asked('/cancel'), asked('/submit')]).toEqual([1, 0]);
 });
 
-test('an answer that the server refuses closes the form, and the record shows how things stand', async () => {
-  const id = draft();
-  const screen = await open_sale(id);
-  await press(screen, 'confirm');
-  server.world.workflows.settle();
-  const form = await step_form(screen);
-  shown(form).set_value('reason', 'A good customer');
-  server.world.faults.add({ path: '/workflow/human_input/*', status: 400, error: 'Too late', times: 1 });
-  sales().find(sale => sale.id === id)!.comment = 'Approved by a colleague';
-  const [approve] = form.workflow ? form.workflow.buttons : [];
-  await (approve!.custom_action as Json).execute([]);
-  expect([screen.current_modals, snackTexts(connection).includes('Too late')]).toEqual([[], true]);
-  expect(shown(screen).get_value('comment')).toBe('Approved by a colleague');
-  expect([screen.processing, asked('/cancel')]).toEqual([false, 0]);
-});
+test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
+  'an answer that the server refuses with %o leaves the form open, and the record shows how things stand',
+  async fault => {
+    const id = draft();
+    const screen = await open_sale(id);
+    await press(screen, 'confirm');
+    server.world.workflows.settle();
+    const form = await step_form(screen);
+    shown(form).set_value('reason', 'A good customer');
+    server.world.faults.add({ path: '/workflow/human_input/*', ...fault, times: 1 });
+    sales().find(sale => sale.id === id)!.comment = 'Approved by a colleague';
+    const [approve] = form.workflow ? form.workflow.buttons : [];
+    await (approve!.custom_action as Json).execute([]);
+    expect([screen.current_modals, shown(form).get_value('reason')]).toEqual([[form], 'A good customer']);
+    expect(snackTexts(connection).length).toBeGreaterThan(0);
+    await until(() => shown(screen).get_value('comment') === 'Approved by a colleague');
+    expect([form.processing, screen.processing, asked('/cancel')]).toEqual([false, false, 0]);
+  },
+);
 
 test('a failed step tells why, and what was typed meanwhile stays', async () => {
   const id = draft(false);
