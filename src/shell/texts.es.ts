@@ -9,6 +9,9 @@ export const spanish: Record<string, string> = {
   Back: 'Atrás',
   'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?':
     'La conexión se perdió mientras se guardaba este registro. El servidor tiene uno con los mismos valores: "{name}". ¿Es este?',
+  "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?":
+    'La conexión se perdió mientras se guardaba este registro, y el servidor no puede decir si lo tiene. ¿Guardarlo de nuevo?',
+  'Save again': 'Guardar de nuevo',
   'No, save a new one': 'No, guardar uno nuevo',
   "Yes, that's it": 'Sí, es este',
   "Can't reach the server. Your changes are kept: try again when you are connected.":

@@ -40,6 +40,8 @@ export interface RecordWork {
   unanswered?: readonly SentList[];
   /** Finds what a creation whose answer never came may have left on the server. */
   sent_search?: Clause[];
+  /** The server has refused that search before. */
+  search_refused?: boolean;
   /** The record that such a creation did leave, as the server holds it. */
   found?: RecordValues;
   /** Position of the edits that the latest request has taken along. */

@@ -1,4 +1,5 @@
-import type { Clause } from '../../expr/types';
+import type { Clause, Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
 import { in_background } from '../../session/background';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
@@ -18,21 +19,28 @@ export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   });
 }
 
-/**
- * The newest record that the search finds. Rejects when the server can't be reached. A search that it refuses finds
- * nothing: it would refuse it every time, and the record could never be saved.
- */
-export async function find_sent(record: Record, search: Clause[]): Promise<RecordValues | undefined> {
-  if (!record.group || !search.length) return undefined;
+/** Whether a row of the server may have come from these values. */
+export function is_like(record: Record, sent: RecordValues, stored: RecordValues): boolean {
+  const is_close = ({ name, type }: Field) => {
+    const [one, other] = [sent[name], stored[name]];
+    return type !== 'float' || typeof one !== 'number' || Math.abs(one - Number(other)) < 0.01;
+  };
+  const is_equal = ([name, , value]: Json) => String(stored[name]) === String(value);
+  return search_for_sent(record, sent).every(is_equal) && record.screen.fields.every(is_close);
+}
+
+/** The newest record that the search finds; false when the server can't say. Rejects when it can't be reached. */
+export async function find_sent(record: Record, search: Clause[]): Promise<RecordValues | undefined | false> {
+  if (!record.group || !search.length) return false;
   const newest = { order: [['id', 'DESC']], limit: 1, group_by: [] };
-  return (await read_apart(record.group, search, newest)) || undefined;
+  return read_apart(record.group, search, newest);
 }
 
 /**
  * Only a person can tell a record that was stored after all from an older one that is just like it. Either answer
  * saves again; without one the record stays as it is and the next save asks anew.
  */
-export function ask_about_twin(record: Record, twin: RecordValues, save_action: Action | undefined) {
+export function ask_about_twin(record: Record, twin: RecordValues | false, save_action: Action | undefined) {
   const { connection, notifications } = record.screen;
   const text = (source: string) => translated(connection.locale, source);
   const go_on = (found?: RecordValues) => () => {
@@ -41,6 +49,14 @@ export function ask_about_twin(record: Record, twin: RecordValues, save_action: 
     if (save_action) in_background(save_action.execute([record], false, true));
     return true;
   };
+  if (!twin) {
+    const message = text(
+      "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?",
+    );
+    const again = { name: text('Save again'), color: 'primary', callback: go_on() };
+    notifications.addDialog({ message, actions: [again] }, true);
+    return;
+  }
   const question = text(
     'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?',
   );

@@ -162,7 +162,7 @@ function with_lines() {
   const setting = with_record(undefined, { fields: [{ name: 'lines', type: 'one2many' }] });
   const shown = { list_screen: lines.screen, initialized: true, current_record: setting.record };
   Object.assign(setting.screen.fields[0], shown);
-  return { ...setting, lines: lines.data };
+  return { ...setting, lines: lines.data, asked_of_lines: lines.asked };
 }
 
 test('a changed list of children goes with its parent until it was saved: whole, but only with what was changed', async () => {
@@ -205,11 +205,21 @@ test.each<[string, Json, Json]>([
   if (expected.length > 2) expect(again[2].name).toBe('typed meanwhile');
 });
 
-test.each<[string, Json, number]>([
-  ['done', [{ id: 3, lines: [7, 8] }], 8],
-  ['not done', [{ id: 3, lines: [7] }], -1],
-])('a save whose answer was lost had been %s', async (_case, stored, expected) => {
-  const { record, asked, lines } = with_lines();
+test.each<[string, number[], Json, number]>([
+  ['done', [7, 8], [{ id: 8, name: 'a' }], 8],
+  ['not done', [7], undefined, -1],
+  [
+    'done, and a colleague has added a line',
+    [7, 8, 9],
+    [
+      { id: 8, name: 'b' },
+      { id: 9, name: 'a' },
+    ],
+    9,
+  ],
+  ['not done, but a colleague has added a line', [7, 8], [{ id: 8, name: 'b' }], -1],
+])('a save whose answer was lost had been %s', async (_case, ids, rows, expected) => {
+  const { record, asked, lines, asked_of_lines } = with_lines();
   lines.insertRows([{ id: 7 }], 0);
   lines.addRecord({ values: { name: 'a' } }).set_changed(['name']);
   const save = record.save();
@@ -220,8 +230,9 @@ test.each<[string, Json, number]>([
   await asked[1].lose();
   expect([await cut, asked.length]).toEqual([false, 2]);
   void record.save();
-  await asked[2].answer(stored);
-  expect(asked[3].args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
+  await asked[2].answer([{ id: 3, lines: ids }]);
+  if (rows) await asked_of_lines[0].answer(rows);
+  expect(asked.at(-1)!.args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
 });
 
 test('a save waits for the answer to the latest edit', async () => {

@@ -18,7 +18,7 @@ import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
 import { ask_about_twin, find_sent, search_for_sent } from './lost-creation';
 import type { Record } from './record';
-import { has_created_rows, lists_saved, rows_found, type SentList, sent_lists } from './sent-lists';
+import { find_rows, has_created_rows, lists_saved, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
 import { rows_to_save } from './waiting-rows';
 
@@ -161,7 +161,9 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
     tellNetworkFailure(screen.connection, answer);
     if (failedAtNetwork(answer)) {
       work.unanswered = lists;
-      if (record.id <= 0 && !custom_path) work.sent_search = search_for_sent(record, body.values[record.id]);
+      work.search_refused = false;
+      if (record.id <= 0)
+        work.sent_search = custom_path ? [] : search_for_sent(record, body.values[record.id]);
     } else {
       if (answer) take_refusal(record, answer);
       for (const { list } of lists) in_background(drop_deleted_rows(list));
@@ -187,7 +189,13 @@ async function is_free_to_create(record: Record, search: Clause[], action?: Acti
   try {
     const twin = await find_sent(record, search);
     if (is_session_over(screen)) return false;
-    if (twin) {
+    // A server that is out of order may be able to say it soon; one that refuses the question never will.
+    if (twin === false && search.length && !work.search_refused) {
+      work.search_refused = true;
+      tellUnsent(screen.connection);
+      return false;
+    }
+    if (twin !== undefined) {
       ask_about_twin(record, twin, action ?? screen.default_save_action);
       return false;
     }
@@ -210,7 +218,10 @@ async function find_created_rows(record: Record, sent: readonly SentList[]): Pro
       tellUnsent(record.screen.connection);
       return false;
     }
-    if (stored) rows_found(sent, stored);
+    if (stored && !(await find_rows(sent, stored))) {
+      tellUnsent(record.screen.connection);
+      return false;
+    }
   }
   record.work.unanswered = undefined;
   return true;

@@ -1,8 +1,10 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
+import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import type { RecordId, RecordValues } from '../types';
+import { is_like } from './lost-creation';
 import type { Record } from './record';
 import { embedded_list } from './values';
 
@@ -13,6 +15,8 @@ export interface SentList {
   /** How often the list had changed by then. */
   changes: number;
   rows: readonly Record[];
+  /** What was sent of each new row. */
+  created: Map<Record, RecordValues>;
   /** Rows that the server had before. */
   known: Set<Json>;
 }
@@ -27,6 +31,7 @@ export function sent_lists(record: Record): SentList[] {
       list,
       changes: list.changes,
       rows,
+      created: new Map(rows.filter(({ id }) => id <= 0).map(row => [row, row.get_o2m_save_values()])),
       known: new Set([...(Array.isArray(before) ? before : []), ...rows.map(({ id }) => id)]),
     };
   });
@@ -50,15 +55,31 @@ export function has_created_rows({ rows }: SentList): boolean {
   return rows.some(({ id }) => id <= 0);
 }
 
-/** Names the rows that turn out to be stored after all. Without any the save never reached the server. */
-export function rows_found(sent: readonly SentList[], stored: RecordValues) {
-  runInAction(() => {
-    for (const { name, list, rows, known } of sent) {
-      const created = rows.filter(({ id }) => id <= 0);
-      const ids = new_ids(stored[name], known);
-      if (created.length && ids.length) name_rows(list, created, ids);
-    }
-  });
+/**
+ * Names the rows that turn out to be stored after all. Without any the save never reached the server; what is there
+ * besides is a colleague's. False when the server can't say.
+ */
+export async function find_rows(sent: readonly SentList[], stored: RecordValues): Promise<boolean> {
+  for (const { name, list, created, known } of sent) {
+    const ids = new_ids(stored[name], known);
+    const waiting = [...created].filter(([row]) => row.id <= 0);
+    if (!waiting.length || !ids.length) continue;
+    const found = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length }).catch(() => false);
+    if (!Array.isArray(found)) return false;
+    const free = [...found].sort((one, other) => one.id - other.id);
+    runInAction(() => {
+      for (const [row, values] of waiting) {
+        const at = free.findIndex(candidate => is_like(row, values, candidate));
+        if (at >= 0) name_row(row, free.splice(at, 1)[0]!.id);
+      }
+    });
+  }
+  return true;
+}
+
+function name_row(row: Record, id: RecordId) {
+  row.id = id;
+  row.store({ id });
 }
 
 /** The server creates rows in the order of the list. */
@@ -76,8 +97,5 @@ function name_rows(list: RecordGroup, created: readonly Record[], ids: readonly 
     list.removeRecords(created);
     return;
   }
-  created.forEach((row, at) => {
-    row.id = ids[at]!;
-    row.store({ id: row.id });
-  });
+  for (const [at, row] of created.entries()) name_row(row, ids[at]!);
 }
