@@ -14,7 +14,7 @@ journey('what is discarded does not come back with the next record', async ({ pa
   const { db } = server.world;
   const [one, other] = db.all('party').filter(row => row.kind === 'customer');
   await sign_in(page, server.url);
-  await open_route(page, 'Customers', 'Sales and customers');
+  await open_route(page, 'Parties', 'Sales and customers');
   await page.getByText(one.name, { exact: true }).first().click();
   await field(page, 'Name').fill('Nobody');
   await button(page, 'Back to the list').click();
