@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
+import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
@@ -132,6 +133,71 @@ test.each(['in the list', 'in its form', 'before the form showed another order']
     expect(stored(sale.id).find(({ id }: any) => id === second.id)).toMatchObject(of_colleague);
   },
 );
+
+test('rows that the server proposes show in the list, and only what they change is saved', async () => {
+  const { sale, form, field } = await open_draft();
+  const record = form.active_record as Record;
+  const [first, second] = field.getRecords() as [Record, Record];
+  Object.assign(server.world.db.get('sale.line', first.id)!, { discount: 9 });
+  const rows = (field.get_value() as any[]).map(row => ({ ...row, price: 3 }));
+  const added = { product: 1, quantity: 4, price: 5 };
+  server.world.faults.add({
+    path: '/data/on_change',
+    body: { lines: [...rows, added] },
+    delay: 50,
+    times: 1,
+  });
+  const asked = record.server_on_change(['lines']);
+  field.list_screen!.get_field_by_name('price')!.set_value('8', second);
+  await asked;
+  expect(field.getRecords().map(row => row.get_value('price'))).toEqual([
+    3,
+    8,
+    ...rows.slice(2).map(() => 3),
+    5,
+  ]);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored(sale.id).find(({ id }: any) => id === first.id)).toMatchObject({ price: 3, discount: 9 });
+  expect(stored(sale.id)).toHaveLength(rows.length + 1);
+});
+
+test.each(['in the list', 'in its form'])(
+  'a line that is deleted %s is gone, counted, and told to its order',
+  async where => {
+    const { form, field } = await open_draft();
+    const told: string[][] = [];
+    form.needs_server_on_change = name => name === 'lines';
+    (form.active_record as Record).server_on_change = async names => void told.push(names);
+    const [first, ...others] = field.getRecords() as Record[];
+    const list = field.list_screen!;
+    list.data.count = others.length + 1;
+    let screen = list;
+    if (where === 'in its form') {
+      screen = field.openMemberForm(first) as Screen;
+      await until(() => screen.active_record && screen.actions.length, 'the form of the line');
+    }
+    const remove = new Action({ id: 1, name: 'delete', type: 'delete_record' }, screen);
+    expect(await remove.execute([screen === list ? first! : (screen.active_record as Record)])).toBeTruthy();
+    expect(server.world.db.get('sale.line', first!.id)).toBeUndefined();
+    expect([field.getRecords(), list.current_modals, told]).toEqual([others, [], [['lines']]]);
+    expect(list.data.count).toBe(others.length);
+  },
+);
+
+test('a method that is run from the form of a new line saves the line with its order', async () => {
+  const { sale, form, field } = await open_draft();
+  const before = stored(sale.id).length;
+  const member = field.openMemberForm() as Screen;
+  await until(() => member.default_save_action && member.active_record, 'a line form');
+  const row = member.active_record as Record;
+  await until(() => row.get_value('quantity') !== undefined, 'the defaults of a line');
+  row.set_values({ product: 1, quantity: 6, price: 2 });
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  expect(await member.run_method('check_stock', row)).toBeTruthy();
+  expect(stored(sale.id)).toHaveLength(before + 1);
+  const created = stored(sale.id).at(-1)!;
+  expect([created.quantity, row.id, form.is_dirty]).toEqual([6, created.id, false]);
+});
 
 test('a line that a colleague has deleted leaves the list, and the others can be saved', async () => {
   const { sale, form, field } = await open_draft();

@@ -226,6 +226,33 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
   return row;
 }
 
+export function take_rows(
+  field: One2ManyField,
+  rows: readonly RecordValues[],
+  sent: readonly RecordValues[] | undefined,
+) {
+  const { data } = field.list_screen!;
+  const known = new Map(data.records.map(row => [row.id, row]));
+  const was_sent = new Map((sent ?? []).map(values => [values.id, values]));
+  const kept = sent ? data.records.filter(({ id }) => !was_sent.has(id)) : [];
+  const records = rows.map(values => {
+    const row = known.get(values.id);
+    if (!row) return field.addRecord({ values });
+    const before = was_sent.get(row.id);
+    const news = Object.entries(values).filter(([name, value]) => {
+      const shown = plain(row.get_value(name));
+      return !is_equal(shown, value) && (!before || is_equal(shown, before[name]));
+    });
+    if (news.length) row.set_values(Object.fromEntries(news));
+    return row;
+  });
+  data.records = [...new Set([...records, ...kept])];
+  data.setChanged(true);
+}
+
+const plain = (value: Json): Json => (typeof value?.get_value === 'function' ? value.get_value() : value);
+const is_equal = (one: Json, other: Json) => one === other || JSON.stringify(one) === JSON.stringify(other);
+
 const computed_types = ['lookup', 'formula'];
 
 export function clean_values(

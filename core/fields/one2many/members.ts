@@ -216,6 +216,10 @@ export function flush_open_form(field: One2ManyField) {
     queueMicrotask(() => field.flush_open_form());
     return;
   }
+  take_open_form(field, record);
+}
+
+export function take_open_form(field: One2ManyField, record: DataRecord) {
   const row = edited_row(field);
   const before = field.unconfirmed ?? {
     values: row && { ...row._values },
@@ -251,6 +255,27 @@ function take_back(field: One2ManyField) {
     list_screen.data.setChanged(before.list_changed);
     field.list_active_record = false;
   });
+}
+
+export function note_deleted(field: One2ManyField, from: Screen, rows: readonly DataRecord[]): boolean {
+  const list = field.list_screen;
+  const is_form = !!list && from !== list;
+  if (is_form) {
+    const { data } = list;
+    const row = edited_row(field);
+    const gone = data.records.filter(
+      one => one === row || (one.id > 0 && rows.some(({ id }) => id === one.id)),
+    );
+    for (const { id } of gone) if (id > 0) data.loads.note_deleted(id);
+    data.removeRecords(gone);
+    data.count = Math.max(0, data.count - gone.filter(({ id }) => id > 0).length);
+    data.setChanged(true);
+    field.unconfirmed = undefined;
+    field.return_to_list();
+  }
+  // Its totals follow from the rows.
+  field._notify_parent_on_change();
+  return is_form;
 }
 
 export function return_to_list(field: One2ManyField) {

@@ -159,6 +159,10 @@ export class One2ManyField extends Many2OneField {
     this.addRecords(rows || []);
     this.list_screen?.data.setChanged(true);
   }
+  /** The list as the server proposes it. What was typed since it was asked stays. */
+  @action take_rows(rows: readonly RecordValues[], sent?: readonly RecordValues[]) {
+    list.take_rows(this, rows, sent);
+  }
   override has_value(record?: DataRecord): boolean {
     if (record && !(this.initialized && this.is_bound_to(record))) {
       return record.get_value(this.name)?.length > 0;
@@ -181,9 +185,11 @@ export class One2ManyField extends Many2OneField {
   async deleteRecords(rows: readonly DataRecord[], confirmed = false): Promise<Json> {
     const remove = this.list_screen?.delete_action;
     if (!remove) return undefined;
-    const answer = await remove.execute(rows, false, confirmed);
-    this._notify_parent_on_change();
-    return answer;
+    return remove.execute(rows, false, confirmed);
+  }
+  /** Rows were deleted, in the list or in the form of one of them: then the form closes, and the answer is true. */
+  note_deleted(from: Screen, rows: readonly DataRecord[]): boolean {
+    return members.note_deleted(this, from, rows);
   }
   override async extend_value(): Promise<void> {
     const names = this.list_screen?.template_fields.map(field => field.name) ?? [];
@@ -227,6 +233,10 @@ export class One2ManyField extends Many2OneField {
   }
   @action return_to_list() {
     members.return_to_list(this);
+  }
+  /** The same for a form that is about to be worked with, though nobody has typed into it. */
+  take_open_form(record: DataRecord) {
+    members.take_open_form(this, record);
   }
   /** Before the record is saved, checked or asked for changes: what is open in a form counts. */
   flush_open_form() {

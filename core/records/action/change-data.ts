@@ -12,6 +12,7 @@ import { Record } from '../record/record';
 import type { RecordValues } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import type { Action } from './action';
+import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
 
 /** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
@@ -107,6 +108,8 @@ export async function delete_records(action: Action, records: readonly Record[])
   const again = screen.data.records.filter(({ id }) => ids.includes(id));
   screen.data.removeRecords([...records, ...again]);
   screen.data.setChanged(true);
+  screen.data.count = Math.max(0, screen.data.count - ids.length);
+  if (list_around(screen)?.note_deleted(screen, records)) return answer;
   // A form would go on offering what is gone, and refuse to save it.
   const shown = screen.active_record;
   if (screen.single_record && shown && (records.includes(shown) || ids.includes(shown.id)))
@@ -172,7 +175,9 @@ async function save_or_validate(
   const { screen } = action;
   if (screen.data_origin === 'model_mixin') return records;
   const save = screen.default_save_action;
-  if (save && save !== action) return save.executeCreateUpdate(records);
+  if (save === action) return validate_records(records) && records;
+  if (list_around(screen)) return save_with_parent(screen, records);
+  if (save) return save.executeCreateUpdate(records);
   return validate_records(records) && records;
 }
 
@@ -206,6 +211,7 @@ export async function class_method(
   if (isRecord(result) && result.next_action) return result;
   const replaced = map_new_records(screen, records, result);
   if (!action.return_action) in_background(screen.reload_field_childs());
+  reload_list_around(screen);
   return replaced;
 }
 

@@ -5,6 +5,7 @@ import { write } from '../../session/own-session';
 import type { Record } from '../record/record';
 import type { RecordValues } from '../types';
 import { apply_refusal, replace_record } from './change-data';
+import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
 
 /** Saves the records, calls a method of their model and shows what it answers. False when a step is refused. */
@@ -16,7 +17,11 @@ export async function run_method(
   screen.set_processing(true);
   try {
     const save = screen.default_save_action;
-    const records = save ? await save.executeCreateUpdate(given) : validate_records(given) && given;
+    const records = list_around(screen)
+      ? await save_with_parent(screen, given)
+      : save
+        ? await save.executeCreateUpdate(given)
+        : validate_records(given) && given;
     if (!records) return false;
 
     const body = { ids: records.map(({ id }) => id), method_name, view_id: screen.id };
@@ -34,6 +39,7 @@ export async function run_method(
       if (record) replaced.push(replace_record(screen, record, values as RecordValues));
     }
     in_background(screen.reload_field_childs());
+    reload_list_around(screen);
     return replaced;
   } finally {
     screen.set_processing(false);

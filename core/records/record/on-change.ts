@@ -35,7 +35,8 @@ export async function server_on_change(record: Record, names: string[], silent: 
 
 async function ask(record: Record, request: PendingRequest): Promise<void> {
   const { screen, work } = record;
-  const body = { view_id: screen.id, values: record.get_all_values(), changed_fields: request.names };
+  const values = record.get_all_values();
+  const body = { view_id: screen.id, values, changed_fields: request.names };
   const { abort, silent } = request;
   const answer: Json = await write(screen, 'POST', '/data/on_change', body, false, abort, { silent }).catch(
     () => undefined,
@@ -44,7 +45,7 @@ async function ask(record: Record, request: PendingRequest): Promise<void> {
   work.on_change = undefined;
   if (!answer) return;
   if (!answer.error) {
-    record.apply_server_on_change(work.edits.without_later(answer, request.edits_at));
+    record.apply_server_on_change(work.edits.without_later(answer, request.edits_at), values);
   } else if (request.silent) {
     return;
   } else if (failedAtNetwork(answer)) {

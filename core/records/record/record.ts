@@ -43,6 +43,7 @@ export class Record extends RecordData {
     this.mark_changed(fields);
     // A new row is saved with its list although nobody typed into it. A form's blank record is no work to lose.
     if (fields.length && this.group && !this.group.single_record) this.group.setChanged(true);
+    values.hand_rows(this, given);
     this.run_on_change_callbacks(names);
   }
   /** Takes over what was typed into another record of the same row, as changes still to be saved. */
@@ -161,8 +162,10 @@ export class Record extends RecordData {
   answered(): Promise<void> {
     return on_change.answered(this);
   }
-  @action apply_server_on_change(answer: RecordValues) {
+  /** `sent` is what the server answered to. */
+  @action apply_server_on_change(answer: RecordValues, sent?: RecordValues) {
     on_change.apply_answer(this, answer);
+    values.hand_rows(this, answer, sent);
   }
   get_parent_defaults(parent?: Record): RecordValues {
     return defaults.get_parent_defaults(this, parent);

@@ -2,6 +2,8 @@ import type { Json } from '../../expr/types';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
+import { isRecord } from '../../session/answers';
+import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import type { RecordGroup } from '../record-group';
@@ -137,6 +139,20 @@ export function get_childs_records(record: Record): { [field_name: string]: read
     if (list) result[field.name] = list.records;
   }
   return result;
+}
+
+/**
+ * Rows that the server proposes go to the list that shows them, which a value of the record would not reach. `sent`
+ * is what the server knew.
+ */
+export function hand_rows(record: Record, given: RecordValues, sent?: RecordValues) {
+  for (const field of field_index(record.screen).of_type('one2many') as readonly One2ManyField[]) {
+    const rows = own(given, field.name);
+    if (!Array.isArray(rows) || !rows.every(isRecord)) continue;
+    if (!field.initialized || !field.is_bound_to(record)) continue;
+    field.take_rows(rows, sent?.[field.name]);
+    record.discard_field_edit(field.name, undefined);
+  }
 }
 
 /** The rows that a one-to-many field shows now. */

@@ -5,6 +5,7 @@ import { tellNetworkFailure } from '../../session/network-failure';
 import { write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
+import { save_with_parent } from '../action/embedded-rows';
 import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
@@ -63,9 +64,7 @@ async function prepare(
   given: readonly Record[],
   as_set: boolean,
 ): Promise<readonly Record[] | false> {
-  const known = new Set(screen.data.records.map(({ id }) => id));
-  if (!(await screen.save_parent_before_action())) return false;
-  const embedded = await saved_rows(screen, given, known);
+  const embedded = await save_with_parent(screen, given);
   if (!embedded) return false;
   const records = await leaf_records(current_records(embedded));
   if (as_set) return records;
@@ -78,30 +77,6 @@ async function prepare(
   if (!save) return unsaved.map(record => record.validate()).includes(false) ? false : records;
   const saved: Json = await save.executeCreateUpdate(unsaved);
   return succeeded(saved) && current_records(records);
-}
-
-/**
- * New rows of an embedded list are created with their parent, and only the list read again tells their ids.
- * The server creates them in the order of the list.
- */
-async function saved_rows(
-  screen: Screen,
-  given: readonly Record[],
-  known: Set<RecordId>,
-): Promise<readonly Record[] | false> {
-  const field = screen.field_instance;
-  const parent = screen.parent && screen.parent.active_record;
-  const created = screen.data.records.filter(record => record.id <= 0);
-  const wanted = given.filter(record => created.includes(record));
-  if (!wanted.length || !field || !parent || parent.id <= 0 || field.is_grouped_view) return given;
-  await field.reload(parent);
-  const list: Screen = field.screen || screen;
-  const fresh = list.data.records
-    .filter(record => record.id > 0 && !known.has(record.id))
-    .sort((one, other) => one.id - other.id);
-  // Someone else has added rows too: none can be told for sure. All are saved, and can be chosen again.
-  if (fresh.length !== created.length) return false;
-  return given.map(record => (created.includes(record) ? fresh[created.indexOf(record)] : record));
 }
 
 async function leaf_records(records: readonly Record[]): Promise<readonly Record[]> {

@@ -1,0 +1,80 @@
+import { runInAction } from 'mobx';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+import type { Screen } from '../../screens/screen/screen';
+import { in_background } from '../../session/background';
+import { has_changes } from '../record/edits';
+import type { Record } from '../record/record';
+import type { RecordId } from '../types';
+import { validate_records } from './steps';
+
+/** The list whose rows a screen shows, in the list itself or in the form of one row. */
+export function list_around({ field_instance: field, parent }: Screen): One2ManyField | undefined {
+  return field?.type === 'one2many' && parent && !field.is_grouped_view ? field : undefined;
+}
+
+/**
+ * Rows of a list are saved with the record that holds them: alone, a new one would belong to nothing. Answers them as
+ * the server knows them; false when the save was refused.
+ */
+export async function save_with_parent(
+  screen: Screen,
+  given: readonly Record[],
+): Promise<readonly Record[] | false> {
+  const field = list_around(screen);
+  if (field && screen !== field.list_screen) return save_form_row(screen, field, given);
+  const known = new Set(screen.data.records.map(({ id }) => id));
+  if (!(await screen.save_parent_before_action())) return false;
+  return saved_rows(screen, given, known);
+}
+
+async function save_form_row(
+  screen: Screen,
+  field: One2ManyField,
+  given: readonly Record[],
+): Promise<readonly Record[] | false> {
+  const [record] = given;
+  if (!record) return given;
+  if (record.id <= 0 || has_changes(record)) {
+    if (!validate_records(given)) return false;
+    field.take_open_form(record);
+  }
+  if (!(await screen.save_parent_before_action())) return false;
+  const row = field.list_active_record;
+  if (!row || row.id <= 0) return false;
+  runInAction(() => {
+    record.id = row.id;
+    record.store({ id: row.id });
+    record._changed = {};
+  });
+  return given;
+}
+
+/** What a method has made of a row shows in its list, too. */
+export function reload_list_around(screen: Screen) {
+  const record = screen.parent && screen.parent.active_record;
+  if (record) in_background(list_around(screen)?.reload(record));
+}
+
+/**
+ * New rows of an embedded list are created with their parent, and only the list read again tells their ids.
+ * The server creates them in the order of the list.
+ */
+async function saved_rows(
+  screen: Screen,
+  given: readonly Record[],
+  known: Set<RecordId>,
+): Promise<readonly Record[] | false> {
+  const field = screen.field_instance;
+  const parent = screen.parent && screen.parent.active_record;
+  const created = screen.data.records.filter(record => record.id <= 0);
+  const wanted = given.filter(record => created.includes(record));
+  if (!wanted.length || !field || !parent || parent.id <= 0 || field.is_grouped_view) return given;
+  await field.reload(parent);
+  const list: Screen = field.screen || screen;
+  const fresh = list.data.records
+    .filter(record => record.id > 0 && !known.has(record.id))
+    .sort((one, other) => one.id - other.id);
+  // Someone else has added rows too: none can be told for sure. All are saved, and can be chosen again.
+  if (fresh.length !== created.length) return false;
+  return given.map(record => (created.includes(record) ? fresh[created.indexOf(record)] : record));
+}
