@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Json } from '../expr/types';
+import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import type { FormScreen } from './form';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -147,4 +148,35 @@ test('a view that is described anew is set up again, unless it has become one of
   anew.mockResolvedValue(as_form);
   await list.reinitialize();
   expect([list.title, replaced.mock.calls]).toEqual(['Renamed', [[as_form]]]);
+});
+
+test.each([
+  ['stay', false],
+  ['are given up by a reset', true],
+])('unsaved edits of a form that is set up anew %s', async (_case, discard) => {
+  const form = await open_view(connection, 21, { current_search: [['id', '=', 2]] });
+  const lines = () => form.get_field_by_name('lines') as One2ManyField;
+  const show_lines = async () => {
+    lines().initialize(form.active_record as Record);
+    await until(() => lines().list_screen?.initialized && lines().getRecords().length, 'the lines');
+    await settled(lines().list_screen!);
+  };
+  await show_lines();
+  form.view = { ...form.view, custom_id: 'own' };
+  (form.active_record as Record).set_value('comment', 'Typed');
+  lines().getRecords()[0]!.set_value('note', 'Typed too');
+
+  const former = form.active_record;
+  await form.reinitialize({ discard });
+  await until(() => form.active_record && form.active_record !== former && !form.carried_edits.length);
+  await settled(form);
+  await show_lines();
+  const typed = [
+    form.active_record && form.active_record.get_value('comment'),
+    lines().getRecords()[0]!.get_value('note'),
+  ];
+  expect([typed.includes('Typed'), typed.includes('Typed too'), form.is_dirty]).toEqual(
+    Array(3).fill(!discard),
+  );
+  expect(form.view.custom_id).toBe('own');
 });

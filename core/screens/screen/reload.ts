@@ -6,6 +6,7 @@ import { in_background } from '../../session/background';
 import { tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
 import type { MaybeSearch } from '../types';
+import { edited_records, put_back } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
 
@@ -44,12 +45,6 @@ async function search_again(screen: Screen, state: MaybeSearch, discard = false,
   if (!discard) for (const record of records.filter(has_changes)) put_back(screen, record);
 }
 
-function put_back(screen: Screen, edited: Record): void {
-  if (screen.data.records.includes(edited)) return;
-  if (edited.id <= 0) screen.data.addRecord({ existing_record: edited });
-  else screen.data.get_record_by_id(edited.id)?.adopt_edits(edited);
-}
-
 /** A reload that a person asked for. Lists tell of their own failures. */
 async function refresh(screen: Screen, discard = false): Promise<true> {
   try {
@@ -77,12 +72,16 @@ export async function request_reload(screen: Screen): Promise<void> {
   screen.notifications.addDialog({ message, html: true, actions }, true);
 }
 
-/** Reads the view's definition again and sets the screen up from it. */
-export async function reinitialize(screen: Screen, bypass_cache: boolean): Promise<void> {
-  const definition = await screen.loadDefinition();
-  if (!definition) return;
+/** Reads the view's definition again and sets the screen up from it. Unsaved edits stay, unless they are discarded. */
+export async function reinitialize(screen: Screen, bypass_cache: boolean, discard: boolean): Promise<void> {
+  const read = await screen.loadDefinition();
+  if (!read) return;
+  // The name under which its group keeps the screen is not the server's.
+  const { custom_id } = screen.view;
+  const definition = custom_id ? { ...read, custom_id } : read;
   // Compared with the view's own type: a screen may present its view as another one.
   if (definition.type === screen.view.type) {
+    screen.carried_edits = discard ? [] : edited_records(screen);
     screen.setup(definition, screen.search_state, {}, false, true, bypass_cache);
   } else {
     screen.connection.replaceRoute(definition);

@@ -155,8 +155,9 @@ export class Screen extends ScreenWithBackgroundWork {
   request_reload(): Promise<void> {
     return reload.request_reload(this);
   }
-  reinitialize(options: { bypassFieldsCache?: boolean } = {}): Promise<void> {
-    return reload.reinitialize(this, !!options.bypassFieldsCache);
+  /** `discard` is for design mode, whose reset gives up the edits as well. */
+  reinitialize(options: { bypassFieldsCache?: boolean; discard?: boolean } = {}): Promise<void> {
+    return reload.reinitialize(this, !!options.bypassFieldsCache, !!options.discard);
   }
   loadDefinition(view_id: ViewId = this.id): Promise<ViewDefinition | false> {
     return this.connection.ensureRouteDefinition(view_id, { force: true });

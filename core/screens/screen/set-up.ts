@@ -17,6 +17,7 @@ import { given_search } from '../../session/search-state';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
 import type { MaybeSearch, SearchState, SmartFilter, ViewDefinition } from '../types';
+import { put_back } from './carried-edits';
 import type { Screen } from './screen';
 
 /** What a screen owns from the start, before its view is read. */
@@ -168,7 +169,11 @@ export async function initialize(
     screen.editor.toogle_design_mode(true);
   }
   if (screen.initialize_callback) screen.initialize_callback(screen);
-  if (again) screen.reinitialize_field_childs();
+  if (!again) return;
+  const edited = screen.carried_edits;
+  screen.carried_edits = [];
+  for (const record of edited) put_back(screen, record);
+  screen.reinitialize_field_childs();
 }
 
 /** The conversation and the step of a workflow that a link names. */

@@ -156,6 +156,8 @@ export abstract class ScreenState {
   readonly field_loads = latestOnly();
   /** The latest search; a list's own operations resolve before it. */
   running_search?: Promise<Json>;
+  /** Records whose edits outlive a new set-up of the screen. */
+  carried_edits: Record[] = [];
   /** The save of the active record that is under way. */
   running_save?: Promise<Json>;
   scroll_state: Json = undefined;

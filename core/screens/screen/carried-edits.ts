@@ -1,0 +1,45 @@
+import { runInAction } from 'mobx';
+import { is_record_dirty } from '../../records/record/edits';
+import type { Record } from '../../records/record/record';
+import type { Screen } from './screen';
+
+/**
+ * The records with unsaved edits of a screen that is about to be built anew. Its fields go, and their lists with them:
+ * edited rows wait in the values of their record.
+ */
+export function edited_records(screen: Screen): Record[] {
+  const { active_record, data } = screen;
+  const records = new Set([...data.records, ...(active_record ? [active_record] : [])]);
+  const edited = [...records].filter(is_record_dirty);
+  runInAction(() => {
+    for (const record of edited) {
+      for (const [name, rows] of Object.entries(record.get_changed_childs_records())) {
+        record.set_value(
+          name,
+          rows.map(row => row.get_all_values()),
+        );
+      }
+    }
+  });
+  return edited;
+}
+
+/** Gives an edited record its place back, or its edits to the record that has been read in its stead. */
+export function put_back(screen: Screen, edited: Record): void {
+  const { data, single_record } = screen;
+  if (data.records.includes(edited)) return;
+  const stored = edited.id > 0 && data.get_record_by_id(edited.id);
+  if (stored) {
+    stored.adopt_edits(edited);
+  } else if (single_record) {
+    // The record that is being filled in, or one that can't be read just now.
+    runInAction(() => {
+      data.clearRecords();
+      data.addRecord({ existing_record: edited });
+      void edited.set_state_attrs();
+      screen.set_active_record(edited);
+    });
+  } else if (edited.id <= 0) {
+    data.addRecord({ existing_record: edited });
+  }
+}
