@@ -6,12 +6,17 @@ export type * from './records/types';
 export type * from './screens/types';
 export type * from './session/types';
 
+import { FieldAgentManager } from './agents/field-manager';
+import { ChatRoomManager } from './agents/rooms/manager';
+import { ScreenAgentManager } from './agents/screen-manager';
+import { StandaloneAgentManager } from './agents/standalone-manager';
 import { CodeEditorScreen } from './builder/code/code-editor';
 import { register_field_classes } from './fields/register';
 import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
 import { fetchReferenceTarget, openReferenceModal, openSaoReference } from './screens/screen/references';
 import { Screen } from './screens/screen/screen';
+import { screen_services } from './screens/services';
 import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
 import { registerBaseScreen, screen_type_registry } from './session/screen-types';
@@ -22,6 +27,12 @@ import { HTMLScreen } from './views/html';
 register_field_classes();
 field_services.references = { fetchReferenceTarget, openSaoReference, openReferenceModal };
 field_services.make_sub_screen = (screen, container, layout) => new SubScreen(screen, container, layout);
+
+field_services.make_agent_manager = (field, record) => new FieldAgentManager(field, record);
+screen_services.make_room_manager = (screen, anchor) => new ChatRoomManager(screen, { anchor });
+screen_services.make_agent_manager = (agent, connection, options) =>
+  new StandaloneAgentManager(agent, connection, options);
+screen_services.make_screen_agent_manager = screen => new ScreenAgentManager(screen, screen.agents_config);
 
 registerBaseScreen(Screen);
 const screen_types = {

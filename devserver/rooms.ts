@@ -76,6 +76,12 @@ export class Rooms {
     return room.kind !== 'standalone' || room.participants.has(user.id);
   }
 
+  /** A record is the same in every view of its model. */
+  private is_of_view({ kind, view_id }: Room, other: unknown) {
+    const model = (id: unknown) => views.get(Number(id))?.model;
+    return kind === 'record' ? model(view_id) === model(other) : view_id === Number(other);
+  }
+
   private add(room: Room, values: Values): Message {
     const timestamp = this.world.stamp();
     const message: Message = {
@@ -138,7 +144,7 @@ export class Rooms {
       room =>
         room.kind === anchor &&
         this.may_see(room, user) &&
-        (anchor === 'standalone' || room.view_id === Number(view_id)) &&
+        (anchor === 'standalone' || this.is_of_view(room, view_id)) &&
         (anchor !== 'record' || records.includes(room.record_id!)),
     );
     return this.sorted(found).map(room => this.listed(room, user));
@@ -154,7 +160,7 @@ export class Rooms {
   unread(user: User, view_id: unknown, record_ids: number[]): number[] {
     this.advance();
     const rooms = [...this.rooms.values()].filter(
-      room => room.kind === 'record' && room.view_id === Number(view_id) && this.is_unread(room, user),
+      room => room.kind === 'record' && this.is_of_view(room, view_id) && this.is_unread(room, user),
     );
     return record_ids.map(Number).filter(id => rooms.some(room => room.record_id === id));
   }

@@ -105,8 +105,8 @@ test('a link to a list that is kept shows what it names, whatever narrowed the l
   const list = shown<SpreadsheetScreen>();
   const steps = vi.spyOn(list, 'open_human_input_deeplink').mockResolvedValue();
   const opened: Json[] = [];
-  list.open_chat_deeplink = async state => opened.push(state.chat_session);
-  list.open_knowledge_deeplink = state => opened.push(state.knowledge);
+  list.open_chat_deeplink = async state => void opened.push(state.chat_session);
+  list.open_knowledge_deeplink = state => opened.push(state.knowledge) > 0;
   list.apply_tab_domain(list.tab_domains[0]);
   await settled(list);
   await go('Sales', {

@@ -1,3 +1,4 @@
+import { agents } from '../data/agents.ts';
 import { create, grid, is, is_in, is_not, not_in, pages, remove, save, type ViewSource } from './build.ts';
 
 const group = ['sale.list', 'sale.form'];
@@ -122,6 +123,7 @@ export const sale_views: ViewSource[] = [
     use_view_layout: true,
     record_metadata: { enabled: true, log: { origin_model_name: 'sale' } },
     mobile_record_title: '{number}',
+    agents: { operation_mode_agent: agents[0], edition_mode_agent: agents[2] },
     view_layout: grid([
       'state_:4/1 number:4/1 date:4/1',
       'priority:6/1 party:6',
@@ -192,7 +194,7 @@ export const sale_views: ViewSource[] = [
       'salesperson',
       'documents',
       ['reason', { invisible_if: is('reason', '') }],
-      'comment',
+      ['comment', { operation_mode_agent: agents[1] }],
       {
         name: 'discount',
         type: 'button',

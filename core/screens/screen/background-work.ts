@@ -14,8 +14,8 @@ import type { Screen } from './screen';
 export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   /** Ids of the steps that a poll of this screen follows. */
   readonly _workflow_watched = new Set<WorkflowWait['id']>();
-  /** Shows an agent's session beside its record, where the screen has a knowledge panel. */
-  show_session_in_knowledge?(session: Json, target: Json, wait: WorkflowWait | null): void;
+  /** Shows an agent's session beside its record. */
+  abstract show_session_in_knowledge(session: Json, target: Json, wait: WorkflowWait | null): void;
 
   run_actions_workflow(
     workflow_id: number | string,

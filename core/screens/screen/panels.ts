@@ -18,7 +18,7 @@ const TABS = new Map([
 ]);
 
 /** The chat and the knowledge panel share one place. */
-function open_right_panel(screen: Screen, which: 'chat' | 'knowledge' | false): void {
+export function open_right_panel(screen: Screen, which: 'chat' | 'knowledge' | false): void {
   screen.chat_open = which === 'chat';
   screen.knowledge_open = which === 'knowledge';
   screen.chat_back_to_record = false;
@@ -30,7 +30,7 @@ export function open_knowledge(screen: Screen, mode?: KnowledgeMode): void {
     if (!agent) return;
     if (!(screen.knowledge_open && screen.knowledge_mode === 'agent')) {
       const back_mode =
-        screen.knowledge_open && screen.knowledge_mode
+        screen.knowledge_open && screen.knowledge_mode !== 'agent'
           ? screen.knowledge_mode
           : screen.default_knowledge_mode;
       screen.knowledge_agent = { ...agent, back_mode };
@@ -53,7 +53,7 @@ export function close_knowledge(screen: Screen): void {
   screen.knowledge_open = false;
   screen.knowledge_expanded = false;
   screen.clear_metadata_field_filter();
-  screen.close_knowledge_record_agent?.();
+  screen.close_knowledge_record_agent();
 }
 
 export function toggle_knowledge(screen: Screen, mode?: KnowledgeMode): void {
@@ -73,7 +73,8 @@ export function open_metadata(
 }
 
 async function load_list(screen: Screen, path: string, args: Json = {}): Promise<Json[]> {
-  return (await screen.connection.dispatch('GET', path, args)) || [];
+  const answer = await screen.connection.dispatch('GET', path, args);
+  return Array.isArray(answer) ? answer : [];
 }
 
 export async function load_record_timeline(screen: Screen): Promise<Json[]> {

@@ -21,13 +21,12 @@ import type {
   SaveOptions,
   SearchArgs,
   SearchOptions,
-  SearchState,
   SmartFilter,
   ViewDefinition,
   ViewGroupMember,
   ViewId,
 } from '../types';
-import { ScreenWithBackgroundWork } from './background-work';
+import { ScreenWithConversations } from './conversations';
 import * as design from './design';
 import * as hooks from './hooks';
 import * as loading from './loading';
@@ -44,7 +43,7 @@ import * as view_group from './view-group';
  * The controller of one view: its fields, actions, records, search and presentation.
  * The factory calls `start()` once after construction.
  */
-export class Screen extends ScreenWithBackgroundWork {
+export class Screen extends ScreenWithConversations {
   /** View types that show one record. */
   static readonly SINGLE_RECORD_TYPES = SINGLE_RECORD_TYPES;
 
@@ -321,10 +320,6 @@ export class Screen extends ScreenWithBackgroundWork {
     search.disable_filters(this);
   }
 
-  // Opened from a route's deep link by the modules that own them.
-  open_chat_deeplink?(state: SearchState): Promise<Json>;
-  open_knowledge_deeplink?(state: SearchState): Json;
-
   // The panel beside the record.
   @action open_knowledge(mode?: panels.KnowledgeMode): void {
     panels.open_knowledge(this, mode);
@@ -340,7 +335,7 @@ export class Screen extends ScreenWithBackgroundWork {
   }
   @action set_knowledge_expanded(expanded: boolean): void {
     this.knowledge_expanded = !!expanded;
-    if (!expanded) this.close_knowledge_record_agent?.();
+    if (!expanded) this.close_knowledge_record_agent();
   }
   @action set_record_tab(tab?: string): void {
     this.record_tab = tab || 'summary';
@@ -373,7 +368,6 @@ export class Screen extends ScreenWithBackgroundWork {
   load_note_categories(): Promise<Json[]> {
     return panels.load_note_categories(this);
   }
-  close_knowledge_record_agent?(): void;
 
   // Changes of the view itself, in design mode.
   update_view_attributes(attributes: Json, apply = true): Promise<Json> {

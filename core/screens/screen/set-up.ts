@@ -163,7 +163,7 @@ export async function initialize(
     if (screen.filters) screen.filters.setInitialFilters();
   }
 
-  if (state.knowledge) screen.open_knowledge_deeplink?.(state);
+  if (state.knowledge) screen.open_knowledge_deeplink(state);
   if (screen.toogle_design_on_initialize && screen.editor && !screen.editor.design_mode) {
     screen.toogle_design_on_initialize = false;
     screen.editor.toogle_design_mode(true);
@@ -178,7 +178,7 @@ export async function initialize(
 
 /** The conversation and the step of a workflow that a link names. */
 async function open_steps(screen: Screen, state: SearchState): Promise<void> {
-  if (state.chat_session) await screen.open_chat_deeplink?.(state);
+  if (state.chat_session) await screen.open_chat_deeplink(state);
   if (state.human_input_token) in_background(screen.open_human_input_deeplink?.(state.human_input_token));
 }
 
@@ -186,7 +186,7 @@ async function open_steps(screen: Screen, state: SearchState): Promise<void> {
 export async function open_linked(screen: Screen, given: MaybeSearch): Promise<void> {
   const state = given_search(given) ?? {};
   await open_steps(screen, state);
-  if (state.knowledge) screen.open_knowledge_deeplink?.(state);
+  if (state.knowledge) screen.open_knowledge_deeplink(state);
 }
 
 /** A link leads to this screen again. What it searches for is not hidden by an earlier filter, tab or text. */

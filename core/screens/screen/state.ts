@@ -31,6 +31,8 @@ import type {
   ViewGroupInfo,
   ViewId,
 } from '../types';
+import type { TimelineDraft } from './chat';
+import type { KnowledgeAgent, RecordAgent } from './knowledge';
 import type { KnowledgeMode } from './panels';
 import type { Screen } from './screen';
 
@@ -190,13 +192,13 @@ export abstract class ScreenState {
   @observable accessor knowledge_open = false;
   @observable accessor knowledge_mode: KnowledgeMode = 'dossier';
   @observable accessor knowledge_expanded = false;
-  @observableRef accessor knowledge_agent: Json = null;
-  @observableRef accessor knowledge_record_agent: Json = null;
-  @observableRef accessor knowledge_request: Json = null;
-  @observableRef accessor knowledge_timeline_draft: Json = null;
+  @observableRef accessor knowledge_agent: KnowledgeAgent | null = null;
+  @observableRef accessor knowledge_record_agent: RecordAgent | null = null;
+  @observableRef accessor knowledge_request: { mode: KnowledgeMode; path: Json } | null = null;
+  @observableRef accessor knowledge_timeline_draft: TimelineDraft | null = null;
   @observable accessor knowledge_docs_rev = 0;
   @observable accessor knowledge_dossier_rev = 0;
-  @observable accessor dossier_flag = false;
+  @observableRef accessor dossier_flag: { record_id: number; exists: boolean } | false = false;
 
   // Background workflow steps and agents at work, by record id.
   @observableRef accessor workflow_waits: { [record_id: string]: WorkflowWait[] } = {};

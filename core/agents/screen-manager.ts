@@ -1,0 +1,226 @@
+import { reaction } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { Record } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import type { LayoutItem } from '../screens/types';
+import { succeeded } from '../session/answers';
+import { in_background } from '../session/background';
+import { translated } from '../session/translated';
+import { AgentManager, type SessionQuery } from './manager/manager';
+import { type RunPrompt, read_prompt } from './manager/prompts';
+import type { AgentDefinition, ConversationEntry } from './types';
+
+const LIST_LIKE = new Set(['list', 'spreadsheet', 'board']);
+const is_designed = (screen: Screen): boolean => !!screen.editor?.design_mode;
+
+/**
+ * The agent of one screen. While it works on the screen's record, the record is read-only; what it wrote is loaded
+ * without taking an edit away.
+ */
+export class ScreenAgentManager extends AgentManager {
+  /** The record that was active at first: the conversation stays with it. */
+  readonly record: Record | false;
+  /** Kept by the screen: resolves when the session has been opened. */
+  session_ready: Promise<void> | undefined;
+  private turn_cancelled = false;
+  private turn_wrote = false;
+  private locked_record: number | null = null;
+  private reloading = false;
+  private reload_again = false;
+  private stop_watching: (() => void) | undefined;
+
+  constructor(
+    private readonly host: Screen,
+    readonly config: { edition_mode_agent?: AgentDefinition; operation_mode_agent?: AgentDefinition },
+    connection = host.connection,
+  ) {
+    super((is_designed(host) ? config.edition_mode_agent : config.operation_mode_agent)!, connection);
+    this.screen = host;
+    this.record = host.active_record;
+    this.client_actions.set('apply_smart_filter', entry => this.apply_smart_filter(entry));
+    this.client_actions.set('reload_code_editor', () => this.reload_code_editor());
+    this.client_actions.set('reload_screen', () => this.reload_screen());
+    this.client_actions.set('reload_view_after_model_apply', () => this.reload_view_after_model_apply());
+  }
+
+  override start_session(): Promise<void> {
+    this.watch_turns();
+    return super.start_session();
+  }
+  override dispose() {
+    super.dispose();
+    this.stop_watching?.();
+    this.stop_watching = undefined;
+    this.unlock();
+  }
+
+  override get_session_query(): SessionQuery {
+    const { host: screen, record } = this;
+    if (is_designed(screen)) return { bound_model: 'portal.view', bound_record_id: screen.id as number };
+    return { bound_model: screen.model, bound_record_id: record ? record.id : null };
+  }
+
+  /** The saved record that a form shows; nothing on lists and in design mode. */
+  private get form_record_id(): number | null {
+    const { host: screen, record } = this;
+    const is_form = screen.type === 'form' && screen.single_record && !is_designed(screen);
+    return is_form && record && record.id > 0 ? record.id : null;
+  }
+
+  // Turns: a pause for an answer ends one, the answer begins the next.
+  private watch_turns() {
+    this.stop_watching ??= reaction(
+      () => this.generating,
+      working => (working ? this.begin_turn() : this.end_turn()),
+      { fireImmediately: this.generating },
+    );
+  }
+  private begin_turn() {
+    this.turn_cancelled = false;
+    this.turn_wrote = false;
+    this.locked_record = this.form_record_id;
+    if (this.locked_record) this.host.set_agent_turn(this.locked_record, this, true);
+  }
+  private unlock() {
+    if (this.locked_record) this.host.set_agent_turn(this.locked_record, this, false);
+    this.locked_record = null;
+  }
+  private end_turn() {
+    const cancelled = this.turn_cancelled;
+    this.turn_cancelled = false;
+    this.unlock();
+    if (this.turn_wrote) {
+      this.turn_wrote = false;
+      in_background(this.reload_written());
+    }
+    (this.host as Json).onAgentTurnEnd?.({ cancelled });
+  }
+  override cancel_current_run(): Promise<void> {
+    this.turn_cancelled = true;
+    return super.cancel_current_run();
+  }
+  override add_entry_object(entry: ConversationEntry) {
+    super.add_entry_object(entry);
+    if (!entry.writes || !this.generating) return;
+    this.turn_wrote = true;
+    if (entry.status === 'completed' && this.form_record_id) in_background(this.reload_written());
+  }
+
+  /** However many writes come during a reload, one more follows it. */
+  private async reload_written(): Promise<void> {
+    const id = this.form_record_id;
+    if (!id && !LIST_LIKE.has(this.host.type)) return;
+    this.reload_again = true;
+    if (this.reloading) return;
+    this.reloading = true;
+    try {
+      while (this.reload_again) {
+        this.reload_again = false;
+        await this.host.reload_after_agent(id as number);
+      }
+    } catch (error) {
+      console.warn('Reloading the record after the agent failed', String(error));
+    } finally {
+      this.reloading = false;
+    }
+  }
+
+  // Runs.
+  private async save_pending_edits(): Promise<boolean> {
+    const { host: screen, form_record_id: id } = this;
+    const active = screen.active_record;
+    if (!id || !active || active.id !== id || !screen.has_pending_changes()) return true;
+    const saved = await screen.save_active_record({ with_childs: true }).catch(() => false);
+    if (succeeded(saved)) return true;
+    const text = 'Save your changes before asking the agent: the record could not be saved.';
+    screen.notifications.addSnack({ message: translated(screen.locale, text), level: 'error' });
+    return false;
+  }
+
+  override async get_agent_response(input?: RunPrompt | string | null): Promise<Json> {
+    const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
+    this.watch_turns();
+    if (!(await this.save_pending_edits())) return { refused: true };
+    const { host: screen, record } = this;
+    const designed = is_designed(screen);
+    const answer = await super.get_agent_response({
+      prompt,
+      attachment_ids,
+      attachments,
+      active_record: designed ? screen.id : record ? record.id : null,
+      model: designed ? 'portal.view' : screen.model,
+      custom_inputs: {
+        active_view: screen.id,
+        current_search: screen.search_state,
+        ...(screen.type === 'list' && { active_ids: (screen.selected_records ?? []).map(({ id }) => id) }),
+        ...custom_inputs,
+      },
+    });
+    this.update_from_session(answer);
+    return answer;
+  }
+
+  // What the agent asks the screen to do.
+  async apply_smart_filter({ args }: ConversationEntry): Promise<boolean> {
+    this.host.apply_smart_filter({ domain: args?.domain, id: -1, name: args?.name || 'AI FILTER' });
+    return true;
+  }
+  async reload_code_editor(): Promise<boolean> {
+    const editor = this.host as Json;
+    if (!editor.scheduleResetAndLoadFiles) return false;
+    await editor.scheduleResetAndLoadFiles();
+    await editor.previewAfterAgentChange?.();
+    return true;
+  }
+  async reload_screen(): Promise<boolean> {
+    await this.host.do_search();
+    await this.host.reload_field_childs();
+    return true;
+  }
+  async reload_view_after_model_apply(): Promise<boolean> {
+    await this.host.reinitialize({ bypassFieldsCache: true });
+    await this.host.reload_field_childs();
+    return true;
+  }
+
+  /** Takes the fields and the layout that the agent proposes into the view's editor. */
+  update_from_session(answer: Json) {
+    const changes = answer?.working_changes;
+    const { editor, view_layout } = this.host;
+    if (!changes || !editor) return;
+    const names = new Map(this.host.fields.map(field => [designed_name(field), field]));
+    const added = new Map<string, string>();
+    for (const [name, attributes] of Object.entries<Json>(changes.fields ?? {})) {
+      const field = names.get(name);
+      if (attributes.ai_new && !field) {
+        const created = editor.add_field(attributes.type, attributes);
+        if (created) added.set(String(created.id), name);
+      } else if (attributes.ai_modified && field) editor.edit_field(field, attributes);
+    }
+    const layouts = changes.view_layout?.layouts;
+    if (layouts && view_layout) view_layout.set_layouts(this.with_new_ids(layouts, added));
+  }
+  /** The agent places new fields by their names; the screen knows them by ids below 0. */
+  private with_new_ids(layouts: Json, added: Map<string, string>): Json {
+    const ids = new Map<string, string>();
+    for (const field of this.host.fields)
+      if (Number(field.id) < 0)
+        ids.set(added.get(String(field.id)) ?? designed_name(field), String(field.id));
+    const place = (items: Json) => {
+      if (!Array.isArray(items)) return items;
+      const left = new Map(ids);
+      return items.map((item: LayoutItem) => {
+        const id = left.get(item.i);
+        left.delete(item.i);
+        return id ? { ...item, i: id } : item;
+      });
+    };
+    return Object.fromEntries(
+      Object.entries(layouts).map(([breakpoint, items]) => [breakpoint, place(items)]),
+    );
+  }
+}
+
+const designed_name = (field: Field): string =>
+  field.edition_record ? field.edition_record.get_value('name') : field.name;

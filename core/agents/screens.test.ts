@@ -1,0 +1,150 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { FormScreen } from '../screens/form';
+import type { Screen } from '../screens/screen/screen';
+import { connection, open_view, server, until, with_server } from '../screens/testing';
+import { snackTexts } from '../session/testing';
+import { fast_clock, texts } from './testing';
+
+with_server();
+
+const sale_form = 21;
+let form: FormScreen;
+beforeEach(async () => {
+  server.world.agents.pace = 20;
+  form = await open_view<FormScreen>(connection, sale_form, { current_search: [['id', '=', 1]] });
+});
+const shown = () => form.active_record || undefined;
+const type = (name: string, value: unknown) => form.get_field_by_name(name)!.set_value(value, shown()!);
+
+async function agent_of(screen: Screen) {
+  const manager = screen.get_agent_manager();
+  manager.clock = fast_clock;
+  await manager.session_ready;
+  return manager;
+}
+
+test('an agent works on the record of a form: edits are saved first, what it writes shows', async () => {
+  const manager = await agent_of(form);
+  type('priority', 'urgent');
+  const run = manager.submit('write a note');
+  await until(() => form.agent_working_on(1));
+  expect(shown()!._readonly).toBe(true);
+  await run;
+  await until(() => !manager.loading);
+  await until(() => shown()?.get_value('comment') === 'Noted by the agent.');
+  expect(server.world.db.get('sale', 1)).toMatchObject({
+    priority: 'urgent',
+    comment: 'Noted by the agent.',
+  });
+  expect([form.agent_working_on(1), shown()!._readonly, form.is_dirty]).toEqual([false, false, false]);
+
+  // What is typed after the run began is no less worth.
+  const { model, id } = { model: 'sale', id: 1 };
+  type('priority', 'low');
+  server.world.db.get(model, id)!.comment = 'Changed since';
+  await form.reload_after_agent(1);
+  expect(shown()!.get_value('priority')).toBe('low');
+  expect(snackTexts(connection).at(-1)).toContain('The agent may have changed this record');
+  manager.dispose();
+});
+
+test('an agent is asked nothing when the edits could not be saved; closed at work, it frees the record', async () => {
+  const manager = await agent_of(form);
+  type('priority', 'urgent');
+  server.world.faults.add({ path: '/data/save', error: 'Not now', times: 1 });
+  expect(await manager.submit('write a note')).toEqual({ refused: true });
+  expect(texts(manager)).toHaveLength(1);
+  await manager.submit('a long task');
+  expect(form.agent_working_on(1)).toBe(true);
+  manager.dispose();
+  expect(form.agent_working_on(1)).toBe(false);
+});
+
+test('a build answer says that plan mode ends', async () => {
+  const manager = await agent_of(form);
+  await manager.set_session_plan_mode(true);
+  await manager.submit('hello');
+  await until(() => manager.awaiting_human);
+  const approval = manager.entries.find(entry => entry.content_type === 'hitl_approval')!;
+  const sent: string[] = [];
+  const { dispatch } = connection;
+  connection.dispatch = (method, path, args, ...rest) => {
+    if (path.endsWith('/run')) sent.push(JSON.stringify(args));
+    return dispatch.call(connection, method, path, args, ...rest);
+  };
+  await manager.on_entry_click({ ...approval, hitl_action: 'build' });
+  expect(JSON.parse(sent[0]!).inputs).toMatchObject({ exit_plan_and_build: true, active_view: sale_form });
+  manager.dispose();
+});
+
+test("an agent's filter is applied to the list once", async () => {
+  const list = await open_view(connection, 20);
+  list.agents_config = form.agents_config;
+  const manager = await agent_of(list);
+  await manager.submit('filter');
+  await until(() => list.active_smart_filter && list.active_smart_filter.name === 'Urgent');
+  await until(() => !manager.loading);
+  expect(manager.entries.find(entry => entry.content_type === 'user_action')!.status).toBe('done');
+  manager.dispose();
+});
+
+test("a field's agent proposes a value, which the user takes over", async () => {
+  const field = form.get_field_by_name('comment')!;
+  const manager = field.get_agent_manager(shown()!);
+  await manager.submit('now');
+  expect(shown()!.get_value('comment')).not.toBe('Proposed by the agent');
+  manager.apply_changes();
+  expect(shown()!.get_value('comment')).toBe('Proposed by the agent');
+  manager.dispose();
+});
+
+test('rooms belong to a record or a view; a link opens one of them', async () => {
+  expect(form.get_chat_manager(1)).toBe(form.get_chat_room({ record_id: 1 }));
+  expect(form.get_chat_room({ kind: 'view', view_id: 1 })).not.toBe(form.get_chat_manager(1));
+  const about = form.get_chat_manager(3);
+  await about.load_sessions();
+  const room = about.active_session_uuid!;
+  about.dispose();
+  await form.open_chat_deeplink({
+    chat_session: room,
+    chat_message: '12x',
+    current_search: [['id', '=', '3']],
+  });
+  expect([form.chat_open, about.active_session_uuid, about.focus_message_id]).toEqual([true, room, 12]);
+  about.dispose();
+  expect(await form.open_record_chat()).toBe(true);
+  form.return_to_record();
+  expect([form.chat_open, form.knowledge_mode, form.chat_back_to_record]).toEqual([false, 'dossier', false]);
+  expect(form.get_chat_scope()).toMatchObject({ kind: 'record', record_id: 1, record_name: 'S-0001' });
+  expect(form.save_chat_message_to_timeline({ text: ' ' })).toBe(false);
+});
+
+test('a record with something new to read is marked until its room is opened', async () => {
+  const list = await open_view(connection, 20);
+  const marked = () => list.data.records.filter(record => record.chat_unread).map(({ id }) => id);
+  await until(() => marked().length);
+  expect(marked()).toEqual([3]);
+  const about = list.get_chat_manager(3);
+  await about.load_sessions();
+  expect(marked()).toEqual([]);
+  about.dispose();
+});
+
+test('the record agent stays with its record, and one question is asked at a time', async () => {
+  expect(await form.send_knowledge_record_agent('a long task')).toBe('sent');
+  const agent = form.knowledge_record_agent!;
+  expect(agent).toMatchObject({ record_id: 1, agent_name: 'Operations' });
+  await until(() => agent.manager.loading);
+  expect(await form.send_knowledge_record_agent('again')).toBe('busy');
+  expect(form.knowledge_record_agent!.notice).toContain('still working');
+  form.close_knowledge();
+  expect([form.knowledge_record_agent, agent.manager.event_bus]).toEqual([null, undefined]);
+
+  expect(await form.start_knowledge_agent('hello', { agent_key: 'nobody' })).toBe(false);
+  expect(snackTexts(connection)).toEqual(['The Documenter agent is not available.']);
+  form.open_knowledge('docs');
+  expect(await form.start_knowledge_agent('hello')).toBe(true);
+  expect([form.knowledge_mode, form.knowledge_agent!.back_mode]).toEqual(['agent', 'docs']);
+  form.end_knowledge_agent();
+  expect([form.knowledge_mode, form.knowledge_agent]).toEqual(['docs', null]);
+});

@@ -1,0 +1,219 @@
+import { runInAction } from 'mobx';
+import type { StandaloneAgentManager, StandaloneOptions } from '../../agents/standalone-manager';
+import type { AgentDefinition } from '../../agents/types';
+import type { Json } from '../../expr/types';
+import type { WorkflowWait } from '../../records/types';
+import { sameId } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { translated } from '../../session/translated';
+import { screen_services } from '../services';
+import type { SearchState, ViewId } from '../types';
+import { activate_loaded, searched_record } from './chat';
+import { open_right_panel } from './panels';
+import type { Screen } from './screen';
+
+/** An agent at work on a free task. */
+export interface KnowledgeAgent {
+  manager: StandaloneAgentManager;
+  agent_name: string;
+  task: string;
+  /** Where the panel goes back to. */
+  back_mode: 'dossier' | 'docs';
+}
+
+/** The agent beside the one record in focus. */
+export interface RecordAgent {
+  manager: StandaloneAgentManager;
+  agent_key?: string;
+  agent_name: string;
+  model: string;
+  view_id: ViewId;
+  record_id: number;
+  notice?: string | null;
+  /** Set when a step of a workflow runs the session. */
+  workflow?: Json;
+}
+
+export interface AgentChoice {
+  agent_key?: string;
+}
+
+const busy_notice = 'The agent is still working on the previous request. Try again when it finishes.';
+
+async function find_agent(screen: Screen, key: string, missing: string): Promise<AgentDefinition | null> {
+  const answer: Json = await screen.connection.dispatch('GET', '/ai/agents', { key }).catch(() => undefined);
+  const agents: AgentDefinition[] = Array.isArray(answer?.agents) ? answer.agents : [];
+  const agent = agents.find(each => each.key === key);
+  if (!agent) screen.notifications.addSnack({ message: translated(screen.locale, missing), level: 'error' });
+  return agent ?? null;
+}
+
+function make_manager(screen: Screen, agent: AgentDefinition, options: StandaloneOptions = {}) {
+  return screen_services.make_agent_manager!(agent, screen.connection, options);
+}
+
+/** The mode that the panel is left in when an agent takes its place. */
+function mode_to_return_to(screen: Screen): KnowledgeAgent['back_mode'] {
+  const { knowledge_open, knowledge_mode: mode, knowledge_agent: former } = screen;
+  if (knowledge_open && mode !== 'agent') return mode;
+  return former?.back_mode || screen.default_knowledge_mode;
+}
+
+export async function start_knowledge_agent(
+  screen: Screen,
+  given: string,
+  { agent_key = 'documenter_agent' }: AgentChoice,
+): Promise<boolean> {
+  const task = String(given ?? '').trim();
+  if (!task || !agent_key) return false;
+  const agent = await find_agent(screen, agent_key, 'The Documenter agent is not available.');
+  if (!agent) return false;
+  const manager = make_manager(screen, agent);
+  runInAction(() => {
+    screen.knowledge_agent?.manager.dispose();
+    const back_mode = mode_to_return_to(screen);
+    screen.knowledge_agent = { manager, agent_name: agent.name, task, back_mode };
+    screen.knowledge_mode = 'agent';
+    screen.knowledge_expanded = true;
+    open_right_panel(screen, 'knowledge');
+  });
+  await manager.start_session().catch(() => undefined);
+  in_background(manager.get_agent_response(task));
+  return true;
+}
+
+/** Back to where the agent was entered from; its work may have changed what is written there. */
+export function restore_from_agent_mode(screen: Screen) {
+  screen.knowledge_mode = screen.knowledge_agent?.back_mode || screen.default_knowledge_mode;
+  screen.knowledge_docs_rev++;
+}
+
+export function end_knowledge_agent(screen: Screen) {
+  if (screen.knowledge_mode === 'agent') restore_from_agent_mode(screen);
+  else screen.knowledge_docs_rev++;
+  screen.knowledge_agent?.manager.dispose();
+  screen.knowledge_agent = null;
+}
+
+/** The record agent is shown in place of the one before, and its session starts. */
+async function show(screen: Screen, agent: RecordAgent): Promise<void> {
+  runInAction(() => {
+    if (screen.knowledge_record_agent?.manager !== agent.manager)
+      screen.knowledge_record_agent?.manager.dispose();
+    screen.knowledge_record_agent = agent;
+    if (screen.knowledge_mode === 'agent') restore_from_agent_mode(screen);
+    screen.knowledge_mode = 'dossier';
+    screen.knowledge_expanded = true;
+    open_right_panel(screen, 'knowledge');
+  });
+}
+
+export async function open_record_agent(
+  screen: Screen,
+  { agent_key = 'operation_agent' }: AgentChoice,
+): Promise<boolean> {
+  const { model, dossier_target: target } = screen;
+  if (!target || !model) return false;
+  const shown = () => {
+    const agent = screen.knowledge_record_agent;
+    return agent?.record_id === target.record_id && agent.agent_key === agent_key ? agent : undefined;
+  };
+  if (!shown()) {
+    const agent = await find_agent(screen, agent_key, 'The Operation Agent is not available.');
+    if (!agent || screen.dossier_target?.record_id !== target.record_id) return false;
+    if (!shown()) {
+      const manager = make_manager(screen, agent, {
+        bound_model: model,
+        bound_record_id: target.record_id,
+        view_id: target.view_id,
+      });
+      await show(screen, { manager, agent_key, agent_name: agent.name, model, ...target });
+      await manager.start_session().catch(() => undefined);
+      return true;
+    }
+  }
+  await show(screen, shown()!);
+  return true;
+}
+
+export function set_notice(screen: Screen, notice: string | null) {
+  const agent = screen.knowledge_record_agent;
+  if (agent && (agent.notice || null) !== (notice || null))
+    screen.knowledge_record_agent = { ...agent, notice };
+}
+
+/** Nothing is queued: an agent that is still at work says so. */
+export async function send_to_record_agent(
+  screen: Screen,
+  given: string,
+  options: AgentChoice,
+): Promise<'sent' | 'busy' | false> {
+  const text = String(given ?? '').trim();
+  if (!text || !(await open_record_agent(screen, options))) return false;
+  const manager = screen.knowledge_record_agent?.manager;
+  if (!manager) return false;
+  if (manager.loading || manager.loading_session || screen.record_agent_busy) {
+    set_notice(screen, translated(screen.locale, busy_notice));
+    return 'busy';
+  }
+  set_notice(screen, null);
+  screen.record_agent_busy = true;
+  const run = Promise.resolve()
+    .then(() => manager.get_agent_response(text))
+    .finally(() => {
+      screen.record_agent_busy = false;
+    });
+  in_background(run);
+  return 'sent';
+}
+
+export function close_record_agent(screen: Screen) {
+  screen.knowledge_record_agent?.manager.dispose();
+  screen.knowledge_record_agent = null;
+}
+
+/** The session in which an agent runs a step of a workflow. */
+export function show_workflow_session(
+  screen: Screen,
+  session: Json,
+  target: { view_id: ViewId; record_id: number },
+  wait: WorkflowWait | null,
+) {
+  const { uuid: session_uuid, agent_id: id, agent_name } = session;
+  const { model } = screen;
+  const manager = make_manager(
+    screen,
+    { id, name: agent_name },
+    { session_uuid, bound_model: model, bound_record_id: target.record_id, view_id: target.view_id },
+  );
+  const workflow = { wait_id: wait?.id ?? null, session_uuid, node: wait?.node ?? '', state: 'running' };
+  in_background(show(screen, { manager, agent_name, model, ...target, workflow }));
+  in_background(manager.start_session());
+}
+
+/** Whether the record in focus has a dossier. Calls in quick succession lead to one request. */
+export function refresh_dossier_flag(screen: Screen, delay: number) {
+  clearTimeout(screen.dossier_timer);
+  screen.dossier_timer = setTimeout(() => in_background(load_dossier_flag(screen)), delay);
+}
+
+async function load_dossier_flag(screen: Screen): Promise<void> {
+  const is_latest = screen.dossier_loads();
+  const { dossier_target: target } = screen;
+  if (!target || screen.editor?.design_mode || screen.modal) return screen.set_dossier_flag(false);
+  const { view_id, record_id } = target;
+  const args = { view_id, record_ids: JSON.stringify([record_id]) };
+  const answer: Json = await screen.connection.dispatch('GET', '/dossier/exists', args);
+  if (!is_latest() || !answer) return;
+  const ids: Json[] = Array.isArray(answer.ids) ? answer.ids : [];
+  screen.set_dossier_flag({ record_id, exists: ids.some(id => sameId(id, record_id)) });
+}
+
+export function open_knowledge_deeplink(screen: Screen, state: SearchState): boolean {
+  const { mode, path = null } = state.knowledge ?? {};
+  if (mode !== 'docs' && mode !== 'dossier') return false;
+  if (mode === 'dossier') activate_loaded(screen, searched_record(state));
+  screen.knowledge_request = { mode, path };
+  screen.open_knowledge(mode);
+  return true;
+}

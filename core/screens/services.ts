@@ -1,0 +1,17 @@
+import type { ChatRoomManager } from '../agents/rooms/manager';
+import type { ScreenAgentManager } from '../agents/screen-manager';
+import type { StandaloneAgentManager, StandaloneOptions } from '../agents/standalone-manager';
+import type { AgentDefinition, ChatAnchor } from '../agents/types';
+import type { Connection } from '../session/connection/connection';
+import type { Screen } from './screen/screen';
+
+/** Classes of later folders that screens make. `core/index.ts` fills them in. */
+export const screen_services: {
+  make_room_manager?: (screen: Screen, anchor: ChatAnchor) => ChatRoomManager;
+  make_agent_manager?: (
+    agent: AgentDefinition,
+    connection: Connection,
+    options: StandaloneOptions,
+  ) => StandaloneAgentManager;
+  make_screen_agent_manager?: (screen: Screen) => ScreenAgentManager;
+} = {};
