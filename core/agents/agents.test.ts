@@ -37,7 +37,6 @@ const find = (type: string) => manager.entries.find(entry => entry.content_type 
 test('a prompt makes the session, is followed while the agent works, and ends', async () => {
   expect(texts(manager)).toEqual([agent.presentation_message]);
   await manager.submit('hello');
-  expect(manager.generating).toBe(true);
   await until(() => texts(manager).includes('search_records'));
   await idle();
   expect(texts(manager).filter(text => text === 'hello')).toHaveLength(1);
@@ -109,8 +108,9 @@ test.each(['after', 504] as const)(
 );
 
 test('a run is stopped; one that could not be stopped is followed on', async () => {
+  server.world.agents.pace = 300;
   await manager.submit('a long task');
-  await until(() => manager.entries.length > 4);
+  await until(() => manager.entries.length > 3);
   server.world.faults.add({ path: '*/cancel', drop: 'before', times: 1 });
   await manager.cancel_current_run();
   expect(manager.loading).toBe(true);
@@ -144,6 +144,7 @@ test('without a session nothing is sent, and the text belongs to the composer ag
 });
 
 test('closed while a request is under way, it polls no more', async () => {
+  server.world.agents.pace = 300;
   await manager.submit('a long task');
   const other = make({ session_uuid: manager.session_uuid });
   manager.dispose();

@@ -54,6 +54,7 @@ test('an agent is asked nothing when the edits could not be saved; closed at wor
   server.world.faults.add({ path: '/data/save', error: 'Not now', times: 1 });
   expect(await manager.submit('write a note')).toEqual({ refused: true });
   expect(texts(manager)).toHaveLength(1);
+  server.world.agents.pace = 300;
   await manager.submit('a long task');
   expect(form.agent_working_on(1)).toBe(true);
   manager.dispose();
@@ -131,6 +132,7 @@ test('a record with something new to read is marked until its room is opened', a
 });
 
 test('the record agent stays with its record, and one question is asked at a time', async () => {
+  server.world.agents.pace = 300;
   expect(await form.send_knowledge_record_agent('a long task')).toBe('sent');
   const agent = form.knowledge_record_agent!;
   expect(agent).toMatchObject({ record_id: 1, agent_name: 'Operations' });
