@@ -157,7 +157,7 @@ test('closed while a request is under way, it polls no more', async () => {
   expect(server.world.requests).toEqual([]);
   await other.start_session();
   expect(other.loading).toBe(true);
-  await until(() => last(other).content);
+  await until(() => other.entries.length > 3);
   other.dispose();
 });
 
