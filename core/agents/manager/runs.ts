@@ -159,7 +159,10 @@ async function has_ended(manager: AgentManager): Promise<boolean> {
   const uuid = manager.session_uuid;
   if (!manager._ended_in_flight || !uuid) return false;
   const detail = read_detail(await quietly(manager._get_session_detail(uuid)));
-  return !isWorkingStatus(detail?.session?.runtime_status);
+  if (isWorkingStatus(detail?.session?.runtime_status)) return false;
+  // What a poll still brings of the run must not begin it again.
+  await manager.event_bus?.flush();
+  return true;
 }
 
 export async function cancel_current_run(manager: AgentManager): Promise<void> {
