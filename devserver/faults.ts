@@ -14,6 +14,8 @@ export interface Fault {
   error?: string;
   /** A whole JSON answer, for what `error` can't say. */
   body?: unknown;
+  /** A web page in place of the answer, as a hotel's network sends until somebody signs in there. */
+  html?: string;
   /** "before": the connection is cut and nothing is done. "after": the work is done, the answer is lost. */
   drop?: 'before' | 'after' | boolean;
   /** How many requests it meets; until cleared when left out. */
@@ -57,6 +59,8 @@ export class Faults {
 export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
   if (fault.delay) await wait(fault.delay);
   if (fault.drop && fault.drop !== 'after') return 'drop';
+  if (fault.html !== undefined)
+    return new Answer(fault.status ?? 200, fault.html, { 'content-type': 'text/html; charset=utf-8' });
   if (fault.status === undefined && fault.error === undefined && fault.body === undefined) return;
   const status = fault.status ?? (fault.error === undefined ? 200 : 400);
   if (status === 204) return new Answer(204, undefined);

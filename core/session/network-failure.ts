@@ -24,3 +24,8 @@ export function tellNetworkFailure<T>(connection: Connection, answer: T): T {
 export function tellUnreachable(connection: Connection): void {
   tell(connection, "Can't reach the server. Check your connection and try again.");
 }
+
+/** The same, where something else than the server's answer came back: a gateway's page, a sign-in page of a network. */
+export function tellUnreadable(connection: Connection): void {
+  tell(connection, "The server's answer can't be used. Try again later.");
+}

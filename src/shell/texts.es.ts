@@ -19,6 +19,8 @@ export const spanish: Record<string, string> = {
   Chat: 'Chat',
   "Can't reach the server. Check your connection and try again.":
     'No se puede contactar con el servidor. Compruebe su conexión e inténtelo de nuevo.',
+  "The server's answer can't be used. Try again later.":
+    'La respuesta del servidor no sirve. Inténtelo de nuevo más tarde.',
   'Check provided user and password': 'Compruebe el usuario y la contraseña',
   'Check your connection and try again.': 'Compruebe su conexión e inténtelo de nuevo.',
   'Choose month and year': 'Elegir mes y año',

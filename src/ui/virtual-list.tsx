@@ -2,6 +2,7 @@ import type { ReactElement, Ref } from 'react';
 import {
   FlatList,
   type FlatListProps,
+  InteractionManager,
   Platform,
   type StyleProp,
   StyleSheet,
@@ -9,6 +10,9 @@ import {
 } from 'react-native';
 import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
+
+// The rows below the first ones wait for idle time, which a busy browser may never grant. With a deadline they come.
+if (Platform.OS === 'web') InteractionManager.setDeadline(50);
 
 export interface VirtualListProps<Row>
   extends Pick<

@@ -4,7 +4,7 @@ import { environment } from '../../expr/environment';
 import { evalExpr } from '../../expr/templates';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import { tellUnreachable } from '../../session/network-failure';
+import { tellUnreachable, tellUnreadable } from '../../session/network-failure';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 
@@ -12,7 +12,9 @@ import type { Action } from './action';
 export async function with_progress(screen: Screen, message: string, request: Promise<Json>): Promise<Json> {
   const progress = screen.notifications.addSnack({ message, persistant: true });
   try {
-    return await request;
+    const answer = await request;
+    if (answer === false && screen.connection.status) tellUnreadable(screen.connection);
+    return answer;
   } catch {
     // A read that can't reach the server rejects; refusals have been told by the connection.
     tellUnreachable(screen.connection);

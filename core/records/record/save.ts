@@ -151,7 +151,8 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   let answer: Json;
   try {
-    answer = await write(screen, 'POST', custom_path || '/data/save', body);
+    const options = custom_path ? { fits: isRecord } : { fits: is_saved, patience: save_patience };
+    answer = await write(screen, 'POST', custom_path || '/data/save', body, false, false, options);
   } finally {
     if (custom_path) screen.set_processing(false);
   }
@@ -226,6 +227,16 @@ async function find_created_rows(record: Record, sent: readonly SentList[]): Pro
   record.work.unanswered = undefined;
   return true;
 }
+
+/** How long a save may take, in milliseconds: as long as gateways wait as well. */
+const save_patience = 60_000;
+
+/** The stored records by the ids that were sent. Anything else says nothing about them. */
+const is_saved = (answer: unknown): boolean =>
+  isRecord(answer) &&
+  !answer.error &&
+  Object.keys(answer).length > 0 &&
+  Object.values(answer).every(isRecord);
 
 function save_body(record: Record, save_action: Action | undefined): Json {
   const { screen } = record;

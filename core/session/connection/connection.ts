@@ -191,9 +191,11 @@ export class Connection {
   @action toogleLoading() {
     this.loading = !this.loading;
   }
-  /** Every request asks this first. The server always counts as reachable; the request itself tells. */
-  @action async checkConnection(): Promise<boolean> {
-    this.offline_mode = false;
+  /**
+   * Every request asks this first. The server always counts as reachable; the request itself tells, and an answer
+   * ends the offline mode.
+   */
+  async checkConnection(): Promise<boolean> {
     return true;
   }
 
@@ -276,14 +278,32 @@ export class Connection {
   ): Promise<Json> {
     return requests.write(this, 'POST', args, address, headers, raw_response, opts);
   }
-  Put(args: Json, address: string, headers: Headers, raw_response = false): Promise<Json> {
-    return requests.write(this, 'PUT', args, address, headers, raw_response);
+  Put(
+    args: Json,
+    address: string,
+    headers: Headers,
+    raw_response = false,
+    opts: requests.DispatchOptions = {},
+  ): Promise<Json> {
+    return requests.write(this, 'PUT', args, address, headers, raw_response, opts);
   }
-  Patch(args: Json, address: string, headers: Headers, raw_response = false): Promise<Json> {
-    return requests.write(this, 'PATCH', args, address, headers, raw_response);
+  Patch(
+    args: Json,
+    address: string,
+    headers: Headers,
+    raw_response = false,
+    opts: requests.DispatchOptions = {},
+  ): Promise<Json> {
+    return requests.write(this, 'PATCH', args, address, headers, raw_response, opts);
   }
-  Delete(args: Json, address: string, headers: Headers, raw_response = false): Promise<Json> {
-    return requests.remove(this, args, address, headers, raw_response);
+  Delete(
+    args: Json,
+    address: string,
+    headers: Headers,
+    raw_response = false,
+    opts: requests.DispatchOptions = {},
+  ): Promise<Json> {
+    return requests.remove(this, args, address, headers, raw_response, opts);
   }
 
   // Routes and view definitions.

@@ -5,7 +5,7 @@ import { phoneConnection, snackTexts } from '../testing';
 import type { Connection } from './connection';
 
 /** Answers what the test asks for, and keeps what it got. */
-let next: { status?: number; type?: string; body?: string; drop?: boolean } = {};
+let next: { status?: number; type?: string; body?: string; drop?: boolean; hang?: boolean } = {};
 let seen: { method?: string; url?: string; headers: IncomingMessage['headers']; body: string }[] = [];
 const server = createServer((request, response) => {
   let body = '';
@@ -15,6 +15,7 @@ const server = createServer((request, response) => {
   request.on('end', () => {
     seen.push({ method: request.method, url: request.url, headers: request.headers, body });
     if (next.drop) return request.socket.destroy();
+    if (next.hang) return;
     response.writeHead(next.status ?? 200, { 'content-type': next.type ?? 'application/json' });
     response.end(next.body);
   });
@@ -25,7 +26,10 @@ beforeAll(async () => {
   await new Promise<void>(ready => server.listen(0, '127.0.0.1', ready));
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 });
-afterAll(() => server.close());
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
 beforeEach(async () => {
   connection = await phoneConnection(url);
   connection.status = true;
@@ -181,4 +185,32 @@ test('writes to a view that works offline reach the store on the device', async 
   expect(mirrorAction).toHaveBeenCalledWith(
     expect.objectContaining({ path: `${url}/app/v1/data/delete`, res: { 1: {} } }),
   );
+});
+
+test('only an answer ends the offline mode', async () => {
+  connection.setOfflineMode(true);
+  next = { drop: true };
+  await connection.dispatch('GET', '/x').catch(() => undefined);
+  await connection.dispatch('POST', '/x');
+  expect(connection.offline_mode).toBe(true);
+  next = { status: 500 };
+  await connection.dispatch('POST', '/x');
+  expect(connection.offline_mode).toBe(false);
+});
+
+test.each([
+  [{ status: 401 }],
+  [{ status: 403, type: 'text/plain' }],
+  [{ status: 502, type: 'application/pdf' }],
+  [{ type: 'text/html' }],
+])('%o is no file', async answer => {
+  next = { body: 'Sorry', ...answer };
+  expect(await connection.dispatch('GET', '/x', {}, false, false, true)).toBe(false);
+});
+
+test('a write that is given up waiting for counts as lost', async () => {
+  next = { hang: true };
+  expect(await connection.dispatch('POST', '/x', {}, false, false, false, false, { patience: 50 })).toEqual({
+    error: 'retry',
+  });
 });

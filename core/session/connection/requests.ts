@@ -1,6 +1,7 @@
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
+import { isRecord } from '../answers';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
 
@@ -13,11 +14,23 @@ export interface DispatchOptions {
   silent?: boolean;
   /** POST of credentials: the caller itself says that they were refused. */
   expect_refusal?: boolean;
+  /**
+   * What an answer must be to count as one: see `reading.ts`, whose `ask` and `send` give it. A write that is
+   * answered by something else may have been done all the same, as one whose answer got lost.
+   */
+  fits?: (answer: unknown) => boolean;
+  /**
+   * A write: how many milliseconds to wait for an answer, which then counts as lost. Large bodies get as much more
+   * as a slow line needs for them.
+   */
+  patience?: number;
 }
 
 /** A gateway answers for the server, which may have done the work all the same: like an answer that got lost. */
 const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
+/** Of a slow line. */
+const bytes_per_ms = 10;
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
 export function getHeaders(connection: Connection): Headers {
@@ -71,9 +84,9 @@ export async function dispatch(
         await connection.Post(args, address, headers, raw_response, opts),
       );
     case 'PUT':
-      return connection.Put(args, address, headers, raw_response);
+      return connection.Put(args, address, headers, raw_response, opts);
     case 'PATCH':
-      return connection.Patch(args, address, headers, raw_response);
+      return connection.Patch(args, address, headers, raw_response, opts);
     case 'GET':
       return connection.Get(
         args,
@@ -91,7 +104,7 @@ export async function dispatch(
         type,
         address,
         args,
-        await connection.Delete(args, address, headers, raw_response),
+        await connection.Delete(args, address, headers, raw_response, opts),
       );
     default:
       throw new Error(`Unknown type of request: ${type}`);
@@ -121,10 +134,25 @@ function showError(connection: Connection, message: string) {
   connection.notifications.addSnack({ message, level: 'error', persistant: false });
 }
 
+/** Whatever answers, a server or a gateway: the device has a connection. */
+async function reach(connection: Connection, address: string, init: RequestInit): Promise<Response> {
+  const answer = await fetch(address, { ...init, mode: 'cors' });
+  if (connection.offline_mode) connection.setOfflineMode(false);
+  return answer;
+}
+
 const readJson = async (answer: Response): Promise<Json> => read_json(await answer.text());
 
 export async function handleNativeBlobResponse(answer: Response) {
   return { mimetype: answer.headers.get('Content-Type'), data: await answer.blob() };
+}
+
+/**
+ * A page that says why there is no file is not the file; nor is what a network sends in its place, which has no name.
+ */
+function is_file({ ok, headers }: Response): boolean {
+  const is_page = /^(text\/html|application\/json)/.test(headers.get('Content-Type') ?? '');
+  return ok && (!is_page || !!headers.get('x-filename'));
 }
 
 interface GetOptions {
@@ -143,12 +171,12 @@ export function get(
   options: GetOptions,
 ): Promise<Json> {
   const full_address = args ? address + connection.createQuery(args) : address;
-  if (!options.cache_write) return fetchGet(connection, full_address, headers, options).then(take);
+  if (!options.cache_write) return read_get(connection, full_address, headers, options).then(take);
 
   const { cache } = connection;
   const kept = options.opts?.reset_cache ? undefined : cache.get(full_address);
   if (kept) return kept;
-  const request = fetchGet(connection, full_address, headers, options);
+  const request = read_get(connection, full_address, headers, options);
   const result = cache.set(full_address, request.then(take));
   // Those who ask together share a failure; whoever asks later tries again.
   const forget = () => cache.drop(full_address, result);
@@ -158,6 +186,13 @@ export function get(
 
 const take = (answer: { result: Json }) => answer.result;
 
+/** An answer that is not what the caller reads is a failure, as one of the server's own. */
+async function read_get(connection: Connection, address: string, headers: Headers, options: GetOptions) {
+  const answer = await fetchGet(connection, address, headers, options);
+  const fits = options.opts?.fits;
+  return !fits || (answer.ok && fits(answer.result)) ? answer : { ok: false, result: false };
+}
+
 /** Rejects only when the network fails or the request is abandoned. */
 export async function fetchGet(
   connection: Connection,
@@ -165,10 +200,9 @@ export async function fetchGet(
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
 ): Promise<{ ok: boolean; result: Json }> {
-  const answer = await fetch(address, {
+  const answer = await reach(connection, address, {
     method: 'GET',
     headers,
-    mode: 'cors',
     signal: abortController ? abortController.signal : undefined,
   });
   const { ok, status } = answer;
@@ -179,6 +213,7 @@ export async function fetchGet(
     showError(connection, error || generic_failure);
     return { ok, result: error && !opts?.tell_refusal ? [] : false };
   }
+  if (blob && !is_file(answer)) return { ok: false, result: false };
   if (blob) {
     if (environment() === 'native') return { ok, result: await handleNativeBlobResponse(answer) };
     return { ok, result: { filename: answer.headers.get('x-filename'), data: await answer.blob() } };
@@ -203,11 +238,14 @@ export async function write(
     else showError(connection, message);
   };
   const body = JSON.stringify(args);
+  const abort = new AbortController();
+  const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience + body.length / bytes_per_ms);
   try {
-    const answer = await fetch(address, { method, headers, mode: 'cors', body });
+    const answer = await reach(connection, address, { method, headers, body, signal: abort.signal });
     if (raw_response) return answer;
-    if (answer.status === 204) return null;
     if (is_unanswered(answer.status)) return { error: 'retry' };
+    const { fits } = opts;
+    if (answer.status === 204) return !fits || fits(null) ? null : { error: 'retry' };
     if (answer.status === 401) {
       refused(connection, headers);
       if (opts.expect_refusal) return false;
@@ -218,11 +256,18 @@ export async function write(
       return refusal?.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
     }
     const result = answer.status === 200 ? await readJson(answer) : undefined;
-    if (result !== undefined) return result;
+    if (result !== undefined && (!fits || fits(result))) return result;
+    if (fits && answer.status === 200) {
+      if (!isRecord(result) || typeof result.error !== 'string') return { error: 'retry' };
+      report(result.error);
+      return result;
+    }
     report(generic_failure, answer.bodyUsed ? 'the answer is not JSON' : await answer.text());
     return false;
   } catch {
     return { error: 'retry' };
+  } finally {
+    if (limit) clearTimeout(limit);
   }
 }
 
@@ -232,14 +277,16 @@ export async function remove(
   address: string,
   headers: Headers,
   raw_response: boolean,
+  opts: DispatchOptions = {},
 ): Promise<Json> {
   const fail = (message: string) => {
-    showError(connection, message);
+    if (opts.silent) console.warn(`DELETE ${address} failed:`, message);
+    else showError(connection, message);
     return false;
   };
   try {
     const full_address = args ? address + connection.createQuery(args) : address;
-    const answer = await fetch(full_address, { method: 'DELETE', headers, mode: 'cors' });
+    const answer = await reach(connection, full_address, { method: 'DELETE', headers });
     if (answer.status === 204) return { success: true };
     if (raw_response) return answer;
     if (is_unanswered(answer.status)) return { error: 'retry' };
@@ -248,7 +295,8 @@ export async function remove(
     if (answer.status === 400) return fail((await readJson(answer))?.error || generic_failure);
     if (answer.status !== 200) return fail('Delete failed');
     const text = await answer.text();
-    return text ? JSON.parse(text) : { success: true };
+    const result = text ? JSON.parse(text) : { success: true };
+    return !opts.fits || opts.fits(result) ? result : fail(result?.error || 'Delete failed');
   } catch (error) {
     return error instanceof SyntaxError ? fail('Delete failed') : { error: 'retry' };
   }
