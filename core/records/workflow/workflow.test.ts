@@ -69,9 +69,13 @@ test('a sale is confirmed: checked in the background, approved by a person, done
   const screen = await open_sale(id);
   const offered = () => screen.workflow && screen.workflow.visible_buttons.map(({ name }) => name);
   expect(offered()).toEqual(['confirm', 'cancel']);
+  // Time runs fast here: on a busy machine the message has gone before anybody could look.
+  const told = vi.spyOn(connection.notifications, 'addSnack');
   await press(screen, 'confirm');
   expect(shown(screen)._readonly).toBe(true);
-  expect(snackTexts(connection).join()).toContain('Credit check is running in the background');
+  expect(told.mock.calls.map(([{ message }]) => message).join()).toContain(
+    'Credit check is running in the background',
+  );
 
   server.world.workflows.settle();
   const form = await step_form(screen);
