@@ -320,3 +320,31 @@ test('a line is edited in the place of the list, and stepping goes from one to t
   field.return_to_list();
   expect(field.active_screen).toBe(field.list_screen);
 });
+
+test('the form of a line steps to the next one, and keeps or drops what was typed', async () => {
+  const sale = server.world.db
+    .all('sale')
+    .find(({ id, state }) => state === 'draft' && stored(id).length > 2)!;
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
+  const field = await shown_lines(form);
+  const before = quantities(field);
+  const member = field.openFormView(field.getRecords()[0]) as Screen;
+  member.view_group_info = { id: 1, linked_navigation: true };
+  await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
+  const type = (text: string) =>
+    member.get_field_by_name('quantity')!.set_value(text, member.active_record as Record);
+  const answer = async (name: string) => {
+    const dialog = connection.notifications.dialog_queue.at(-1)!;
+    await dialog.actions.find((choice: any) => choice.name === name)!.callback!();
+  };
+  type('71');
+  member.request_flip('next');
+  await answer('Save');
+  expect((member.active_record as Record).id).toBe(field.getRecords()[1]!.id);
+  type('72');
+  member.request_flip('next');
+  await answer('Discard');
+  expect((member.active_record as Record).id).toBe(field.getRecords()[2]!.id);
+  expect(quantities(field)).toEqual([71, ...before.slice(1)]);
+  expect(field.list_screen!.current_modals).toEqual([member]);
+});

@@ -39,6 +39,8 @@ export class Many2OneField extends Field {
   @observableRef accessor loading: Json[] = [];
   /** The value whose companion was last asked for while drawing, so that a failure isn't asked again and again. */
   private readonly asked = new WeakMap<DataRecord, Json>();
+  /** Whose companion could not be read. */
+  private unread: DataRecord[] = [];
   /** Not known by id: a reload puts another object in the place of a record whose companion is on its way. */
   private readonly reading = new WeakSet<DataRecord>();
 
@@ -114,6 +116,15 @@ export class Many2OneField extends Field {
     this.asked.set(record, value);
     queueMicrotask(() => void this.extend_value(record, true));
   }
+  /** After a reload, or with a new connection: the texts that could not be read are worth another try. */
+  ask_again() {
+    const { unread } = this;
+    this.unread = [];
+    for (const record of unread) {
+      this.asked.delete(record);
+      void this.extend_value(record, true);
+    }
+  }
   /** The rows that describe the record's value. Nothing while they are being read, and when that failed. */
   async read_current_values(record: DataRecord): Promise<Json[] | undefined> {
     if (this.reading.has(record)) return undefined;
@@ -134,13 +145,15 @@ export class Many2OneField extends Field {
             id: this.id,
             view_id: screen.id,
           });
-      return Array.isArray(answer) ? answer : undefined;
+      if (Array.isArray(answer)) return answer;
     } catch {
-      return undefined;
+      // Said below.
     } finally {
       this.reading.delete(record);
       this.set_loading(this.loading.filter(id => id !== record.id));
     }
+    this.unread.push(record);
+    return undefined;
   }
   /** Reads the companion and puts it beside the value. That is no edit: the record stays as changed as it was. */
   override async extend_value(record: DataRecord, only_when_missing = false): Promise<Json> {

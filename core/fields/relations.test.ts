@@ -40,6 +40,11 @@ test('a companion that can not be read is not asked for again with each draw', a
     await later();
   }
   expect(requests).toHaveLength(1);
+  // A reload and a new connection are worth another try.
+  field<Many2OneField>('party').ask_again();
+  expect(requests).toHaveLength(2);
+  requests.pop();
+  await later();
   field('party').set_value(6, record);
   field('party').get_value(record);
   await later();

@@ -68,6 +68,21 @@ test('a group lays out its own members on the columns of the form', async () => 
   expect(names(part.view_layout)).toEqual(['place', 'delivery']);
 });
 
+test('the focus goes through a section to what follows it, and one field has it', async () => {
+  const form = await open_view<Screen>(connection, 21, { current_search: [['id', '=', 1]] });
+  for (const name of ['delivery_details', 'place'])
+    (form.get_field_by_name(name) as Json).set_collapsed(false);
+  const focused = () => form.fields.filter(field => field.focused).map(({ name }) => name);
+  form.get_field_by_name('delivery')!.set_focus(true);
+  const steps = [1, 2, 3].map(() => {
+    form.view_layout!.focus_next_element();
+    return focused();
+  });
+  expect(steps.slice(0, 2)).toEqual([['contact'], ['address']]);
+  expect(steps[2]).toHaveLength(1);
+  expect(['contact', 'address', 'delivery']).not.toContain(steps[2]![0]);
+});
+
 test('a notebook shows the fields of its open page', async () => {
   const form = await open_view<Screen>(connection, 81, { current_search: [['id', '=', 1]] });
   const pages = form.get_field_by_name('pages') as Json;

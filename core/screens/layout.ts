@@ -37,6 +37,8 @@ export interface LayoutElement {
   collapsed?: boolean;
   focusable?: boolean;
   set_focus?(focused: boolean): void;
+  /** A section has a grid of its own. */
+  sub_screen?: { view_layout: ScreenLayout };
 }
 
 /** What a layout asks of its owner: a screen, or a part of one. */
@@ -165,25 +167,36 @@ export class ScreenLayout {
     return clone;
   }
 
-  // Focus moves through the elements as they stand on the grid.
+  // Focus moves through the elements as they stand on the grid, and through each section on its way.
   get ordered_element_names(): string[] {
-    const items = this.current_layout.layouts[this.current_breakpoint] || [];
-    const focusable = new Set(
-      this.screen.currently_visible_fields.filter(element => element.focusable).map(e => e.original_name),
-    );
-    return this.get_ordered_layout(items.filter(({ i }) => focusable.has(i))).map(({ i }) => i);
+    const { layouts } = this.current_layout;
+    const items = layouts[this.current_breakpoint] ?? layouts['default'] ?? [];
+    const elements = new Map(this.screen.currently_visible_fields.map(each => [each.original_name, each]));
+    return this.get_ordered_layout([...items]).flatMap(({ i }) => {
+      const element = elements.get(i);
+      if (element?.sub_screen)
+        return element.collapsed ? [] : element.sub_screen.view_layout.ordered_element_names;
+      return element?.focusable ? [i] : [];
+    });
+  }
+  private get all_elements(): LayoutElement[] {
+    const elements = this.screen.currently_visible_fields ?? [];
+    return elements.flatMap(each => [each, ...(each.sub_screen?.view_layout.all_elements ?? [])]);
   }
   get next_visible_element(): string | undefined {
     const names = this.ordered_element_names;
-    return names[names.indexOf(this.focused_element || '') + 1];
+    const at = names.indexOf(this.focused_element || '');
+    return at < 0 ? undefined : names[at + 1];
   }
   @action set_focused_element(name: string | undefined): void {
     // The element's own focus handler calls back here.
     if (String(this.focused_element ?? '') === String(name ?? '')) return;
+    const elements = this.all_elements;
     const element = (wanted: string | undefined) =>
-      this.screen.currently_visible_fields?.find(({ original_name }) => original_name === wanted);
-    element(this.focused_element)?.set_focus?.(false);
+      elements.find(({ original_name }) => original_name === wanted);
+    const former = this.focused_element;
     this.focused_element = name;
+    element(former)?.set_focus?.(false);
     element(name)?.set_focus?.(true);
   }
   focus_next_element(): void {

@@ -1,12 +1,22 @@
 import { File, Paths } from 'expo-file-system';
+import { startActivityAsync } from 'expo-intent-launcher';
 import * as Sharing from 'expo-sharing';
+import { Platform } from 'react-native';
 import { safe_file_name, without_header } from './file-names';
 
-/** Writes a file into the app's documents and offers the apps that can open it. Rejects when there is none. */
+/** Lets another app read the file for as long as it shows it. */
+const grant_reading = 1;
+
+/** Writes a file into the app's documents and opens it in a viewer. Rejects when no app can. */
 export async function save_and_open(name: string, data: string, type?: string): Promise<void> {
   const file = new File(Paths.document, safe_file_name(name));
   file.create({ overwrite: true });
   file.write(without_header(data), { encoding: 'base64' });
+  if (Platform.OS === 'android') {
+    const view = { data: file.contentUri, type, flags: grant_reading };
+    await startActivityAsync('android.intent.action.VIEW', view);
+    return;
+  }
   if (!(await Sharing.isAvailableAsync())) throw new Error('No application opens this file');
   await Sharing.shareAsync(file.uri, { mimeType: type, dialogTitle: file.name });
 }

@@ -396,7 +396,7 @@ export class Field {
     this.focused = focused;
     const screen = this.layout_screen;
     if (!focused || !screen) return;
-    if (screen.view_layout) screen.view_layout.set_focused_element(this.name);
+    if (screen.view_layout) screen.view_layout.set_focused_element(this.original_name);
     // One field of a form has the focus; without a layout nobody else takes it from the last one.
     else for (const other of screen.fields) if (other !== this) other.set_focus(false);
   }

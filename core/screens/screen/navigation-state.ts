@@ -13,7 +13,9 @@ export function flip_session(screen: Screen): FlipSession | false {
   const info = screen.view_group_info;
   if (!screen.single_record || !info || !info.linked_navigation) return false;
   if (screen.field_instance?.get_flip_session) {
-    const session = screen.field_instance.get_flip_session(screen);
+    const session = screen.field_instance.get_flip_session();
+    // The rows are at hand, and may have moved since the last step.
+    if (screen.active_record) session?.locate(screen.active_record.id);
     return session?.count > 1 ? session : false;
   }
   const session = screen.connection.getNavigationSession(info.id);

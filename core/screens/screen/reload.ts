@@ -20,7 +20,13 @@ export async function reload_data(screen: Screen, discard = false): Promise<void
   } else {
     await search_again(screen, screen.search_state, discard, { _keep_page: true });
   }
+  ask_relations_again(screen);
   await reload_field_childs(screen, false, discard);
+}
+
+/** The texts of relations that could not be read before. */
+export function ask_relations_again({ fields }: Screen): void {
+  for (const field of fields as readonly Json[]) field.ask_again?.();
 }
 
 async function reload_record(record: Record, discard = false): Promise<void> {

@@ -159,7 +159,7 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
   }
   const t = (text: string) => translated(screen.connection.locale, text);
   const save_and_flip = async () => {
-    if (succeeded(await screen.save_active_record({ with_childs: true }))) flip();
+    if (succeeded(await keep_edits(screen))) flip();
     return true;
   };
   const discard = () => {
@@ -173,6 +173,13 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
     { name: t('Cancel'), callback: () => true },
   ];
   screen.notifications.addDialog({ message, html: true, actions }, true);
+}
+
+/** A row's form writes into the list that holds the row. Its own button would close it. */
+async function keep_edits(screen: Screen): Promise<Json> {
+  const { active_record: record, field_instance } = screen;
+  if (!record || !field_instance?.flip_to) return screen.save_active_record({ with_childs: true });
+  return record.validate() && field_instance.confirmForm([record], screen.id);
 }
 
 export async function do_flip(screen: Screen, session: FlipSession, direction: FlipDirection): Promise<void> {

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { ask_relations_again } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import type { BoardScreen } from '../../../core/views/board/board';
@@ -38,7 +39,10 @@ export interface ViewProps {
 
 const Content = observer(({ screen, view_props, hide_action_bar, height, ...form }: ViewProps) => {
   const translate = useTranslate();
-  useReconnect(() => ask_defaults_again(screen));
+  useReconnect(() => {
+    ask_defaults_again(screen);
+    ask_relations_again(screen);
+  });
   const { type } = screen;
   if (type === 'list' || type === 'spreadsheet')
     return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;

@@ -8,7 +8,9 @@ import { IconButton, spacing } from '../../ui';
 export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const session = screen.flip_session;
-  if (!session || session.count < 2 || !screen.active_record || screen.active_record.id <= 0) return null;
+  const record = screen.active_record;
+  // Rows that are not saved yet are steps of their list, too.
+  if (!session || session.count < 2 || !record || (record.id <= 0 && !screen.field_instance)) return null;
   return (
     <View style={styles.row}>
       <IconButton

@@ -72,6 +72,8 @@ export const BaseField = observer(
         editable={!state_attrs.readonly}
         secureTextEntry={!!field.hide_value}
         multiline={multiline}
+        // What is typed into a number takes its place: 12 typed into 1 is not 112.
+        selectTextOnFocus={is_number}
         keyboardType={keyboards[field.type] ?? 'default'}
         autoCapitalize={field.hide_value || /mail/i.test(field.name) ? 'none' : undefined}
         autoComplete="off"
