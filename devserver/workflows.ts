@@ -24,11 +24,13 @@ interface Wait {
 interface Step {
   token: string;
   sale: Row;
+  asks: 'approval' | 'cancellation';
 }
 
 const approve = 1;
 const approve_and_reserve = 2;
 const refuse = 3;
+const cancel = 4;
 
 /**
  * The way of a sale: "Confirm" starts a credit check in the background. Up to the customer's credit limit it ends in
@@ -117,11 +119,22 @@ export class Workflows {
     });
   }
 
+  private open_step(sale: Row, asks: Step['asks']): Step {
+    const open = [...this.steps.values()].find(step => step.sale === sale && step.asks === asks);
+    if (open) return open;
+    const step = { token: randomUUID(), sale, asks };
+    this.steps.set(step.token, step);
+    return step;
+  }
+  /** A sale is not cancelled by a slip of the thumb: somebody has to say why. */
+  ask_why(sale: Row): Values | undefined {
+    return this.step(this.open_step(sale, 'cancellation').token);
+  }
+
   private ask(sale: Row): string {
-    const open = [...this.steps.values()].find(step => step.sale === sale);
-    if (open) return open.token;
-    const token = randomUUID();
-    this.steps.set(token, { token, sale });
+    const known = this.steps.size;
+    const { token } = this.open_step(sale, 'approval');
+    if (this.steps.size === known) return token;
     // Salespeople who are demo users have the same id there.
     const reader = users.find(user => user.id === sale.salesperson) ?? users[0]!;
     this.world.notify(reader.id, {
@@ -135,10 +148,20 @@ export class Workflows {
   step(token: string): Values | undefined {
     const step = this.steps.get(token);
     if (!step) return;
-    return {
+    const view = `sale.${step.asks}`;
+    const form = {
       type: 'open_form_modal',
-      view_id: [...views.values()].find(view => view.key === 'sale.approval')!.id,
+      view_id: [...views.values()].find(({ key }) => key === view)!.id,
       pending_token: token,
+    };
+    if (step.asks === 'cancellation')
+      return {
+        ...form,
+        transitions: [{ transition_id: cancel, label: 'Cancel sale', variant: 'danger' }],
+        defaults: { reason: null },
+      };
+    return {
+      ...form,
       transitions: [
         { transition_id: approve, label: 'Approve', variant: 'primary' },
         { transition_id: approve_and_reserve, label: 'Approve and reserve stock', variant: 'secondary' },
@@ -157,6 +180,10 @@ export class Workflows {
     this.steps.delete(token);
     const { sale } = step;
     sale.reason = values.reason ?? '';
+    if (transition === cancel) {
+      sale.state = 'cancelled';
+      return {};
+    }
     sale.state = transition === refuse ? 'draft' : 'confirmed';
     if (transition !== approve_and_reserve) return {};
     return { waiting: [this.start(sale, 'Reserve stock', this.pace.reserve, () => {})] };

@@ -1,9 +1,20 @@
 import type { Page } from 'playwright-core';
 import type { DevServer } from '../devserver/server.ts';
-import { button, drag_down, expect, journey, open_route, pick, sign_in, tablet } from './harness.ts';
+import {
+  button,
+  drag_down,
+  expect,
+  journey,
+  newest_first,
+  open_route,
+  pick,
+  sign_in,
+  tablet,
+} from './harness.ts';
 
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / });
-const sales = ({ world }: DevServer) => world.db.all('sale').filter(({ company }) => company === 1);
+const sales = ({ world }: DevServer) =>
+  newest_first(world.db.all('sale').filter(({ company }) => company === 1));
 
 async function open_sales(page: Page, server: DevServer) {
   await sign_in(page, server.url);

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
+import type { Values } from '../devserver/http.ts';
 import type { DevServer } from '../devserver/server.ts';
-import { button, expect, journey, open_route, pick, sign_in } from './harness.ts';
+import { button, expect, journey, newest_first, open_route, pick, sign_in } from './harness.ts';
 
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / }).filter({ visible: true });
 const number = (page: Page) => page.getByLabel('Number', { exact: true }).filter({ visible: true });
@@ -33,11 +34,9 @@ journey('what a relation offers follows another field of the record', async ({ p
 journey('a person steps from a list through its records and finds it as it was', async ({ page, server }) => {
   await open_sales(page, server);
   await page.getByRole('tab', { name: 'Open' }).click();
-  const open = server.world.db
-    .all('sale')
-    .filter(
-      ({ state, company }) => company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state),
-    );
+  const is_open = ({ state, company }: Values) =>
+    company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state);
+  const open = newest_first(server.world.db.all('sale').filter(is_open));
   await page.getByText(`${open.length} Results`).waitFor();
 
   const last_of_page = cards(page).filter({ hasText: open[19]!.number });

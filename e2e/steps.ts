@@ -5,6 +5,10 @@ export const phone = { width: 360, height: 740 };
 export const tablet = { width: 768, height: 1024 };
 export const desktop = { width: 1280, height: 800 };
 
+/** In the order of the lists of sales. */
+export const newest_first = <Sale extends { id: number; date?: string }>(sales: Sale[]) =>
+  [...sales].sort((one, other) => other.date!.localeCompare(one.date!) || other.id - one.id);
+
 /** The control of a form's field. */
 export const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });

@@ -142,6 +142,7 @@ export class Filter {
       ...without_conditions,
       type: as_text ? 'char' : this.getFieldType(field),
       name: this.id,
+      original_name: this.id,
       readonly: false,
       required: this.required,
       filter: this,

@@ -85,7 +85,7 @@ test('a list in a field shows what the field holds', async () => {
 });
 
 test('the phone shows cards, a wider window the grid', async () => {
-  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const list = await open_view<SpreadsheetScreen>(connection, 60);
   list.set_current_breakpoint('mobile');
   expect([list.list_type, list.current_breakpoint]).toEqual(['card_list', 'mobile']);
   expect(list.view_layout!.layouts['mobile']!.map(({ i }) => i)).toEqual(

@@ -128,13 +128,16 @@ export class SpreadsheetScreen extends Screen {
     this.presentation = type;
     if (type === 'card_list') {
       this.use_view_layout = true;
-      const layout = new ScreenLayout(this, this.view.view_layout);
-      layout.complete_layout_breakpoints();
-      this.set_view_layout(layout);
+      this.set_view_layout(new ScreenLayout(this, this.view.view_layout));
     } else {
       this.use_view_layout = !!this.view.use_view_layout;
       this.set_view_layout(undefined);
     }
+  }
+  /** Cards are laid out for phones, also where the view has a layout for desks alone. */
+  @action override set_view_layout(layout: ScreenLayout | undefined): void {
+    if (this.list_type === 'card_list') layout?.complete_layout_breakpoints();
+    super.set_view_layout(layout);
   }
   @action override set_current_breakpoint(name: string): void {
     if (name !== 'mobile' && name !== 'mobile_landscape') this.set_list_type(this.view.list_type);

@@ -37,7 +37,7 @@ function find(call: Call, model: string): Row[] {
       company: session.company,
       domains: all_domains(args),
       text: args.search_text,
-      order: asked.length || !by_hand ? asked : [[by_hand, 'ASC']],
+      order: asked.length ? asked : by_hand ? [[by_hand, 'ASC']] : (world.db.model(model)?.order ?? []),
     });
   } catch (error) {
     if (error instanceof SyntaxError) throw new Refusal(400, `The search can't be read: ${error.message}`);

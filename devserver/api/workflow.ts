@@ -1,7 +1,7 @@
 import type { Row } from '../db/model.ts';
 import { type Call, not_found, Refusal, structured, type Values } from '../http.ts';
 import { routes } from '../router.ts';
-import { view_of } from '../views/index.ts';
+import { translated, view_of } from '../views/index.ts';
 import { answered, rows_of } from './actions.ts';
 
 const from: Record<string, string[]> = {
@@ -10,6 +10,9 @@ const from: Record<string, string[]> = {
   deliver: ['confirmed'],
   cancel: ['draft', 'waiting', 'confirmed'],
 };
+
+/** Names of steps and their buttons, in the user's language. */
+const spoken = <T>({ session }: Call, value: T) => translated(value, session.lang);
 
 /** A state that has moved on: someone else was faster. */
 function refuse(sale: Row): never {
@@ -36,12 +39,12 @@ function transition(call: Call) {
         });
       waiting.push(world.workflows.check(sale));
     }
-    if (name === 'answer') return { next_action: world.workflows.step_of(sale) };
+    if (name === 'answer') return { next_action: spoken(call, world.workflows.step_of(sale)) };
     if (name === 'deliver') sale.state = 'done';
-    if (name === 'cancel') sale.state = 'cancelled';
+    if (name === 'cancel') return { next_action: spoken(call, world.workflows.ask_why(sale)) };
   }
   const records = answered(world, view, sales);
-  return waiting.length ? { records, waiting } : records;
+  return waiting.length ? { records, waiting: spoken(call, waiting) } : records;
 }
 
 /** The credit check of several sales: from a list's selection or from a button. */
@@ -53,26 +56,30 @@ function run(call: Call) {
   const drafts = sales.filter(sale => sale.state === 'draft');
   if (!drafts.length) throw new Refusal(400, 'None of them is a draft');
   const waiting = drafts.map(sale => world.workflows.check(sale));
-  return { records: Object.assign({}, ...answered(world, view, sales)), waiting };
+  return { records: Object.assign({}, ...answered(world, view, sales)), waiting: spoken(call, waiting) };
 }
 
-function submit({ world, params, args }: Call) {
+function submit(call: Call) {
+  const { world, params, args } = call;
   const values = structured<Values>(args.values, {});
   if (!String(values.reason ?? '').trim()) throw new Refusal(400, 'Give a reason');
   const answer = world.workflows.submit(params.token ?? '', Number(args.transition_id), values);
   if (!answer) throw new Refusal(400, 'This has been answered already');
-  return answer;
+  return spoken(call, answer);
 }
 
 export const workflow_routes = routes({
-  'POST /workflow/waits/status': ({ world, args }) =>
-    args.record_ids
-      ? { busy: world.workflows.busy(args.model, structured<unknown[]>(args.record_ids, [])) }
-      : { waits: world.workflows.status(structured<unknown[]>(args.ids, [])) },
-  'GET /workflow/human_input/:token': ({ world, params }) => {
-    const step = world.workflows.step(params.token ?? '');
+  'POST /workflow/waits/status': call => {
+    const { workflows } = call.world;
+    const { model, record_ids, ids } = call.args;
+    return record_ids
+      ? { busy: spoken(call, workflows.busy(model, structured<unknown[]>(record_ids, []))) }
+      : { waits: spoken(call, workflows.status(structured<unknown[]>(ids, []))) };
+  },
+  'GET /workflow/human_input/:token': call => {
+    const step = call.world.workflows.step(call.params.token ?? '');
     if (!step) throw not_found('This has been answered already');
-    return step;
+    return spoken(call, step);
   },
   'POST /workflow/human_input/:token/submit': submit,
   'POST /workflow/human_input/:token/cancel': ({ world, params }) => {

@@ -109,6 +109,7 @@ const sale: Model = {
   name: 'sale',
   label: 'Sale',
   rec_name: row => row.number ?? 'New sale',
+  order: [['date', 'DESC']],
   by_company: true,
   fields: {
     number: f.char('Number', { readonly: true }),

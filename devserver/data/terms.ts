@@ -90,6 +90,13 @@ Normal|Normal
 Delivery|Entrega
 Deliver to|Entregar en
 Delivery of {number}|Entrega de {number}
+Credit check|Revisión de crédito
+Reserve stock|Reserva de existencias
+Approve|Aprobar
+Approve and reserve stock|Aprobar y reservar existencias
+Refuse|Rechazar
+Why is it cancelled?|¿Por qué se anula?
+<h3>On its way</h3><p>The customer has been told.</p>|<h3>En camino</h3><p>Se ha avisado al cliente.</p>
 Mark as urgent|Marcar como urgente
 Marked as urgent|Marcado como urgente
 Check credit|Revisar crédito

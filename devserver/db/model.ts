@@ -29,6 +29,8 @@ export interface Model {
   /** Rows belong to one company and are seen only there. */
   by_company?: boolean;
   fields: Record<string, ModelField>;
+  /** How people see the rows as long as they don't sort them. */
+  order?: [field: string, direction: string][];
   /** Style of a row in lists, as an object of style members. */
   row_style?(row: Row): Values | undefined;
   defaults?(context: Context): Values;

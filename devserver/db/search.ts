@@ -67,7 +67,8 @@ function sorted(db: Db, name: string, rows: Row[], order: [string, string][]): R
       const result = compare(x, y) * (String(direction).toUpperCase() === 'DESC' && !empty ? -1 : 1);
       if (result) return result;
     }
-    return a.id - b.id;
+    // Of one day's records the newest comes first, too.
+    return order[0]![1] === 'DESC' ? b.id - a.id : a.id - b.id;
   });
 }
 

@@ -20,6 +20,8 @@ export interface ViewSource extends Values {
   fields?: FieldSource[];
   actions?: Values[];
   widgets?: Values[];
+  /** What a card on the phone shows below its title: rows of two columns, as in `'date:1 total:1'`. */
+  card?: string[];
 }
 
 export interface View {
@@ -58,7 +60,7 @@ export function build(sources: ViewSource[]): Map<number, View> {
   const views = new Map<number, View>();
   const by_key = new Map<string, View>();
   for (const source of sources) {
-    const { fields = [], actions = [], widgets = [], place = 'menu', ...definition } = source;
+    const { fields = [], actions = [], widgets = [], place = 'menu', card, ...definition } = source;
     const view: View = {
       id: source.id,
       key: source.key,
@@ -69,9 +71,13 @@ export function build(sources: ViewSource[]): Map<number, View> {
         data_origin: 'standard',
         // A form shows how many lines there are.
         ...(place === 'embedded' && source.type === 'list' && { show_records_count: true }),
+        ...(card && { view_layout: card_layout(card) }),
         ...definition,
       },
-      fields: fields.map((field, index) => field_of(source, field, index)),
+      fields: fields.map((field, index) => ({
+        ...field_of(source, field, index),
+        ...(card && !names_of(card).has(name_of(field)) && { mobile_settings: { visible: false } }),
+      })),
       // People save a form by its own button; a list's rows are saved with what changed them. What is done with
       // chosen rows stands above the list.
       actions: actions.map((action, index) => ({
@@ -126,6 +132,20 @@ export function build(sources: ViewSource[]): Map<number, View> {
     if (group) Object.assign(definition, group_of(group.map(view_of), view_of(group[0]).id, group_info));
   }
   return views;
+}
+
+const name_of = (field: FieldSource) =>
+  typeof field === 'string' ? field : Array.isArray(field) ? field[0] : field.name;
+const names_of = (card: string[]) =>
+  new Set(card.flatMap(row => row.split(' ').map(cell => cell.split(':')[0]!)));
+
+/** For phones alone: on a desk the list is a table. */
+function card_layout(card: string[]): Values {
+  const mobile = card.flatMap((row, y) => {
+    const cells = row.split(' ').map(cell => cell.split(':'));
+    return cells.map(([i, w = '2'], x) => ({ i, x, y, w: Number(w), h: 1 }));
+  });
+  return { layouts: { mobile }, cols: { default: 12, mobile: 2 } };
 }
 
 /** A list with its form, and whatever else shows the same records: they lead to each other. */

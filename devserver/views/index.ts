@@ -42,6 +42,9 @@ const shown_to_people = new Set([
   'text',
   'confirmation_message',
   'success_message',
+  'transition_message',
+  'node',
+  'workflow',
 ]);
 
 /** A copy of a description with its texts in the user's language. */

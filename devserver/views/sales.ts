@@ -27,6 +27,7 @@ export const sale_views: ViewSource[] = [
     ...pages,
     record_style: 'row_style',
     mobile_record_title: '{number} - {party.rec_name}',
+    card: ['date:1 total:1', 'state:1 priority:1'],
     default_filters: [
       { filter_id: 201, key: 'customer', field: 'party', operator: 'in', description: 'Customer' },
       { filter_id: 202, key: 'from', field: 'date', operator: '>=', description: 'From' },
@@ -250,6 +251,7 @@ export const sale_views: ViewSource[] = [
     model: 'sale.line',
     place: 'embedded',
     mobile_record_title: '{product.rec_name}',
+    card: ['quantity:1 price:1', 'discount:1 amount:1'],
     fields: ['product', 'quantity', 'price', 'discount', 'amount', 'note', 'sale'],
     // Within a sale the row opens in its form; the sale saves it.
     actions: [save, remove, { name: 'edit_line', description: 'Edit', type: 'link', default: true }],
@@ -275,6 +277,16 @@ export const sale_views: ViewSource[] = [
     fields: ['reason', 'valid_until', 'comment'],
   },
   {
+    id: 25,
+    key: 'sale.cancellation',
+    name: 'Cancel sale',
+    type: 'form',
+    model: 'sale.approval',
+    data_origin: 'none',
+    place: 'embedded',
+    fields: [['reason', { description: 'Why is it cancelled?' }]],
+  },
+  {
     id: 30,
     key: 'product.list',
     name: 'Products',
@@ -286,6 +298,7 @@ export const sale_views: ViewSource[] = [
     show_records_count: true,
     record_style: 'row_style',
     mobile_record_title: '{name}',
+    card: ['code:1 price:1', 'stock:1 unit:1'],
     fields: ['name', 'code', 'category', 'price', 'stock', 'unit'],
     actions: [
       create('product.form'),

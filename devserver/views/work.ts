@@ -28,6 +28,7 @@ export const work_views: ViewSource[] = [
     sequence_ordered: true,
     sequence_fname: 'sequence',
     mobile_record_title: '{title}',
+    card: ['due:1 state:1', 'assignee:1 progress:1'],
     smart_filters: [
       { id: 401, name: 'Not done', domain: "[['state','!=','done']]", default: true, tab_domain: true },
       {
@@ -147,6 +148,7 @@ export const work_views: ViewSource[] = [
     filterable: true,
     show_records_count: true,
     mobile_record_title: '{reference}',
+    card: ['date:1 direction:1', 'product', 'quantity:1 shelf:1'],
     fields: [
       'reference',
       'date',

@@ -138,4 +138,6 @@ export const spanish: Record<string, string> = {
   'Bulleted list': 'Lista con viñetas',
   'Numbered list': 'Lista numerada',
   'No attachments on this field yet.': 'Todavía no hay archivos adjuntos en este campo.',
+  'A step': 'Un paso',
+  'Locked until {node} is done.': 'Bloqueado hasta que termine: {node}.',
 };

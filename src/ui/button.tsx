@@ -63,8 +63,8 @@ function looks(colors: Colors): Map<string, [background: string, text: string, b
 }
 
 const sizes = new Map<string, { box: ViewStyle; text: TextStyle }>([
-  ['sm', metrics(spacing.xs, spacing.md, typography.bodySmall.fontSize, 32)],
-  ['md', metrics(spacing.sm, spacing.lg, typography.body.fontSize, 40)],
+  ['sm', metrics(spacing.xs, spacing.md, typography.bodySmall.fontSize, 44)],
+  ['md', metrics(spacing.sm, spacing.lg, typography.body.fontSize, 44)],
   ['lg', metrics(spacing.md, spacing.xl, typography.title.fontSize, 48)],
 ]);
 

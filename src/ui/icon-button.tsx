@@ -40,8 +40,6 @@ export function IconButton({
   testID,
 }: IconButtonProps) {
   const { colors } = useTokens();
-  // A finger needs more room than a glyph takes; the layout keeps the glyph's own size.
-  const reach = Math.max(0, (40 - size) / 2);
   return (
     <Pressable
       role="button"
@@ -54,7 +52,8 @@ export function IconButton({
       style={({ pressed }) => [
         styles.circle,
         { opacity: disabled ? 0.4 : pressed ? 0.7 : 1 },
-        containerStyle ?? { padding: reach, margin: -reach },
+        styles.reach,
+        containerStyle,
       ]}
     >
       <Icon name={name} size={size} color={glyphColor(colors, color)} style={style} />
@@ -62,6 +61,13 @@ export function IconButton({
   );
 }
 
+/** A finger needs this much room, whatever the size of the glyph. */
+const least = 44;
+
+/** Brings a glyph to the edge that its room would keep it from. */
+export const to_edge = (size: number) => -Math.max(0, (least - size) / 2);
+
 const styles = StyleSheet.create({
+  reach: { minWidth: least, minHeight: least },
   circle: { borderRadius: radii.pill, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
 });

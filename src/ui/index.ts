@@ -11,6 +11,7 @@ export * from './overlay';
 export * from './paper';
 export * from './refresh-control';
 export * from './shimmer';
+export * from './sideways';
 export * from './states';
 export * from './text-field';
 export * from './toast';

@@ -100,9 +100,12 @@ const ToastCard = ({ toast }: { toast: Toast }) => {
   );
 };
 
+/** As high as a header with the bar of a list or a form below it. */
+const below_bars = 120;
+
 /**
- * Draws the toasts above its siblings, over the header: below it lie the bars whose buttons people press next,
- * at the foot the keyboard and what they type in.
+ * Draws the toasts above its siblings, below the bars with the menu, the way back and "Save": people press these next.
+ * At the foot are the keyboard and what they type in.
  * The root of the app and every overlay hold one.
  */
 export const ToastLayer = observer(() => {
@@ -114,7 +117,7 @@ export const ToastLayer = observer(() => {
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
   return (
-    <View style={[styles.layer, { top: insets.top + spacing.xs }]}>
+    <View style={[styles.layer, { top: insets.top + below_bars }]}>
       {toasts.map(toast => (
         <ToastCard key={toast.id} toast={toast} />
       ))}

@@ -114,7 +114,7 @@ export async function open_link(
   action.maybe_update_navigation_session(target);
   if (state.current_search?.length) state.search = [...state.current_search];
   if (route.path) navigate(route.path + connection.createUrl(state), titles);
-  else navigate(screen_name(connection.routes, route), state);
+  else navigate(screen_name(connection.routes, route), { ...state, ...titles[action.id] });
   return route.id;
 }
 

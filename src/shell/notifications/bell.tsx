@@ -26,7 +26,6 @@ export const NotificationBell = observer(
       <Pressable
         role="button"
         aria-label={`${translate('Notifications')}${unread_count > 0 ? ` (${unread_count})` : ''}`}
-        hitSlop={8}
         onPress={() => navigation.navigate('Notifications')}
         style={({ pressed }) => [styles.bell, { opacity: pressed ? 0.6 : 1 }]}
       >
@@ -38,11 +37,11 @@ export const NotificationBell = observer(
 );
 
 const styles = StyleSheet.create({
-  bell: { width: 36, height: 36, alignItems: 'center', justifyContent: 'center' },
+  bell: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
   badge: {
     position: 'absolute',
-    top: 0,
-    right: -2,
+    top: 4,
+    right: 2,
     minWidth: 18,
     height: 18,
     paddingHorizontal: 4,

@@ -36,9 +36,7 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
       ]}
     >
       <View style={styles.line}>
-        <Text numberOfLines={1} style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>
-          {n.title}
-        </Text>
+        <Text style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>{n.title}</Text>
         <Text style={[typography.labelSmall, { color: time }]}>{notification_time(n.created_at)}</Text>
       </View>
       {body ? (

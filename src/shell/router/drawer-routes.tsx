@@ -101,6 +101,6 @@ export const DrawerRoutes = observer(() => {
 });
 
 const styles = StyleSheet.create({
-  menu: { padding: spacing.sm, marginHorizontal: spacing.xs },
-  bells: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, marginHorizontal: spacing.md },
+  menu: { marginHorizontal: 2 },
+  bells: { flexDirection: 'row', alignItems: 'center', marginHorizontal: spacing.sm },
 });

@@ -21,7 +21,9 @@ export interface CreateViewProps {
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
 
 /** A record that was created in this form has no search that leads to it, and the form would start another. */
-function created_here({ active_record: record, singleton, current_search, action_params }: Screen) {
+function created_here(screen: Screen) {
+  const { active_record: record, singleton, current_search, action_params } = screen;
+  if (!screen.single_record) return undefined;
   const is_found = singleton || current_search.length > 0 || action_params.length > 0;
   if (is_found || !record || record.id <= 0) return undefined;
   return { current_search: [['id', '=', record.id]] } as SearchState;
@@ -103,7 +105,10 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     };
     const open = () => {
       searched.current = true;
-      shown.current = group.addScreen(definition, navigate, search_state(params));
+      const { title, ...state } = search_state(params);
+      // "Sales of Almeida Bakery": the link that leads here says what it shows.
+      const titles = title ? { [String(state.action_id)]: { title } } : {};
+      shown.current = group.addScreen(definition, navigate, state, titles);
       set_screen(shown.current);
     };
     reopen.current = open;

@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { useTranslate } from '../../shell/translate';
-import { Button, Sheet, spacing, typography, useTokens } from '../../ui';
+import { Button, Sheet, spacing, useTokens } from '../../ui';
 import { Filter } from './filter';
 import { GroupByWidget, SortWidget } from './pickers';
 
@@ -16,7 +16,6 @@ export interface FilterScreenProps {
 
 const Content = observer(({ screen }: { screen: SpreadsheetScreen }) => {
   const { colors } = useTokens();
-  const translate = useTranslate();
   const [focusedField, setFocus] = useState<string>();
   const { filters } = screen;
   if (!filters) return null;
@@ -37,11 +36,6 @@ const Content = observer(({ screen }: { screen: SpreadsheetScreen }) => {
           />
         </View>
       ))}
-      <Pressable role="button" style={styles.add} onPress={() => filters.addFilter()}>
-        <Text style={[typography.titleSmall, { color: colors.primary }]}>
-          + {screen.locale ? translate('Add filter') : 'Añadir Filtro'}
-        </Text>
-      </Pressable>
     </View>
   );
 });
@@ -60,7 +54,16 @@ export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScr
       open={open}
       title={title}
       onClose={toogleFilters}
-      footer={<Button title={title} style={styles.search} onPress={search} />}
+      footer={
+        <View style={styles.foot}>
+          <Button
+            variant="transparent"
+            title={`+ ${screen.locale ? translate('Add filter') : 'Añadir Filtro'}`}
+            onPress={() => screen.filters && screen.filters.addFilter()}
+          />
+          <Button title={title} style={styles.search} onPress={search} />
+        </View>
+      }
     >
       <Content screen={screen} />
     </Sheet>
@@ -70,6 +73,6 @@ export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScr
 const styles = StyleSheet.create({
   content: { padding: spacing.lg, gap: spacing.md },
   filter: { paddingTop: spacing.md, borderTopWidth: 1 },
-  add: { minHeight: 44, justifyContent: 'center', alignItems: 'flex-end' },
+  foot: { width: '100%', flexDirection: 'row', justifyContent: 'space-between' },
   search: { minWidth: '40%' },
 });

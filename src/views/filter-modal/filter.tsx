@@ -6,7 +6,7 @@ import type { SelectionOption } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { Filter as FilterModel } from '../../../core/screens/filter';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, spacing } from '../../ui';
+import { IconButton, spacing, to_edge } from '../../ui';
 import { Field } from '../widgets/field';
 import { Select } from '../widgets/select';
 import { PickerBox } from './picker-box';
@@ -32,7 +32,9 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
 
   const choose = (chosen: FieldModel) => {
     filter.setField(chosen);
-    if (filter.field) focus.setFocus(filter.field.name);
+    if (!filter.field) return;
+    focus.setFocus(filter.field.name);
+    filter.field.set_focus(true);
   };
   return (
     <View style={styles.row}>
@@ -44,6 +46,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
               size={20}
               color="warning"
               label={`${translate('Remove filter')} ${filter.label}`}
+              containerStyle={styles.remove}
               onPress={() => removeFilter(filter)}
             />
           )}
@@ -85,6 +88,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
 const styles = StyleSheet.create({
   row: { gap: spacing.sm },
   pickers: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+  remove: { marginLeft: to_edge(20), marginRight: to_edge(36) },
   field: { flex: 3 },
   operator: { flex: 2 },
 });

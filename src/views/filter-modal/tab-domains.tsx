@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
-import { Pressable, ScrollView, StyleSheet, Text } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { radii, spacing, typography, useTokens } from '../../ui';
+import { chip_room, radii, spacing, typography, useTokens } from '../../ui';
 
 /** The view's tabs: one at a time narrows the list, and a second tap on it clears it. */
 export const TabDomains = observer(({ screen }: { screen: Screen }) => {
@@ -25,25 +25,29 @@ export const TabDomains = observer(({ screen }: { screen: Screen }) => {
             role="tab"
             aria-selected={active}
             onPress={() => screen.apply_tab_domain(tab)}
-            style={({ pressed }) => [
-              styles.tab,
-              {
-                borderColor: active ? colors.primary : colors.border.subtle,
-                backgroundColor: active || pressed ? colors.lightSelected : colors.surface.muted,
-              },
-              own_style,
-            ]}
+            style={({ pressed }) => [chip_room, { opacity: pressed ? 0.6 : 1 }]}
           >
-            <Text
+            <View
               style={[
-                typography.bodySmall,
-                active
-                  ? { color: colors.primary, fontWeight: '600' }
-                  : { color: own_style?.color ?? colors.text.secondary, fontWeight: '400' },
+                styles.tab,
+                {
+                  borderColor: active ? colors.primary : colors.border.subtle,
+                  backgroundColor: active ? colors.lightSelected : colors.surface.muted,
+                },
+                own_style,
               ]}
             >
-              {tab.name}
-            </Text>
+              <Text
+                style={[
+                  typography.bodySmall,
+                  active
+                    ? { color: colors.primary, fontWeight: '600' }
+                    : { color: own_style?.color ?? colors.text.secondary, fontWeight: '400' },
+                ]}
+              >
+                {tab.name}
+              </Text>
+            </View>
           </Pressable>
         );
       })}

@@ -1,12 +1,12 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { ScrollView, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { Button, Icon, IconButton, Paper, spacing, useTokens } from '../../ui';
+import { Button, Icon, IconButton, Paper, Sideways, useTokens } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
 import { useWayOutAfterDeletion } from './after-deletion';
@@ -49,12 +49,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
         />
       ) : null}
       <RecordStepper screen={screen} />
-      <ScrollView
-        horizontal
-        showsHorizontalScrollIndicator={false}
-        style={styles.fill}
-        contentContainerStyle={styles.actions}
-      >
+      <Sideways color={colors.primary} ground={colors.surface.default} contentContainerStyle={styles.actions}>
         {buttons.map(action =>
           action.default_save ? (
             <Button
@@ -86,7 +81,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
             }}
           />
         ) : null}
-      </ScrollView>
+      </Sideways>
       {options.length ? (
         <IconButton
           name="more-vert"
@@ -115,13 +110,11 @@ const styles = StyleSheet.create({
   bar: {
     flexDirection: 'row',
     alignItems: 'center',
-    gap: spacing.sm,
     minHeight: 52,
-    paddingHorizontal: spacing.md,
+    paddingHorizontal: 2,
     borderRadius: 0,
     // Its shadow falls on the form.
     zIndex: 1,
   },
-  fill: { flex: 1 },
-  actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center', gap: spacing.xs },
+  actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });

@@ -3,7 +3,7 @@ import { StyleSheet } from 'react-native';
 import type { Button as ButtonField } from '../../../core/fields/button';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
-import { Button } from '../../ui';
+import { Button, spacing } from '../../ui';
 import { Field } from '../widgets/field';
 import type { FormProps } from '../widgets/types';
 
@@ -64,4 +64,6 @@ export const FormField = observer(({ field, record, plain, ...form }: FormFieldP
   );
 });
 
-const styles = StyleSheet.create({ stretched: { width: '100%', minHeight: 50 } });
+const styles = StyleSheet.create({
+  stretched: { width: '100%', minHeight: 50, paddingHorizontal: spacing.sm },
+});

@@ -1,7 +1,7 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type ReactElement, useMemo } from 'react';
-import { Platform, StyleSheet, Text, View } from 'react-native';
+import { type ReactElement, useMemo, useRef } from 'react';
+import { type FlatList, Platform, StyleSheet, Text, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { Screen } from '../../../core/screens/screen/screen';
@@ -9,6 +9,8 @@ import { LoadingIndicator, spacing, typography, useTokens, VirtualList } from '.
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormFocus } from './form-focus';
+import { LockNotice } from './lock-notice';
+import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
 export interface FormViewProps {
@@ -51,6 +53,10 @@ export const FormView = observer((props: FormViewProps) => {
   const { colors } = useTokens();
   const focus = useMemo(() => new FormFocus(() => screen.visible_fields), [screen]);
   const { active_record, data, modal, title, processing, workflow } = screen;
+  const list = useRef<FlatList<FieldModel>>(null);
+  useTopOfRecord(active_record, screen.running_search, () =>
+    list.current?.scrollToOffset({ offset: 0, animated: false }),
+  );
 
   // Only the transitions that the record's state allows.
   const transitions: readonly FieldModel[] = workflow ? workflow.buttons : [];
@@ -69,8 +75,10 @@ export const FormView = observer((props: FormViewProps) => {
   );
   return (
     <View style={modal ? styles.fit : styles.fill}>
+      <LockNotice screen={screen} />
       {fields.length && active_record ? (
         <VirtualList
+          ref={list}
           rows={fields}
           style={modal ? styles.fit : undefined}
           row_key={field => field.name}

@@ -1,11 +1,14 @@
 import { observer } from 'mobx-react-lite';
-import { StyleSheet, View } from 'react-native';
+import { useRef } from 'react';
+import { type ScrollView, StyleSheet, View } from 'react-native';
 import type { FormScreen } from '../../../core/screens/form';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { LoadingIndicator, spacing } from '../../ui';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormGridHoc } from './form-grid';
+import { LockNotice } from './lock-notice';
+import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
 export interface NewFormViewProps {
@@ -38,12 +41,18 @@ const Footer = observer(({ screen, openCamera }: Pick<NewFormViewProps, 'screen'
 /** A form on the grid of its layout. */
 export const NewFormView = observer(({ screen, openCamera, disableAnimation }: NewFormViewProps) => {
   const { active_record, data, processing, visible_fields } = screen;
+  const scroller = useRef<ScrollView>(null);
+  useTopOfRecord(active_record, screen.running_search, () =>
+    scroller.current?.scrollTo({ y: 0, animated: false }),
+  );
   const { top_floating_fields = [] } = screen as FormScreen;
   const fields = [...top_floating_fields, ...visible_fields];
   if (!fields.length || !active_record) return <LoadingIndicator spinner />;
   return (
     <View style={styles.fill}>
+      <LockNotice screen={screen} />
       <FormGridHoc
+        scroller={scroller}
         screen={screen}
         record={active_record}
         visible_fields={fields}

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, spacing } from '../../ui';
+import { IconButton } from '../../ui';
 
 /** Steps through the records of the list that the form was opened from. */
 export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
@@ -33,4 +33,4 @@ export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
   );
 });
 
-const styles = StyleSheet.create({ row: { flexDirection: 'row', gap: spacing.xs } });
+const styles = StyleSheet.create({ row: { flexDirection: 'row' } });

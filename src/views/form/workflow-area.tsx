@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Button } from '../../../core/fields/button';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { Screen } from '../../../core/screens/screen/screen';
+import { watch_keyboard } from '../../host/keyboard';
 import { spacing, useTokens } from '../../ui';
 import { Field } from '../widgets/field';
 import { text_of } from '../widgets/text-of';
@@ -14,6 +15,8 @@ export interface WorkflowAreaProps {
   renderButton(field: Button): ReactNode;
 }
 
+const is_careful = ({ button_variant }: Button) => /warning|danger/.test(button_variant || '');
+
 /** From this width on, buttons as wide as the form would look like bars. */
 const wide = 600;
 
@@ -21,9 +24,16 @@ const wide = 600;
 export const WorkflowArea = observer(({ screen, record, renderButton }: WorkflowAreaProps) => {
   const { colors } = useTokens();
   const is_wide = useWindowDimensions().width >= wide;
+  const [keyboard_open, set_keyboard_open] = useState(false);
+  useEffect(() => watch_keyboard(set_keyboard_open), []);
   const { workflow } = screen;
-  if (!workflow || !record) return null;
+  // What is typed needs the room, and no step is taken in the middle of a word.
+  if (!workflow || !record || keyboard_open) return null;
   const { state_field, visible_buttons } = workflow;
+  // The way on lies at the right, under the thumb, on every record; what can't be undone never does.
+  const steps = [...visible_buttons].sort(
+    (one, other) => Number(is_careful(other)) - Number(is_careful(one)),
+  );
   const shows_state = !screen.public && !!state_field;
   if (!shows_state && !visible_buttons.length) return null;
   // As wide as its words, so that buttons only go to a row of their own where they must.
@@ -35,21 +45,32 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
     >
       <View style={styles.row}>
         {shows_state ? (
-          <View style={[styles.state, { flexBasis: state_width }, is_wide && styles.own_state]}>
+          <View
+            style={[
+              { flexBasis: state_width },
+              steps.length ? undefined : styles.alone,
+              is_wide && styles.own_state,
+            ]}
+          >
             <Field
               field={state_field}
               record={record}
               always_visible
               variant="outlined"
               edition_mode={false}
+              no_menu
             />
           </View>
         ) : null}
-        {visible_buttons.map(button => (
-          <View key={button.name} style={[styles.button, is_wide ? styles.own_width : styles.stretched]}>
-            {renderButton(button)}
-          </View>
-        ))}
+        {steps.map(button => {
+          const width = is_careful(button) ? styles.natural : is_wide ? styles.own_width : styles.stretched;
+          return (
+            <View key={button.name} style={[styles.button, width]}>
+              {renderButton(button)}
+            </View>
+          );
+        })}
+        {steps.length && steps.every(is_careful) && !is_wide ? <View style={styles.stretched} /> : null}
       </View>
     </View>
   );
@@ -63,10 +84,11 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     gap: spacing.sm,
   },
-  state: { flexGrow: 1 },
-  own_state: { maxWidth: 320, marginRight: 'auto' },
+  alone: { flexGrow: 1 },
+  own_state: { flexGrow: 1, maxWidth: 320, marginRight: 'auto' },
   // A long title takes a row of its own.
   button: { maxWidth: '100%' },
   stretched: { flexGrow: 1, minWidth: 100 },
   own_width: { minWidth: 160 },
+  natural: { flexShrink: 1 },
 });

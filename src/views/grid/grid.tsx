@@ -5,6 +5,7 @@ import {
   isValidElement,
   type ReactElement,
   type ReactNode,
+  type Ref,
   useEffect,
   useMemo,
   useState,
@@ -31,6 +32,8 @@ export interface GridProps {
   footer?: ReactNode;
   remove_extra_height?: boolean;
   item_sizing?: { width?: number };
+  /** The scrolling part. */
+  scroller?: Ref<ScrollView>;
   /** Moves are animated when this is false. */
   disableAnimation?: boolean;
 }
@@ -106,6 +109,7 @@ export const GridHoc = observer((props: GridProps) => {
   return (
     <View style={styles.fill}>
       <ScrollView
+        ref={props.scroller}
         style={styles.fill}
         keyboardShouldPersistTaps="handled"
         automaticallyAdjustKeyboardInsets

@@ -9,7 +9,7 @@ import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { Icon, IconButton, Paper, spacing, typography, useTokens } from '../../ui';
+import { Icon, IconButton, Paper, spacing, to_edge, typography, useTokens } from '../../ui';
 import { SelectionList } from '../widgets/selection-list';
 import { CardFields } from './card-fields';
 import { value_of } from './field-value';
@@ -63,8 +63,8 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           role="checkbox"
           aria-checked={selected}
           aria-label={`${translate('Select')} ${name}`}
-          hitSlop={8}
           onPress={select}
+          style={styles.box}
         >
           <Icon
             name={selected ? 'check-box' : 'check-box-outline-blank'}
@@ -118,11 +118,13 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
 });
 
 /** With lines of text alone, and the gap below it. */
-export const card_height = (lines: number) => 66 + lines * typography.body.lineHeight;
+export const card_height = (lines: number) => 70 + lines * typography.body.lineHeight;
 
 const styles = StyleSheet.create({
-  card: { padding: spacing.md, gap: 2 },
+  card: { padding: spacing.md, paddingTop: spacing.xs, gap: 2 },
   child: { marginLeft: spacing.md, width: 'auto' },
-  top: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, minHeight: 32 },
-  title: { flex: 1, minHeight: 32, justifyContent: 'center' },
+  // The glyphs stand at the edges of the fields below, and their room reaches on to those of the card.
+  top: { flexDirection: 'row', alignItems: 'center', marginHorizontal: to_edge(22), minHeight: 44 },
+  box: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
+  title: { flex: 1, minHeight: 44, justifyContent: 'center' },
 });

@@ -2,54 +2,92 @@ import { observer } from 'mobx-react-lite';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { Filter } from '../../../core/screens/filter';
 import type { Screen } from '../../../core/screens/screen/screen';
+import { search_here } from '../../../core/screens/screen/search';
+import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { radii, spacing, typography, useTokens } from '../../ui';
+import { chip_room, radii, spacing, typography, useTokens } from '../../ui';
 import { TabDomains } from '../filter-modal/tab-domains';
 
 const chip_label = ({ description, field }: Filter) =>
   description || (field && (field.description || field.name)) || '';
 
-/** What the list is narrowed by; a tap takes one away and searches again. */
-export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
+interface ChipProps {
+  label: string;
+  /** What the button takes away. */
+  name: string;
+  in_force: boolean;
+  onPress(): void;
+}
+
+function Chip({ label, name, in_force, onPress }: ChipProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const { filters } = screen;
-  if (!filters) return null;
+  const color = in_force ? colors.primary : colors.text.muted;
+  return (
+    <Pressable
+      role="button"
+      aria-label={`${translate('Remove filter')} ${name}`}
+      onPress={onPress}
+      style={({ pressed }) => [chip_room, { opacity: pressed ? 0.6 : 1 }]}
+    >
+      <View
+        style={[
+          styles.chip,
+          {
+            borderColor: in_force ? colors.primary : colors.border.subtle,
+            backgroundColor: in_force ? colors.lightSelected : colors.surface.default,
+          },
+        ]}
+      >
+        <Text numberOfLines={1} style={[styles.text, { color }]}>
+          {label}
+        </Text>
+        <Text style={[styles.cross, { color }]}>×</Text>
+      </View>
+    </Pressable>
+  );
+}
+
+/** Opened for some record of another view: "Sales of Almeida Bakery". */
+export const is_linked = (screen: Screen) =>
+  screen.action_params.length > 0 && !screen.is_childed && !screen.modal;
+
+/** What the list is narrowed by; a tap takes one away and searches again. */
+export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
+  const { filters, active_smart_filter: linked } = screen;
+  const show_all = () =>
+    in_background(search_here(screen, { ...screen.search_state, action_params: [], action_id: false }));
   const searched = new Set(screen.current_search.map(([name]) => name));
   const remove = (filter: Filter) => {
+    if (!filters) return;
     filters.removeFilter(filter);
     filters.search(false);
   };
   return (
     <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.chips}>
-      {filters.active_filters.map((filter, place) => {
+      {is_linked(screen) ? (
+        <Chip label={screen.title} name={screen.title} in_force onPress={show_all} />
+      ) : null}
+      {/* Chosen by a link, an agent or the view: without a chip nobody would know that rows are missing. */}
+      {linked ? (
+        <Chip label={linked.name} name={linked.name} in_force onPress={() => screen.apply_smart_filter()} />
+      ) : null}
+      {(filters ? filters.active_filters : []).map((filter, place) => {
         const label = chip_label(filter);
         // Added in the sheet, and its field not chosen yet.
         if (!label) return null;
         // A value typed in the sheet narrows nothing before "Search".
         const in_force = searched.has(filter.field_name) && filter.has_value;
-        const value = in_force && filter.field ? filter.field.get_string_value(filters.record) : '';
-        const color = in_force ? colors.primary : colors.text.muted;
+        const value =
+          in_force && filter.field && filters ? filter.field.get_string_value(filters.record) : '';
         return (
-          <Pressable
+          <Chip
             key={filter.id || place}
-            role="button"
-            aria-label={`${translate('Remove filter')} ${label}`}
+            label={value ? `${label}: ${value}` : label}
+            name={label}
+            in_force={in_force}
             onPress={() => remove(filter)}
-            style={({ pressed }) => [
-              styles.chip,
-              {
-                borderColor: in_force ? colors.primary : colors.border.subtle,
-                backgroundColor: in_force || pressed ? colors.lightSelected : colors.surface.default,
-              },
-            ]}
-          >
-            <Text numberOfLines={1} style={[styles.text, { color }]}>
-              {label}
-              {value ? `: ${value}` : ''}
-            </Text>
-            <Text style={[styles.cross, { color }]}>×</Text>
-          </Pressable>
+          />
         );
       })}
     </ScrollView>
@@ -59,7 +97,8 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
 /** Stays above the rows: the filters in force and the tabs. */
 export const ListHeader = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
-  const filtered = !!screen.filterable && !!screen.filters && screen.filters.active_filters.length > 0;
+  const has_rows = !!screen.filterable && !!screen.filters && screen.filters.active_filters.length > 0;
+  const filtered = has_rows || !!screen.active_smart_filter || is_linked(screen);
   if (!filtered && !screen.tab_domains.length) return null;
   return (
     <View
@@ -72,7 +111,7 @@ export const ListHeader = observer(({ screen }: { screen: Screen }) => {
 });
 
 const styles = StyleSheet.create({
-  panel: { borderBottomWidth: 1, paddingVertical: spacing.sm, gap: spacing.sm },
+  panel: { borderBottomWidth: 1, paddingVertical: 2 },
   chips: { gap: spacing.sm, paddingHorizontal: spacing.sm },
   chip: {
     flexDirection: 'row',

@@ -1,11 +1,11 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, spacing, typography, useTokens } from '../../ui';
+import { IconButton, Sideways, spacing, typography, useTokens } from '../../ui';
 import { FilterScreen } from '../filter-modal/filter-screen';
 import { ActionButton, is_action_visible } from './action-button';
 
@@ -58,17 +58,16 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
           </Text>
         </>
       ) : counted ? (
-        <Text numberOfLines={1} style={[typography.label, { color }]}>
+        <Text numberOfLines={1} style={[typography.label, styles.count, { color }]}>
           {/* The count comes after the rows: until then it is not "none". */}
           {data.count || !(data.loading || data.records.length)
             ? `${data.count} ${translate('Results')}`
             : ''}
         </Text>
       ) : null}
-      <ScrollView
-        horizontal
-        showsHorizontalScrollIndicator={false}
-        style={styles.fill}
+      <Sideways
+        color={color}
+        ground={selecting ? colors.primary : colors.surface.default}
         contentContainerStyle={styles.actions}
       >
         {buttons.map(action => (
@@ -81,7 +80,7 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
             onPress={() => run(delete_action)}
           />
         ) : null}
-      </ScrollView>
+      </Sideways>
       {cards.length ? (
         <IconButton
           name={all ? 'deselect' : 'select-all'}
@@ -111,11 +110,10 @@ const styles = StyleSheet.create({
   bar: {
     flexDirection: 'row',
     alignItems: 'center',
-    gap: spacing.md,
     minHeight: 48,
-    paddingHorizontal: spacing.lg,
+    paddingHorizontal: spacing.xs,
     borderBottomWidth: 1,
   },
-  fill: { flex: 1 },
+  count: { marginLeft: spacing.md },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });

@@ -8,7 +8,7 @@ import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { spacing, VirtualList } from '../../ui';
 import { GroupHeaderItem } from './group-header-item';
 import { card_height, Item } from './item';
-import { ListHeader } from './list-header';
+import { is_linked, ListHeader } from './list-header';
 import { ListPages } from './list-pages';
 import { EmptyState, FailedState, NoResultsState, refresh, SkeletonList, StaleNotice } from './placeholders';
 import { SelectionActionBar } from './selection-action-bar';
@@ -65,7 +65,12 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
     [screen, visible_fields, menu_actions],
   );
   const header =
-    show_header ?? (data.show_records_count || !!screen.filterable || screen.tab_domains.length > 0);
+    show_header ??
+    (data.show_records_count ||
+      !!screen.filterable ||
+      !!screen.active_smart_filter ||
+      is_linked(screen) ||
+      screen.tab_domains.length > 0);
   return (
     <View style={scrollEnabled && styles.fill}>
       <SelectionActionBar screen={screen} />

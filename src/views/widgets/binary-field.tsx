@@ -10,6 +10,7 @@ import { IconButton, show_toast, spacing, typography, useTokens } from '../../ui
 import { ImageGallery } from './image-gallery';
 import { file_ways, name_of_photo, read_picked_file } from './picked-file';
 import { SelectionList } from './selection-list';
+import { Thumbnail } from './thumbnail';
 import type { OpenCamera, WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'> & { openCamera?: OpenCamera };
@@ -52,6 +53,13 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
 
   return (
     <View style={styles.row}>
+      {has_file && !field.hide_value ? (
+        <Thumbnail
+          name={file.name || label}
+          source={file.id && file.data}
+          read={() => field.get_data(record)}
+        />
+      ) : null}
       <Text
         numberOfLines={1}
         style={[typography.body, styles.label, { color: has_file ? colors.text.primary : colors.text.muted }]}
@@ -62,6 +70,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
         <IconButton
           name="camera-alt"
           size={25}
+          containerStyle={styles.way}
           color="primary"
           label={about('Add file')}
           onPress={() => set_choosing(true)}
@@ -71,6 +80,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
         <IconButton
           name="close"
           size={25}
+          containerStyle={styles.way}
           color="warning"
           label={about('Remove file')}
           onPress={() => field.set_value(false, record)}
@@ -80,6 +90,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
         <IconButton
           name="file-download"
           size={25}
+          containerStyle={styles.way}
           color="primary"
           label={about('Download')}
           onPress={() => void field.download_content(record)}
@@ -101,6 +112,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
 });
 
 const styles = StyleSheet.create({
-  row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.lg },
+  row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+  way: { minHeight: 36 },
   label: { flex: 1, fontWeight: '500' },
 });

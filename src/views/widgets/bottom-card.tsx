@@ -67,7 +67,7 @@ const styles = StyleSheet.create({
     ...elevation.high,
     elevation: 20,
   },
-  head: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, padding: spacing.md },
+  head: { flexDirection: 'row', alignItems: 'center', paddingRight: spacing.md, paddingVertical: spacing.xs },
   title: { flex: 1, fontStyle: 'italic' },
   scroll: { flexGrow: 0, flexShrink: 1 },
   content: { paddingHorizontal: spacing.md, paddingBottom: spacing.md },

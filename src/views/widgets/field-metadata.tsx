@@ -25,6 +25,7 @@ export const ContextMenuButton = observer(
         name="more-vert"
         size={20}
         color="muted"
+        containerStyle={styles.glyph}
         label={`${translate('More')}: ${field.description}`}
         onPress={() => field.open_context_menu(field, record)}
       />
@@ -51,6 +52,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           name="attachment"
           size={20}
           color="primary"
+          containerStyle={[styles.glyph, styles.narrow]}
           label={about('Attachments')}
           onPress={() => field.open_attachments(record)}
         />
@@ -60,6 +62,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           name="speaker-notes"
           size={20}
           color="primary"
+          containerStyle={[styles.glyph, styles.narrow]}
           label={about('Comments')}
           onPress={() => field.open_notes(record)}
         />
@@ -85,6 +88,9 @@ export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: P
 });
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', flexShrink: 0, alignItems: 'center', gap: spacing.xs },
+  row: { flexDirection: 'row', flexShrink: 0, alignItems: 'center', marginRight: -spacing.md },
+  // The value below the label has its own room: what is higher would take the press meant for it.
+  glyph: { minHeight: 28, marginTop: -spacing.xs, marginBottom: -6 },
+  narrow: { minWidth: 32 },
   own_ground: { borderRadius: radii.md },
 });

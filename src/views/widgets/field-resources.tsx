@@ -7,6 +7,7 @@ import { sameId } from '../../../core/session/answers';
 import { useTranslate } from '../../shell/translate';
 import { Icon, spacing, typography, useTokens } from '../../ui';
 import { BottomCard } from './bottom-card';
+import { Thumbnail } from './thumbnail';
 
 interface Props {
   field: Field;
@@ -106,7 +107,13 @@ function FileRow({ field, row }: { field: Field; row: Resource }) {
       android_ripple={{ color: colors.lightSelected }}
       style={[styles.file, { borderColor: colors.border.subtle }]}
     >
-      <Icon name="insert-drive-file" size={22} color={colors.text.muted} />
+      <Thumbnail
+        name={name}
+        source={row.id}
+        read={() => field.layout_screen!.attachment_handler.get_by_id(row.id, true, false)}
+      >
+        <Icon name="insert-drive-file" size={22} color={colors.text.muted} />
+      </Thumbnail>
       <Text numberOfLines={2} style={[typography.body, styles.name, { color: colors.text.primary }]}>
         {name}
       </Text>

@@ -23,6 +23,8 @@ export interface FieldWrapperProps {
   noLabel?: boolean;
   show_tooltip?: boolean;
   show_resources?: boolean;
+  /** The field stands in the form as well, with its menu. */
+  no_menu?: boolean;
   children?: ReactNode;
 }
 
@@ -82,7 +84,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
             </Text>
           ) : null}
         </Pressable>
-        {'layout_screen' in field ? (
+        {'layout_screen' in field && !props.no_menu ? (
           <FieldMetadataIndicators
             field={field as unknown as Field}
             record={record as DataRecord}

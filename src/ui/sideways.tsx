@@ -1,0 +1,59 @@
+import { type ReactNode, useRef, useState } from 'react';
+import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Icon } from './icon';
+
+/** Around a chip: as much room as a finger needs, and the chips stay as low as they look. */
+export const chip_room: ViewStyle = { minHeight: 44, justifyContent: 'center' };
+
+/** A row of buttons that scrolls sideways. An arrow at its end tells that there are more. */
+export function Sideways({
+  color,
+  ground,
+  contentContainerStyle,
+  children,
+}: {
+  color: string;
+  /** Of the bar, for the arrow to stand on. */
+  ground: string;
+  contentContainerStyle?: StyleProp<ViewStyle>;
+  children: ReactNode;
+}) {
+  const measured = useRef({ width: 0, content: 0, x: 0 });
+  const [more, set_more] = useState(false);
+  const measure = (part: Partial<typeof measured.current>) => {
+    const { width, content, x } = Object.assign(measured.current, part);
+    set_more(width > 0 && content - width - x > 8);
+  };
+  return (
+    <View style={styles.fill}>
+      <ScrollView
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        contentContainerStyle={contentContainerStyle}
+        onLayout={event => measure({ width: event.nativeEvent.layout.width })}
+        onContentSizeChange={content => measure({ content })}
+        onScroll={event => measure({ x: event.nativeEvent.contentOffset.x })}
+        scrollEventThrottle={50}
+      >
+        {children}
+      </ScrollView>
+      {more ? (
+        <View style={[styles.more, { backgroundColor: ground }]} aria-hidden>
+          <Icon name="keyboard-double-arrow-right" size={18} color={color} />
+        </View>
+      ) : null}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  more: {
+    position: 'absolute',
+    right: 0,
+    top: 0,
+    bottom: 0,
+    justifyContent: 'center',
+    pointerEvents: 'none',
+  },
+});

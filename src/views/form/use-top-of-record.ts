@@ -1,0 +1,23 @@
+import { useEffect, useRef } from 'react';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+
+/** Whether the form has come to another record. A saved one is the same, though it has a new object and perhaps an id. */
+export function is_other_record(
+  former: DataRecord | undefined,
+  record: DataRecord,
+  searched: boolean,
+): boolean {
+  if (!former || former === record) return false;
+  return record.id <= 0 || (searched && record.id !== former.id);
+}
+
+/** Another record is read from its top, wherever the one before it was left. */
+export function useTopOfRecord(record: DataRecord | false | undefined, search: unknown, to_top: () => void) {
+  const former = useRef<{ record?: DataRecord; search?: unknown }>({});
+  useEffect(() => {
+    if (!record) return;
+    const { record: before, search: last } = former.current;
+    former.current = { record, search };
+    if (is_other_record(before, record, last !== search)) to_top();
+  }, [record]);
+}

@@ -1,0 +1,37 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { Image, StyleSheet } from 'react-native';
+import { radii } from '../../ui';
+
+const drawn = /\.(png|jpe?g|gif|webp|bmp)$/i;
+
+/** A small picture of a photo, read when it is first shown; another file keeps its sign. */
+export function Thumbnail({
+  name,
+  source,
+  read,
+  children,
+}: {
+  name: string;
+  /** Tells one content from another. */
+  source: unknown;
+  read(): Promise<unknown>;
+  children?: ReactNode;
+}) {
+  const [uri, set_uri] = useState<string>();
+  const is_photo = drawn.test(name);
+  useEffect(() => {
+    set_uri(undefined);
+    if (!is_photo) return;
+    let wanted = true;
+    read().then(
+      data => wanted && typeof data === 'string' && data.startsWith('data:image/') && set_uri(data),
+      () => {},
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [is_photo, source]);
+  return uri ? <Image source={{ uri }} style={styles.photo} aria-hidden /> : children;
+}
+
+const styles = StyleSheet.create({ photo: { width: 36, height: 36, borderRadius: radii.sm } });
