@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { memo, type Ref, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { on_keys } from '../host/keys';
 import { IconButton } from './icon-button';
@@ -49,22 +49,21 @@ export function Calendar(props: CalendarProps) {
   useEffect(() => {
     if (marks && chosen_time) set_cursor(new Date(chosen_time));
   }, [!marks, chosen_time]);
-  const shown_month = new Date(cursor.getFullYear(), cursor.getMonth()).getTime();
-  const known_month = useRef(shown_month);
-  useEffect(() => {
-    if (known_month.current === shown_month) return;
-    known_month.current = shown_month;
-    onTurn?.(new Date(shown_month));
-  }, [shown_month]);
+  // At once, so that both are drawn together.
+  const go = (day: Date) => {
+    set_cursor(day);
+    const is_other = day.getMonth() !== cursor.getMonth() || day.getFullYear() !== cursor.getFullYear();
+    if (is_other) onTurn?.(new Date(day.getFullYear(), day.getMonth()));
+  };
 
   const allowed = (day: Date) => !(min && day < day_of(min));
   const turn = (months: number) => {
     follow.current = false;
-    set_cursor(add_months(cursor, months));
+    go(add_months(cursor, months));
   };
   const to = (day: Date) => () => {
     follow.current = true;
-    set_cursor(day);
+    go(day);
   };
   const weekday_place = place_in_week(cursor, week_start);
   const keys = on_keys({
@@ -84,6 +83,9 @@ export function Calendar(props: CalendarProps) {
   const month_name = month.charAt(0).toLocaleUpperCase(lang) + month.slice(1);
   const weeks = month_weeks(cursor, week_start);
   const today = new Date();
+  const latest_pick = useRef(onPick);
+  latest_pick.current = onPick;
+  const pick = useCallback((time: number) => latest_pick.current(new Date(time)), []);
   return (
     <View style={[styles.calendar, !!marks && styles.with_marks]}>
       <View style={styles.head}>
@@ -118,7 +120,7 @@ export function Calendar(props: CalendarProps) {
           cursor={cursor}
           lang={lang}
           onPick={month => {
-            set_cursor(add_months(cursor, month - cursor.getMonth()));
+            go(add_months(cursor, month - cursor.getMonth()));
             show_years(false);
           }}
         />
@@ -134,38 +136,25 @@ export function Calendar(props: CalendarProps) {
               </Text>
             ))}
           </View>
-          {weeks.map(week => (
-            <View key={week[0]!.getTime()} role="row" style={styles.week}>
+          {weeks.map((week, place) => (
+            <View key={place} role="row" style={styles.week}>
               {week.map(day => {
-                const chosen = same_day(day, value);
                 const is_cursor = same_day(day, cursor);
-                const open = allowed(day);
-                const outside = day.getMonth() !== cursor.getMonth();
-                const color = chosen
-                  ? colors.text.inverse
-                  : open && !outside
-                    ? colors.text.primary
-                    : colors.text.placeholder;
                 return (
-                  <Pressable
-                    key={day.getTime()}
+                  <Day
+                    // By its place: the next month is written into the same cells.
+                    key={day.getDay()}
                     ref={is_cursor ? cursor_view : undefined}
-                    role={'gridcell' as 'button'}
-                    aria-label={full_date.format(day)}
-                    aria-selected={chosen}
-                    aria-disabled={!open}
-                    tabIndex={is_cursor ? 0 : -1}
-                    onPress={() => open && onPick(day)}
-                    style={({ pressed }) => [
-                      styles.day,
-                      same_day(day, today) && { borderColor: colors.primary },
-                      pressed && open && { backgroundColor: colors.lightSelected },
-                      chosen && { backgroundColor: colors.primary },
-                    ]}
-                  >
-                    <Text style={[typography.body, { color }]}>{day.getDate()}</Text>
-                    {marks ? <Dots colors={marks(day)} over={chosen ? color : undefined} /> : null}
-                  </Pressable>
+                    time={day.getTime()}
+                    format={full_date}
+                    chosen={same_day(day, value)}
+                    is_cursor={is_cursor}
+                    is_today={same_day(day, today)}
+                    open={allowed(day)}
+                    outside={day.getMonth() !== cursor.getMonth()}
+                    dots={marks?.(day).join('|')}
+                    pick={pick}
+                  />
                 );
               })}
             </View>
@@ -175,6 +164,56 @@ export function Calendar(props: CalendarProps) {
     </View>
   );
 }
+
+interface DayProps {
+  time: number;
+  format: Intl.DateTimeFormat;
+  chosen: boolean;
+  is_cursor: boolean;
+  is_today: boolean;
+  /** It can be picked. */
+  open: boolean;
+  /** It belongs to another month. */
+  outside: boolean;
+  /** Colours, with a bar between them. */
+  dots?: string;
+  pick(time: number): void;
+  ref?: Ref<View>;
+}
+
+/** Drawn again only when something about it changes: a month has forty of them. */
+const Day = memo(
+  ({ time, format, chosen, is_cursor, is_today, open, outside, dots, pick, ref }: DayProps) => {
+    const { colors } = useTokens();
+    const color = chosen
+      ? colors.text.inverse
+      : open && !outside
+        ? colors.text.primary
+        : colors.text.placeholder;
+    return (
+      <Pressable
+        ref={ref}
+        role={'gridcell' as 'button'}
+        aria-label={format.format(time)}
+        aria-selected={chosen}
+        aria-disabled={!open}
+        tabIndex={is_cursor ? 0 : -1}
+        onPress={() => open && pick(time)}
+        style={({ pressed }) => [
+          styles.day,
+          is_today && { borderColor: colors.primary },
+          pressed && open && { backgroundColor: colors.lightSelected },
+          chosen && { backgroundColor: colors.primary },
+        ]}
+      >
+        <Text style={[typography.body, { color }]}>{new Date(time).getDate()}</Text>
+        {dots === undefined ? null : (
+          <Dots colors={dots ? dots.split('|') : []} over={chosen ? color : undefined} />
+        )}
+      </Pressable>
+    );
+  },
+);
 
 /** `over` is their colour on a filled day, where their own could not be told from the ground. */
 function Dots({ colors, over }: { colors: readonly string[]; over?: string }) {

@@ -127,8 +127,8 @@ export class CalendarScreen extends SpreadsheetScreen {
   get_start_date_value(event?: CalendarEvent | null): Temporal | null {
     return times.start_of(this, event);
   }
-  get_end_date_value(event?: CalendarEvent | null): Temporal | null {
-    return times.end_of(this, event);
+  get_end_date_value(event?: CalendarEvent | null, start?: Temporal | null): Temporal | null {
+    return times.end_of(this, event, start);
   }
   get_title_value(event?: CalendarEvent | null): string {
     if (!event) return '';

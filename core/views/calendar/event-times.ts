@@ -15,9 +15,10 @@ export function moment_of(value: Moment): Temporal {
   return (typeof value === 'string' && read_utc(value)) || (moment(value) as Temporal);
 }
 
+/** Without the library's own comparisons, which copy both sides: a month has hundreds of events. */
 const is_midnight = (value: Temporal) => {
-  const local = value.clone().local();
-  return local.isSame(local.clone().startOf('day'));
+  const date = new Date(value.valueOf());
+  return !date.getHours() && !date.getMinutes() && !date.getSeconds() && !date.getMilliseconds();
 };
 
 /**
@@ -40,15 +41,18 @@ export function start_of(screen: CalendarScreen, event: CalendarEvent | null | u
   return event.start ? moment_of(event.start) : null;
 }
 
-/** The end as views show it: the first moment after the event. */
-export function end_of(screen: CalendarScreen, event: CalendarEvent | null | undefined): Temporal | null {
+/** The end as views show it: the first moment after the event. Pass the start when it is at hand. */
+export function end_of(
+  screen: CalendarScreen,
+  event: CalendarEvent | null | undefined,
+  start = start_of(screen, event),
+): Temporal | null {
   if (!event || !screen.end_date_field) return null;
   if (!screen._isRecord(event)) return event.end ? moment_of(event.end) : null;
   const end = stored(event, screen.end_date_field);
   if (!end) return null;
-  const start = start_of(screen, event);
   if (ends_with_day(screen, start, end)) return end.clone().add(1, 'day') as Temporal;
-  return start?.isSame(end) ? (end.clone().add(30, 'minutes') as Temporal) : end;
+  return start?.valueOf() === end.valueOf() ? (end.clone().add(30, 'minutes') as Temporal) : end;
 }
 
 /** From the shown end to the stored one. */

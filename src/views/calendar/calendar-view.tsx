@@ -84,10 +84,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
       lang={lang}
       marks={shown => dots_of(days.get(day_key(shown)))}
       onPick={choose}
-      onTurn={shown => {
-        if (day.getMonth() !== shown.getMonth() || day.getFullYear() !== shown.getFullYear())
-          choose(day_in(shown));
-      }}
+      onTurn={shown => choose(day_in(shown))}
       texts={{
         previous: translate('Previous month'),
         next: translate('Next month'),

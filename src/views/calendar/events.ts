@@ -15,11 +15,14 @@ const two = (number: number) => String(number).padStart(2, '0');
 export const day_key = (day: Date) => `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
 
 /** The days on which an event happens for the person who looks at it. */
-export function getEventDayKeys(screen: CalendarScreen, record: DataRecord): string[] {
-  const start = screen.get_start_date_value(record);
+export function getEventDayKeys(
+  screen: CalendarScreen,
+  record: DataRecord,
+  start = screen.get_start_date_value(record),
+): string[] {
   if (!start) return [];
   const first = day_of(start.toDate());
-  const limit = screen.get_end_date_value(record)?.toDate() ?? add_days(first, 1);
+  const limit = screen.get_end_date_value(record, start)?.toDate() ?? add_days(first, 1);
   const keys = [day_key(first)];
   for (let day = add_days(first, 1); day < limit && keys.length < most_days; day = add_days(day, 1)) {
     keys.push(day_key(day));
@@ -36,11 +39,11 @@ export function getEventColor(screen: CalendarScreen, record: DataRecord, fallba
 export function events_by_day(screen: CalendarScreen, fallback: string): Map<string, DayEvent[]> {
   const days = new Map<string, DayEvent[]>();
   const by_start = screen.data.records
-    .map(record => ({ record, start: Number(screen.get_start_date_value(record)) }))
-    .sort((one, other) => one.start - other.start);
-  for (const { record } of by_start) {
+    .map(record => ({ record, start: screen.get_start_date_value(record) }))
+    .sort((one, other) => Number(one.start) - Number(other.start));
+  for (const { record, start } of by_start) {
     const event = { record, color: getEventColor(screen, record, fallback) };
-    for (const key of getEventDayKeys(screen, record)) {
+    for (const key of getEventDayKeys(screen, record, start)) {
       const day = days.get(key);
       if (day) day.push(event);
       else days.set(key, [event]);

@@ -1,0 +1,101 @@
+/**
+ * A month with 500 events in the browser build, on a processor four times slower: how long after the server's answer
+ * the events are there, and how long after a press the next month is; beside a month without events.
+ */
+import { chromium, type Page } from 'playwright-core';
+import { startServer } from '../devserver/server.ts';
+import { open_route, phone, sign_in } from '../e2e/steps.ts';
+import { build_app } from '../tools/build.mjs';
+import { ensure_chromium } from '../tools/chromium.mjs';
+import { middle, print } from './common/figures.ts';
+
+const events = 500;
+const rounds = 4;
+
+/** Runs in the page: presses a month button and follows the frames until its events are painted. */
+async function turn([label, title]: readonly [string, string]) {
+  const frame = () => new Promise<number>(requestAnimationFrame);
+  const heading = () => document.querySelector('[aria-live="polite"]')!.textContent;
+  const buttons = [...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)];
+  const former_month = heading();
+  const start = performance.now();
+  buttons.find(button => button.offsetParent)!.click();
+  let [former, worst, month] = [start, 0, 0];
+  for (;;) {
+    const now = await frame();
+    worst = Math.max(worst, now - former);
+    former = now;
+    if (!month && heading() !== former_month) month = now - start;
+    const answers = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/data/get'));
+    const answered = (answers.at(-1) as PerformanceResourceTiming).responseEnd;
+    if (document.body.textContent.includes(title) && answered > start) {
+      return { month, worst, events: now - answered };
+    }
+  }
+}
+
+type Figures = Awaited<ReturnType<typeof turn>>;
+
+function fill(db: Awaited<ReturnType<typeof startServer>>['world']['db']) {
+  for (const { id } of db.all('task')) db.remove('task', id);
+  const now = new Date();
+  for (const months of [0, 1]) {
+    const month = new Date(Date.UTC(now.getFullYear(), now.getMonth() + months, 1)).toISOString().slice(0, 8);
+    for (let index = 0; index < events; index++) {
+      const day = String((index % 28) + 1).padStart(2, '0');
+      const hour = String(8 + (index % 10)).padStart(2, '0');
+      const state = ['open', 'blocked', 'done'][index % 3];
+      const [start, end] = [`${month}${day} ${hour}:00:00`, `${month}${day} ${hour}:45:00`];
+      db.insert('task', { company: 1, title: `Event ${months}-${index}`, state, start, end });
+    }
+  }
+}
+
+async function open_calendar(page: Page, url: string) {
+  await page.goto(url);
+  await sign_in(page, url);
+  const slow = await page.context().newCDPSession(page);
+  await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  await open_route(page, 'Calendar', 'Work');
+  await page.getByRole('heading', { name: / de / }).waitFor();
+  await page.getByText('Event 0-').first().waitFor();
+}
+
+const dist = await build_app(process.env.DIST ?? 'dist');
+const server = await startServer({ dist });
+const browser = await chromium.launch({ executablePath: ensure_chromium(), args: ['--no-sandbox'] });
+try {
+  fill(server.world.db);
+  const context = await browser.newContext({
+    viewport: phone,
+    hasTouch: true,
+    locale: 'en-GB',
+    timezoneId: 'UTC',
+  });
+  const page = await context.newPage();
+  await open_calendar(page, server.url);
+  const full: Figures[] = [];
+  const empty: Figures[] = [];
+  const press = async (figures: Figures[], way: 'Next' | 'Previous', text: string) => {
+    figures.push(await page.evaluate(turn, [`${way} month`, text] as const));
+    await page.waitForTimeout(300);
+  };
+  for (let round = 0; round < rounds; round++) {
+    await press(full, 'Next', 'Event 1-');
+    await press(empty, 'Next', 'No records to show');
+    await press(full, 'Previous', 'Event 1-');
+    await press(full, 'Previous', 'Event 0-');
+  }
+  const rows = [
+    ['from a press to the next month', 'month'],
+    ["from the server's answer to its events", 'events'],
+    ['longest frame meanwhile', 'worst'],
+  ] as const;
+  for (const [what, figure] of rows) {
+    print(`calendar, 500 events: ${what}`, middle(full.map(each => each[figure])));
+    print(`calendar, no events: ${what}`, middle(empty.map(each => each[figure])));
+  }
+} finally {
+  await browser.close();
+  await server.close();
+}
