@@ -63,6 +63,7 @@ export class HTMLScreen extends Screen {
   /** Shows the page at once, and again with its pictures. Answers the latter. */
   async render_template(records: readonly Record[] = []): Promise<string | undefined> {
     const is_latest = this.renderings();
+    if (!this.content) this.processing = true;
     const ids = (records.length ? records : this.data.records).map(({ id }) => id);
     const answer = await this.connection
       .dispatch('GET', '/view/render_html_content', { ids, view_id: this.id })

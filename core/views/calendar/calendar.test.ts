@@ -170,6 +170,12 @@ test('forms of events tell the calendar what was saved', async () => {
   // Its colour follows from the state, and the form has no colour.
   await until(() => calendar.get_event_style(event()).color === '#b3261e');
 
+  calendar.view_event_detail([event()]);
+  form = await opened(calendar);
+  server.world.db.remove('task', id);
+  form.back_to_list();
+  await until(() => !event());
+
   await calendar.new_event({ start: '2026-03-18 08:00:00' });
   form = await opened(calendar);
   expect(form.active_record && form.active_record.work.edits.position).toBe(0);

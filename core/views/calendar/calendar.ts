@@ -236,15 +236,16 @@ export class CalendarScreen extends SpreadsheetScreen {
     this.redraw_events();
     in_background(this.refresh_event(id));
   }
-  /** Reads an event as this view has it: its colour may follow from values that no form shows. */
+  /** Reads an event as this view has it: its colour may follow from values that no form shows, or it may be gone. */
   async refresh_event(id: RecordId): Promise<void> {
     const asked = this.data.get_record_by_id(id);
     const position = asked?.work.edits.position;
     const row = await read_apart(this.data, [['id', '=', id]]);
     const record = this.data.get_record_by_id(id);
     // An event that has been moved again is read again.
-    if (row && record && record === asked && record.work.edits.position === position) {
-      replace_record(this, record, row);
+    if (record && record === asked && record.work.edits.position === position) {
+      if (row) replace_record(this, record, row);
+      else if (row === undefined) this.data.removeRecords([record]);
     }
     this.redraw_events();
   }

@@ -84,6 +84,8 @@ function follow_form(
 
 /** People may step on to another event in the same form: what comes back tells which one it is. */
 export function follow_event_form(screen: CalendarScreen, event: Record, form: Screen): void {
+  // Its other buttons change the event too, or delete it.
+  form._on_modal_close = () => in_background(screen.refresh_event(event.id));
   follow_form(
     form,
     values => screen.take_saved(values.id, values),

@@ -18,12 +18,15 @@ export interface AgendaItemProps {
 /** What its title doesn't tell: when it ends, and the day of that when it is another one. */
 function end_text(screen: CalendarScreen, record: DataRecord): string {
   const start = screen.get_start_date_value(record);
-  const end = screen.get_end_date_value(record);
-  const { locale, all_day_events } = screen;
+  const end = screen.get_end_date_value(record, start);
+  const { locale } = screen;
   if (!start || !end || !locale) return '';
-  const last = all_day_events ? end.clone().subtract(1, 'day') : end;
+  // The day that ends at a midnight is the one before it.
+  const last = end.clone().subtract(1, 'ms');
   const day = last.isSame(start, 'day') ? '' : locale.format_date(last.toDate());
-  const time = all_day_events ? '' : last.clone().local().format('HH:mm');
+  const clock = (value: typeof end) => value.format('HH:mm');
+  const is_whole = clock(start) === '00:00' && clock(end) === '00:00';
+  const time = is_whole ? '' : clock(end).replace('00:00', '24:00');
   return day || time ? `→ ${[day, time].filter(Boolean).join(' ')}` : '';
 }
 

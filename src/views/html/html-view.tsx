@@ -19,19 +19,20 @@ export const HtmlView = observer(({ screen, height }: HtmlViewProps) => {
   const translate = useTranslate();
   const { content, processing, data } = screen;
   const place = height === undefined ? { flex: 1 } : { height };
-  if (!content && data.load_failure)
+  if (content)
     return (
       <View style={place}>
-        <FailedState screen={screen} />
+        {/* A frame of its own for each page: browsers may leave one blank that gets the next page while it loads. */}
+        <HtmlFrame key={content} html={content} label={screen.title} height={height ?? '100%'} css={css} />
       </View>
     );
   return (
     <View style={place}>
-      {processing && !content ? (
+      {data.load_failure ? (
+        <FailedState screen={screen} />
+      ) : processing ? (
         <LoadingState label={translate('Loading...')} />
-      ) : (
-        <HtmlFrame html={content} label={screen.title} height={height ?? '100%'} css={css} />
-      )}
+      ) : null}
     </View>
   );
 });
