@@ -3,7 +3,7 @@ import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
 import { type Clock, real_clock } from './clock';
 import { Polling } from './polling';
-import { ask, read_events } from './reading';
+import { ask, poll, read_events } from './reading';
 import type { SessionEvent } from './types';
 
 /** Whom the bus asks for: it polls while `loading` is set. */
@@ -93,7 +93,7 @@ export class AgentEventBus {
     const since = this.last_event_timestamp;
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/events`;
     try {
-      const answer = await ask(connection, 'GET', path, since ? { since } : {}, request);
+      const answer = await poll(connection, path, since ? { since } : {}, request);
       if (!this.is_connected) return;
       const events = read_events(answer);
       this.set_status(events ? 'connected' : 'error');

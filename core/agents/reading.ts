@@ -21,6 +21,16 @@ export function ask(
   return connection.dispatch(method, path, args, false, false, false, request);
 }
 
+/** The same for what nobody asked for: its failures are not told. */
+export function poll(
+  connection: Connection,
+  path: string,
+  args: Json = {},
+  request = new AbortController(),
+): Promise<Json> {
+  return connection.dispatch('GET', path, args, false, false, false, request, { silent: true });
+}
+
 /** What a failed or abandoned read gives is no answer; nobody is told. */
 export const quietly = <T>(answer: Promise<T>): Promise<T | undefined> => answer.catch(() => undefined);
 

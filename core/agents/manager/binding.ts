@@ -6,7 +6,7 @@ import { join_calls } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { ask, read_detail, read_session, read_sessions } from '../reading';
 import { isWorkingStatus } from '../sessions';
-import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
+import type { AgentSessionDetail, AgentSessionRecord, ConversationEntry, SessionEvent } from '../types';
 import type { AgentManager } from './manager';
 
 export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
@@ -74,9 +74,10 @@ export function switch_session(manager: AgentManager, uuid?: string | null): Pro
 /** Forgets the session. What is still on its way for it changes nothing any more. */
 export function leave(manager: AgentManager) {
   manager._bindings();
-  manager._departures();
+  manager._departures++;
   manager._stop_background_watcher();
   manager._disconnect();
+  manager._cursor = null;
   manager._run_abort = null;
   manager._run_in_flight = false;
   manager._chosen_session = null;
@@ -135,10 +136,10 @@ export async function session_for_run(manager: AgentManager): Promise<string | u
 }
 
 async function make_session(manager: AgentManager): Promise<string | undefined> {
-  const is_current = manager._departures();
+  const { _departures: departures } = manager;
   const answer = await manager._create_session(manager.get_session_query());
   const session = read_session(tellNetworkFailure(manager.connection, answer));
-  if (session && is_current())
+  if (session && departures === manager._departures)
     runInAction(() => {
       bind(manager, session);
       if (session.background_tasks_enabled) manager._start_background_watcher();
@@ -161,8 +162,11 @@ export function set_session(manager: AgentManager, given: Json) {
   const read = join_calls(manager._normalize_reload_entries(given?.conversation ?? []));
   if (read.length) {
     const ids = new Set(read.map(entry => entry.id));
-    const unsent = is_same ? manager.entries.filter(entry => entry.delivery && !ids.has(entry.id)) : [];
-    manager.entries = [...read, ...unsent];
+    // Own prompts that the server has not taken yet stay.
+    const is_own = ({ id = '', delivery }: ConversationEntry) =>
+      delivery || (manager._run_in_flight && manager._echoes.has(id));
+    const own = is_same ? manager.entries.filter(entry => is_own(entry) && !ids.has(entry.id)) : [];
+    manager.entries = [...read, ...own];
   } else manager.set_welcome_message();
   manager._sync_selected_team();
   manager._sync_selected_plan_mode();
@@ -187,9 +191,8 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
 
 /** A view that closed and opened again may have ended the polling. */
 export function keep_following(manager: AgentManager) {
-  const { event_bus: bus, session_metadata } = manager;
-  if (manager.session_uuid && !bus?.is_connected)
-    follow_from(manager, bus?.last_event_timestamp ?? session_metadata?.last_activity_at);
+  if (manager.session_uuid && !manager.event_bus?.is_connected)
+    follow_from(manager, manager.event_bus?.last_event_timestamp ?? manager._cursor);
 }
 
 export function max_timestamp(conversation: readonly SessionEvent[]): string | undefined {

@@ -26,16 +26,17 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
 /** A prompt of another device, or the echo of one's own, which may come back under another id. */
 function take_user_message(manager: AgentManager, entry?: ConversationEntry) {
   if (!entry) return;
-  const text = String(entry.content ?? '').trim();
-  const own = manager.entries.find(
-    old => !!old.id && manager._echoes.has(old.id) && (old.id === entry.id || old.content?.trim() === text),
-  );
-  manager._unsent.forget(entry.id);
-  if (own) {
-    manager._echoes.delete(own.id!);
+  const known = entry.id && manager.entries.find(({ id }) => id === entry.id);
+  const own = known || manager.entries.find(old => is_echo(manager, old, entry));
+  if (!own) manager.add_entry_object(entry);
+  else if (manager._echoes.delete(own.id!)) {
+    manager._unsent.forget(own.id);
     manager.entries = change_entry(manager.entries, own.id, { ...entry, delivery: undefined });
-  } else if (!entry.id || !manager.entries.some(({ id }) => id === entry.id)) manager.add_entry_object(entry);
+  }
 }
+
+const is_echo = (manager: AgentManager, { id = '', content }: ConversationEntry, entry: ConversationEntry) =>
+  manager._echoes.has(id) && content?.trim() === entry.content?.trim();
 
 export function add_entry_object(manager: AgentManager, given: ConversationEntry) {
   const entry = given.id ? given : { ...given, id: client_id(local_prefix, 9) };

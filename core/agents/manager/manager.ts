@@ -79,7 +79,10 @@ export class AgentManager extends Conversation implements ChatController {
   /** Set by `dispose`: nothing polls until the manager is used again. */
   _closed = false;
   readonly _bindings = latestOnly();
-  readonly _departures = latestOnly();
+  /** How often a session has been left: what was meant for it must not reach the next one. */
+  _departures = 0;
+  /** Where the polls of the session had come to. */
+  _cursor: string | null = null;
   readonly _changes = latestOnly();
   _run_in_flight = false;
   _run_abort: AbortController | null = null;
@@ -109,6 +112,7 @@ export class AgentManager extends Conversation implements ChatController {
     this.set_loading_session(false);
   }
   _disconnect() {
+    this._cursor = this.event_bus?.last_event_timestamp ?? this._cursor;
     this.event_bus?.disconnect();
     this.event_bus = undefined;
   }

@@ -17,7 +17,10 @@ const refusal = { refused: true };
 
 /** A session that is being read is waited for; one that could not be read is read again first. */
 async function is_ready(manager: AgentManager): Promise<boolean> {
+  const { _departures: departures } = manager;
   if (manager.loading_session || manager.load_failed) await quietly(manager.start_session());
+  // The user has gone on to another session, to which this prompt says nothing.
+  if (departures !== manager._departures) return false;
   if (!manager.load_failed && !manager.loading_session) return true;
   tellUnreachable(manager.connection);
   return false;
@@ -125,6 +128,7 @@ async function look_for_run(
 ): Promise<Json> {
   const is_wanted = () => manager._run_abort === run && !run.signal.aborted && !manager._closed;
   manager._lost_run = run;
+  let told = false;
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     const detail = read_detail(await quietly(manager._get_session_detail(uuid)));
     if (detail && is_wanted()) {
@@ -135,10 +139,11 @@ async function look_for_run(
       });
       return { status: isWorkingStatus(detail.session?.runtime_status) ? 'queued' : 'done' };
     }
-    tellUnreachable(manager.connection);
+    if (!told) tellUnreachable(manager.connection);
+    told = true;
     await pause(manager.clock, delay);
   }
-  tellUnsent(manager.connection);
+  if (!told) tellUnsent(manager.connection);
   return { error: 'retry' };
 }
 const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
@@ -174,7 +179,8 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   // Whether a run whose answer was lost has begun is not known: nobody has to wait for that.
   const is_lost = !!manager._run_abort && manager._lost_run === manager._run_abort;
   if (!succeeded(answer) && !is_lost && (await is_still_running(manager, uuid))) return;
-  await manager.event_bus?.flush();
+  // The last rows come along, unless that takes too long for somebody who pressed "stop".
+  await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
   if (manager.session_uuid !== uuid) return;
   manager._run_abort?.abort();
   manager._run_in_flight = false;

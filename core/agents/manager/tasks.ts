@@ -3,14 +3,14 @@ import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { pause } from '../clock';
-import { ask, quietly, read_detail } from '../reading';
+import { ask, poll, quietly, read_detail } from '../reading';
 import { BackgroundTaskWatcher } from '../task-watcher';
 import type { AgentManager } from './manager';
 
 export async function fetch_background_tasks(manager: AgentManager): Promise<Json> {
   const { session_uuid, _status_changes } = manager;
   if (!session_uuid) return null;
-  const answer = await ask(manager.connection, 'GET', '/ai/background-tasks', { session_uuid });
+  const answer = await poll(manager.connection, '/ai/background-tasks', { session_uuid });
   // An event that came meanwhile knows better whether the session runs.
   return answer && _status_changes !== manager._status_changes
     ? { ...answer, session_runtime_status: undefined }

@@ -4,7 +4,7 @@ import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { type Clock, real_clock } from '../clock';
 import { Polling } from '../polling';
-import { ask, read_messages } from '../reading';
+import { poll, read_messages } from '../reading';
 import type { ConversationEntry } from '../types';
 
 /** Who hears of a room's messages. */
@@ -62,7 +62,7 @@ export class ChatEventBus {
     const since = this.last_since;
     const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;
     try {
-      const answer = await ask(connection, 'GET', path, since ? { since } : {}, request);
+      const answer = await poll(connection, path, since ? { since } : {}, request);
       if (this.is_connected && isRecord(answer)) runInAction(() => this.take(answer));
     } catch (error) {
       if (this.is_connected) console.warn('ChatEventBus poll error:', String(error));

@@ -84,7 +84,9 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const args = { view_id, record_ids: JSON.stringify(ids) };
   let answer: Json;
   try {
-    answer = await screen.connection.dispatch('GET', '/chat/unread', args);
+    answer = await screen.connection.dispatch('GET', '/chat/unread', args, false, false, false, null, {
+      silent: true,
+    });
   } catch {
     return; // The marks stay as they were.
   }

@@ -10,7 +10,7 @@ export interface DispatchOptions {
   reset_cache?: boolean;
   /** GET: a refusal answers false; without this it answers an empty list, as if there were nothing. */
   tell_refusal?: boolean;
-  /** POST: failures go to the console instead of to the user. */
+  /** Failures are not told to the user: for polls, and for what nobody asked for. */
   silent?: boolean;
   /** POST of credentials: the caller itself says that they were refused. */
   expect_refusal?: boolean;
@@ -210,7 +210,7 @@ export async function fetchGet(
   if (status === 500 || (status === 404 && !raw_response)) return { ok, result: false };
   if (status === 400) {
     const error = (await readJson(answer))?.error;
-    showError(connection, error || generic_failure);
+    if (!opts?.silent) showError(connection, error || generic_failure);
     return { ok, result: error && !opts?.tell_refusal ? [] : false };
   }
   if (blob && !is_file(answer)) return { ok: false, result: false };
