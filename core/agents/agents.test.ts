@@ -125,7 +125,7 @@ test('a prompt waits for the chosen session, and never starts another one in its
   const uuid = manager.session_uuid!;
   const other = make({ session_uuid: uuid });
   server.world.faults.add({ path: `/ai/sessions/${uuid}`, drop: true });
-  await expect(other.start_session()).rejects.toThrow();
+  await other.start_session();
   expect(await other.submit('hello')).toEqual({ refused: true });
   expect(other.load_failed).toBe(true);
   expect(asked('/ai/sessions', 'POST')).toBe(1);

@@ -2,8 +2,10 @@ import { readFile } from '../expr/common/files';
 import type { Json } from '../expr/types';
 import { read_content, save_content } from '../fields/attachments';
 import type { PickedFile } from '../fields/types';
+import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
-import { ask, read_attachment_id } from './reading';
+import { is_anything } from '../session/reading';
+import { is_upload, write } from './reading';
 import type { ChatAttachment } from './types';
 
 /** Names come from other people: the last segment alone, without steps to other folders. */
@@ -39,7 +41,13 @@ export class SessionAttachmentHandler {
     );
   }
   edit_attachment(id: number, values: Json): Promise<Json> {
-    return ask(this.connection, 'POST', `/attachment/edit/${encodeURIComponent(id)}`, { ...values });
+    return write(
+      this.connection,
+      'POST',
+      `/attachment/edit/${encodeURIComponent(id)}`,
+      { ...values },
+      is_anything,
+    );
   }
 }
 
@@ -52,6 +60,7 @@ export async function upload_attachment(
   const { name } = file;
   const type = file.type || 'application/octet-stream';
   const data = 'data' in file && file.data ? file.data : await readFile(file, 'data_url');
-  const id = read_attachment_id(await ask(connection, 'POST', path, { name, filename: name, type, data }));
-  return { id, name, type };
+  const answer = await write(connection, 'POST', path, { name, filename: name, type, data }, is_upload);
+  if (!is_upload(answer)) throw new Error('Upload failed: no attachment id returned');
+  return { id: Number(isRecord(answer) ? answer.id : answer), name, type };
 }

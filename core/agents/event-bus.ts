@@ -1,9 +1,10 @@
 import { reaction, runInAction } from 'mobx';
 import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
+import { ask, is_done } from '../session/reading';
 import { type Clock, real_clock } from './clock';
 import { Polling } from './polling';
-import { ask, poll, read_events } from './reading';
+import { is_events, write } from './reading';
 import type { SessionEvent } from './types';
 
 /** Whom the bus asks for: it polls while `loading` is set. */
@@ -92,17 +93,11 @@ export class AgentEventBus {
     if (connection.token !== this.token) return this.disconnect();
     const since = this.last_event_timestamp;
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/events`;
-    try {
-      const answer = await poll(connection, path, since ? { since } : {}, request);
-      if (!this.is_connected) return;
-      const events = read_events(answer);
-      this.set_status(events ? 'connected' : 'error');
-      if (events?.length) runInAction(() => this.take(events));
-    } catch (error) {
-      if (!this.is_connected) return;
-      console.warn('Polling error:', String(error));
-      this.set_status('error');
-    }
+    const args = since ? { since } : {};
+    const answer = await ask(connection, path, args, is_events, { abort: request });
+    if (!this.is_connected) return;
+    this.set_status(answer ? 'connected' : 'error');
+    if (answer && answer.events.length) runInAction(() => this.take(answer.events.filter(Boolean)));
   }
 
   private take(events: readonly SessionEvent[]) {
@@ -118,7 +113,7 @@ export class AgentEventBus {
 
   async update_status(status: string, message: string | null = null, progress: Json = null): Promise<Json> {
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/status`;
-    return ask(this.agent_manager.connection, 'POST', path, { status, message, progress });
+    return write(this.agent_manager.connection, 'POST', path, { status, message, progress }, is_done);
   }
   get_connection_status(): ConnectionStatus {
     return this.connection_status;

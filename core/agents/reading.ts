@@ -1,6 +1,7 @@
 import type { Json } from '../expr/types';
-import { isRecord, succeeded } from '../session/answers';
+import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
+import { is_text, object_with, optional, type Shape } from '../session/reading';
 import type {
   AgentSessionDetail,
   AgentSessionRecord,
@@ -10,59 +11,46 @@ import type {
   SessionEvent,
 } from './types';
 
-/** Sends a request that a later event may have to abandon. */
-export function ask(
-  connection: Connection,
-  method: string,
-  path: string,
-  args: Json = {},
-  request = new AbortController(),
-): Promise<Json> {
-  return connection.dispatch(method, path, args, false, false, false, request);
+// What the paths of agents and rooms answer. Transcripts can be long: only their outline is checked.
+
+const is_list = <T>(value: unknown): value is T[] => Array.isArray(value);
+
+export const is_session = object_with<AgentSessionRecord>({ uuid: is_text });
+export const is_detail = object_with<AgentSessionDetail>({
+  session: is_session,
+  conversation: optional(is_list<SessionEvent>),
+});
+export const is_sessions = object_with<{ sessions: AgentSessionRecord[] }>({ sessions: is_list });
+export const is_events = object_with<{ events: SessionEvent[] }>({ events: is_list });
+export const is_tasks = object_with<{ tasks: BackgroundTaskRecord[]; session_runtime_status?: string }>({
+  tasks: is_list,
+});
+
+export const is_room = object_with<ChatRoomSession>({ uuid: is_text });
+export const is_rooms: Shape<ChatRoomSession[]> = is_list;
+export const is_message = object_with<ConversationEntry>({ id: is_text });
+export interface RoomMessages {
+  messages: ConversationEntry[];
+  plan_ref?: Json;
+  plan_refs?: Json;
+  server_time?: string;
 }
-
-/** The same for what nobody asked for: its failures are not told. */
-export function poll(
-  connection: Connection,
-  path: string,
-  args: Json = {},
-  request = new AbortController(),
-): Promise<Json> {
-  return connection.dispatch('GET', path, args, false, false, false, request, { silent: true });
-}
-
-/** What a failed or abandoned read gives is no answer; nobody is told. */
-export const quietly = <T>(answer: Promise<T>): Promise<T | undefined> => answer.catch(() => undefined);
-
-// One reader for each kind of answer: what it should be, or nothing.
-
-const records = <T>(list: unknown): T[] | undefined =>
-  Array.isArray(list) ? (list.filter(isRecord) as T[]) : undefined;
-const member = <T>(answer: unknown, name: string): T[] | undefined =>
-  isRecord(answer) ? records<T>(answer[name]) : undefined;
-const identified = <T>(answer: unknown): T | undefined =>
-  isRecord(answer) && answer.uuid && !answer.error ? (answer as T) : undefined;
-
-export const read_session = (answer: unknown) => identified<AgentSessionRecord>(answer);
-export const read_room = (answer: unknown) => identified<ChatRoomSession>(answer);
-export const read_rooms = (answer: unknown) => records<ChatRoomSession>(answer);
-export const read_sessions = (answer: unknown) => member<AgentSessionRecord>(answer, 'sessions');
-export const read_events = (answer: unknown) => member<SessionEvent>(answer, 'events');
-export const read_tasks = (answer: unknown) => member<BackgroundTaskRecord>(answer, 'tasks');
-export const read_messages = (answer: unknown) => member<ConversationEntry>(answer, 'messages');
-
-export function read_detail(answer: unknown): AgentSessionDetail | undefined {
-  const session = isRecord(answer) && read_session(answer.session);
-  return session ? { session, conversation: member<SessionEvent>(answer, 'conversation') ?? [] } : undefined;
-}
+export const is_messages = object_with<RoomMessages>({ messages: is_list });
 
 /** An upload answers the id, or an object with it. */
-export function read_attachment_id(answer: unknown): number {
-  const id = Number((isRecord(answer) ? answer.id : answer) || Number.NaN);
-  if (Number.isNaN(id) || typeof answer === 'boolean')
-    throw new Error('Upload failed: no attachment id returned');
-  return id;
-}
+export const is_upload = (value: unknown): value is Json =>
+  Number(isRecord(value) ? value.id : typeof value === 'boolean' ? 0 : value) > 0;
 
-/** A server that has nothing to say (204) has done it all the same. */
-export const was_done = (answer: unknown): boolean => answer === null || succeeded(answer);
+/**
+ * A write whose failure at the network the caller tells itself, once it has looked whether the work was done all the
+ * same. What the server refuses has been told.
+ */
+export function write(
+  connection: Connection,
+  method: 'POST' | 'PUT' | 'PATCH' | 'DELETE',
+  path: string,
+  body: Json,
+  fits: Shape<Json>,
+): Promise<Json> {
+  return connection.dispatch(method, path, body, false, false, false, false, { fits });
+}

@@ -4,7 +4,8 @@ import { failedAtNetwork, isRecord, succeeded } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { latestOnly } from '../session/latest';
 import { tellNetworkFailure } from '../session/network-failure';
-import { ask, quietly, read_session, read_sessions } from './reading';
+import { ask, is_done, object_with } from '../session/reading';
+import { is_session, is_sessions, write } from './reading';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 
 export interface SessionsStoreOptions {
@@ -19,6 +20,10 @@ export type SessionScope = 'record' | 'all' | 'unattached';
 
 const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
 const given = (value: unknown) => value !== null && value !== undefined;
+
+const are_touched = object_with<{ touched_records?: TouchedRecord[] }>({});
+const in_scope = (sessions: AgentSessionRecord[], scope: SessionScope) =>
+  scope === 'unattached' ? sessions.filter(session => !given(session.bound_record_id)) : sessions;
 
 /** The user's agent sessions, and what is done with a session as a whole. */
 export class AgentSessionsStore {
@@ -81,21 +86,12 @@ export class AgentSessionsStore {
       this.loading = true;
       this.error = null;
     });
-    let sessions: AgentSessionRecord[] | undefined;
-    let error: string | null = null;
-    try {
-      sessions = read_sessions(await ask(this.connection, 'GET', '/ai/sessions', this.list_query));
-    } catch (failure) {
-      console.warn('AgentSessionsStore.load_sessions failed', String(failure));
-      error = (failure as Error)?.message || null;
-    }
+    const answer = await ask(this.connection, '/ai/sessions', this.list_query, is_sessions);
     if (!is_latest()) return;
     runInAction(() => {
       this.loading = false;
-      if (!sessions) this.error = error || 'Failed to load sessions';
-      else
-        this.sessions =
-          scope === 'unattached' ? sessions.filter(session => !given(session.bound_record_id)) : sessions;
+      if (answer) this.sessions = in_scope(answer.sessions, scope);
+      else this.error = 'Failed to load sessions';
     });
   }
 
@@ -124,39 +120,44 @@ export class AgentSessionsStore {
       bound_record_id?: number | null;
     } = {},
   ): Promise<Json> {
-    const answer = await ask(this.connection, 'POST', '/ai/sessions', {
+    const body = {
       agent_id: values.agent_id ?? this.agent_id,
       title: values.title ?? null,
       bound_model: values.bound_model ?? this.bound_model,
       bound_record_id: values.bound_record_id ?? this.bound_record_id,
-    });
-    const session = read_session(answer);
-    if (session)
+    };
+    const answer = await write(this.connection, 'POST', '/ai/sessions', body, is_session);
+    if (is_session(answer))
       runInAction(() => {
-        this.sessions = [session, ...this.without(session.uuid)];
-        this.active_uuid = session.uuid;
+        this.sessions = [answer, ...this.without(answer.uuid)];
+        this.active_uuid = answer.uuid;
       });
     return tellNetworkFailure(this.connection, answer);
   }
 
-  /** A write whose answer was lost may have been done: the server's list tells. */
+  /** A write that failed may have been done, now or by someone else: the server's list tells. */
   private settle(answer: Json): Json {
-    if (failedAtNetwork(answer)) void quietly(this.look_again());
+    if (!succeeded(answer)) void this.look_again();
     return tellNetworkFailure(this.connection, answer);
   }
   private async look_again() {
+    const { scope } = this;
     const is_latest = this.loads();
-    const sessions = read_sessions(await ask(this.connection, 'GET', '/ai/sessions', this.list_query));
-    if (sessions && is_latest()) runInAction(() => (this.sessions = sessions));
+    const answer = await ask(this.connection, '/ai/sessions', this.list_query, is_sessions);
+    if (is_latest())
+      runInAction(() => {
+        this.loading = false;
+        if (answer) this.sessions = in_scope(answer.sessions, scope);
+      });
   }
 
   async rename_session(uuid: string, title: string): Promise<Json> {
-    const answer = await ask(this.connection, 'PATCH', path_of(uuid), { title });
+    const answer = await write(this.connection, 'PATCH', path_of(uuid), { title }, is_session);
     if (succeeded(answer)) this.merge(uuid, answer);
     return this.settle(answer);
   }
   async archive_session(uuid: string): Promise<Json> {
-    const answer = await ask(this.connection, 'PATCH', path_of(uuid), { status: 'archived' });
+    const answer = await write(this.connection, 'PATCH', path_of(uuid), { status: 'archived' }, is_session);
     if (succeeded(answer)) {
       if (this.status_filter === 'active') this.drop(uuid);
       else this.merge(uuid, answer);
@@ -165,7 +166,7 @@ export class AgentSessionsStore {
     return this.settle(answer);
   }
   async delete_session(uuid: string): Promise<Json> {
-    const answer = await ask(this.connection, 'DELETE', path_of(uuid));
+    const answer = await write(this.connection, 'DELETE', path_of(uuid), {}, is_done);
     if (succeeded(answer)) this.drop(uuid);
     return this.settle(answer);
   }
@@ -173,9 +174,7 @@ export class AgentSessionsStore {
   /** The answer, or null when the run could not be stopped. */
   async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<Json> {
     if (!this.connection?.token) return undefined;
-    const answer = await ask(this.connection, 'POST', `${path_of(uuid)}/cancel`, { force }).catch(error => ({
-      error: error?.message,
-    }));
+    const answer = await write(this.connection, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
     // A server that has nothing to say has done it.
     if (answer === null) return { cancelled: true };
     if (succeeded(answer)) return answer;
@@ -189,9 +188,8 @@ export class AgentSessionsStore {
     if (!uuid) return [];
     const is_latest = this.touched_loads();
     runInAction(() => (this.touched_loading = true));
-    const answer = await quietly(ask(this.connection, 'GET', `${path_of(uuid)}/touched_records`));
-    if (!answer) console.warn('refresh_touched failed');
-    const found: TouchedRecord[] = Array.isArray(answer?.touched_records) ? answer.touched_records : [];
+    const answer = await ask(this.connection, `${path_of(uuid)}/touched_records`, {}, are_touched);
+    const found = (answer && answer.touched_records) || [];
     if (is_latest())
       runInAction(() => {
         this.touched_loading = false;

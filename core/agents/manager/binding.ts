@@ -2,9 +2,10 @@ import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import { succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { is_done } from '../../session/reading';
 import { join_calls } from '../entries';
 import { AgentEventBus } from '../event-bus';
-import { ask, read_detail, read_session, read_sessions } from '../reading';
+import { is_detail, is_session, write } from '../reading';
 import { isWorkingStatus } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, ConversationEntry, SessionEvent } from '../types';
 import type { AgentManager } from './manager';
@@ -15,9 +16,9 @@ const no_session: AgentSessionDetail = { session: null, conversation: [] };
 
 /** The newest active session of the agent and binding. */
 export async function find_session(manager: AgentManager): Promise<AgentSessionDetail | false> {
-  const sessions = read_sessions(await manager._list_sessions(manager.get_session_query()));
-  if (!sessions) return false;
-  const [first] = sessions;
+  const answer = await manager._list_sessions(manager.get_session_query());
+  if (!answer) return false;
+  const [first] = answer.sessions;
   return first ? manager._get_session_detail(first.uuid) : no_session;
 }
 
@@ -32,23 +33,16 @@ async function load(manager: AgentManager, read: () => Promise<Json>): Promise<v
     manager.loading_session = true;
     manager.load_failed = false;
   });
-  try {
-    const answer = await read();
-    if (!is_current()) return;
-    const detail = answer?.session === null ? no_session : read_detail(answer);
-    runInAction(() => {
-      manager.load_failed = !detail;
-      if (!detail) return;
-      manager.set_session(detail);
-      if (detail.session) follow(manager, detail);
-    });
-  } catch (error) {
-    if (!is_current()) return;
-    runInAction(() => (manager.load_failed = true));
-    throw error;
-  } finally {
-    if (is_current()) runInAction(() => (manager.loading_session = false));
-  }
+  const answer = await read();
+  if (!is_current()) return;
+  const detail = answer && answer.session === null ? no_session : is_detail(answer) && answer;
+  runInAction(() => {
+    manager.loading_session = false;
+    manager.load_failed = !detail;
+    if (!detail) return;
+    manager.set_session(detail);
+    if (detail.session) follow(manager, detail);
+  });
 }
 
 /** A second call while the first is under way waits for it. */
@@ -104,7 +98,7 @@ export async function clear_session(manager: AgentManager): Promise<Json> {
     });
     return null;
   }
-  const answer = await ask(manager.connection, 'DELETE', path_of(uuid));
+  const answer = await write(manager.connection, 'DELETE', path_of(uuid), {}, is_done);
   if (succeeded(answer) && manager.session_uuid === uuid)
     runInAction(() => {
       detach_session(manager);
@@ -115,14 +109,15 @@ export async function clear_session(manager: AgentManager): Promise<Json> {
 
 export function create_session(manager: AgentManager, query: Json): Promise<Json> {
   const { agent, selected_team, selected_level, selected_target_role } = manager;
-  return ask(manager.connection, 'POST', '/ai/sessions', {
+  const body = {
     agent_id: agent?.id,
     ...query,
     ...(selected_team && { team_config_id: selected_team.id }),
     ...(selected_team && selected_level && { effort_level: selected_level }),
     ...(agent?.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
     ...(agent?.builds_views && selected_target_role && { target_role_id: selected_target_role.id }),
-  });
+  };
+  return write(manager.connection, 'POST', '/ai/sessions', body, is_session);
 }
 
 /** The uuid of the session that a prompt goes to, made when there is none; nothing when that failed. */
@@ -138,8 +133,9 @@ export async function session_for_run(manager: AgentManager): Promise<string | u
 async function make_session(manager: AgentManager): Promise<string | undefined> {
   const { _departures: departures } = manager;
   const answer = await manager._create_session(manager.get_session_query());
-  const session = read_session(tellNetworkFailure(manager.connection, answer));
-  if (session && departures === manager._departures)
+  const session = is_session(answer) ? answer : undefined;
+  if (!session) tellNetworkFailure(manager.connection, answer);
+  else if (departures === manager._departures)
     runInAction(() => {
       bind(manager, session);
       if (session.background_tasks_enabled) manager._start_background_watcher();
@@ -195,9 +191,9 @@ export function keep_following(manager: AgentManager) {
     follow_from(manager, manager.event_bus?.last_event_timestamp ?? manager._cursor);
 }
 
-export function max_timestamp(conversation: readonly SessionEvent[]): string | undefined {
+export function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {
   let newest: string | undefined;
-  for (const item of conversation) {
+  for (const item of conversation ?? []) {
     const moment = item?.timestamp;
     if (moment && (!newest || moment > newest)) newest = moment;
   }

@@ -3,16 +3,18 @@ import type { Json } from '../../expr/types';
 import type { PickedFile } from '../../fields/types';
 import type { Connection } from '../../session/connection/connection';
 import { latestOnly } from '../../session/latest';
+import { ask } from '../../session/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
-import { ask } from '../reading';
+import { is_detail, is_events, is_sessions } from '../reading';
 import { hasActiveTasks, normalizeReloadEntries } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
 import type { BackgroundTaskWatcher } from '../task-watcher';
 import type {
   AgentDefinition,
+  AgentSessionDetail,
   AgentSessionRecord,
   AgentTeam,
   BackgroundTaskRecord,
@@ -240,18 +242,20 @@ export class AgentManager extends Conversation implements ChatController {
   @action set_session_metadata(session: AgentSessionRecord) {
     this.session_metadata = session;
   }
-  _list_sessions(query: Json): Promise<Json> {
+  _list_sessions(query: Json): Promise<{ sessions: AgentSessionRecord[] } | false> {
     const args = { agent_id: this.agent?.id, status: 'active', ...query };
-    return ask(this.connection, 'GET', '/ai/sessions', args);
+    return ask(this.connection, '/ai/sessions', args, is_sessions);
   }
   _create_session(query: Json): Promise<Json> {
     return binding.create_session(this, query);
   }
-  _get_session_detail(uuid: string): Promise<Json> {
-    return ask(this.connection, 'GET', binding.path_of(uuid));
+  /** False when it could not be read; it never rejects. */
+  _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
+    return ask(this.connection, binding.path_of(uuid), {}, is_detail);
   }
-  _get_session_events(uuid: string, since?: string | null): Promise<Json> {
-    return ask(this.connection, 'GET', `${binding.path_of(uuid)}/events`, since ? { since } : {});
+  _get_session_events(uuid: string, since?: string | null): Promise<{ events: SessionEvent[] } | false> {
+    const path = `${binding.path_of(uuid)}/events`;
+    return ask(this.connection, path, since ? { since } : {}, is_events);
   }
   _normalize_reload_entries(conversation: readonly SessionEvent[]): ConversationEntry[] {
     return normalizeReloadEntries(conversation);

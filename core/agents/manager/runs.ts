@@ -3,9 +3,10 @@ import type { Json } from '../../expr/types';
 import { failedAtNetwork, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellUnreachable, tellUnsent } from '../../session/network-failure';
+import { is_done } from '../../session/reading';
 import { pause } from '../clock';
 import { change_entry, client_id } from '../entries';
-import { ask, quietly, read_detail } from '../reading';
+import { write } from '../reading';
 import { isSessionRunStale, isWorkingStatus } from '../sessions';
 import type { AgentSessionDetail, ConversationEntry } from '../types';
 import { follow, keep_following, path_of, session_for_run } from './binding';
@@ -18,7 +19,7 @@ const refusal = { refused: true };
 /** A session that is being read is waited for; one that could not be read is read again first. */
 async function is_ready(manager: AgentManager): Promise<boolean> {
   const { _departures: departures } = manager;
-  if (manager.loading_session || manager.load_failed) await quietly(manager.start_session());
+  if (manager.loading_session || manager.load_failed) await manager.start_session();
   // The user has gone on to another session, to which this prompt says nothing.
   if (departures !== manager._departures) return false;
   if (!manager.load_failed && !manager.loading_session) return true;
@@ -110,7 +111,7 @@ async function send(
     ...prompt.custom_inputs,
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
-  const answer = await ask(manager.connection, 'POST', path, { inputs }, run);
+  const answer = await write(manager.connection, 'POST', path, { inputs }, is_done);
   if (failedAtNetwork(answer)) return look_for_run(manager, run, uuid, id);
   if (manager.session_uuid === uuid) await manager.event_bus?.flush();
   return answer;
@@ -130,7 +131,7 @@ async function look_for_run(
   manager._lost_run = run;
   let told = false;
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
-    const detail = read_detail(await quietly(manager._get_session_detail(uuid)));
+    const detail = await manager._get_session_detail(uuid);
     if (detail && is_wanted()) {
       if (!holds_prompt(detail, id)) break;
       runInAction(() => {
@@ -147,7 +148,7 @@ async function look_for_run(
   return { error: 'retry' };
 }
 const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
-  conversation.some(item => item.id === id || item.entry?.id === id);
+  !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
 
 /** A later prompt decides about the run in place of this one. */
 async function finish(manager: AgentManager, run: AbortController, answer: Json) {
@@ -163,8 +164,8 @@ async function finish(manager: AgentManager, run: AbortController, answer: Json)
 async function has_ended(manager: AgentManager): Promise<boolean> {
   const uuid = manager.session_uuid;
   if (!manager._ended_in_flight || !uuid) return false;
-  const detail = read_detail(await quietly(manager._get_session_detail(uuid)));
-  if (isWorkingStatus(detail?.session?.runtime_status)) return false;
+  const detail = await manager._get_session_detail(uuid);
+  if (isWorkingStatus(detail ? detail.session?.runtime_status : undefined)) return false;
   // What a poll still brings of the run must not begin it again.
   await manager.event_bus?.flush();
   return true;
@@ -174,7 +175,7 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   const uuid = manager.session_uuid;
   if (!uuid) return;
   const force = isSessionRunStale(manager.session_metadata);
-  const answer = await quietly(manager.sessions_store.cancel_session(uuid, { force }));
+  const answer = await manager.sessions_store.cancel_session(uuid, { force });
   if (manager.session_uuid !== uuid) return;
   // Whether a run whose answer was lost has begun is not known: nobody has to wait for that.
   const is_lost = !!manager._run_abort && manager._lost_run === manager._run_abort;
@@ -191,7 +192,7 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
 
 /** Without an answer nobody knows, so the run is followed as before. */
 async function is_still_running(manager: AgentManager, uuid: string): Promise<boolean> {
-  const detail = read_detail(await quietly(manager._get_session_detail(uuid)));
+  const detail = await manager._get_session_detail(uuid);
   return manager.session_uuid !== uuid || !detail || isWorkingStatus(detail.session?.runtime_status);
 }
 
@@ -200,7 +201,7 @@ async function check_end(manager: AgentManager, uuid: string) {
   const is_wanted = () => manager.session_uuid === uuid && !manager._closed && !manager.loading;
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     await pause(manager.clock, delay);
-    const detail = is_wanted() && read_detail(await quietly(manager._get_session_detail(uuid)));
+    const detail = is_wanted() && (await manager._get_session_detail(uuid));
     if (!detail || !is_wanted()) continue;
     runInAction(() => {
       manager.set_session(detail);

@@ -2,11 +2,15 @@ import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import { sameId } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
-import { ask, read_session } from '../reading';
-import type { AgentTeam, TargetRole } from '../types';
+import { ask, object_with } from '../../session/reading';
+import { is_session, write } from '../reading';
+import type { AgentSessionRecord, AgentTeam, TargetRole } from '../types';
 import { path_of } from './binding';
 import type { AgentManager } from './manager';
 
+const are_roles = object_with<{ target_roles: TargetRole[]; default_id?: number }>({
+  target_roles: Array.isArray,
+});
 const usual_level = 'medium';
 
 export function find_team(manager: AgentManager, id: number | null | undefined): AgentTeam | null {
@@ -40,9 +44,9 @@ export async function change_session(manager: AgentManager, changes: Json): Prom
   if (!uuid) return;
   const is_latest = manager._changes();
   const status_changes = manager._status_changes;
-  const answer = await ask(manager.connection, 'PATCH', path_of(uuid), changes);
-  const session = read_session(tellNetworkFailure(manager.connection, answer));
-  if (!session || !is_latest() || manager.session_uuid !== uuid) return;
+  const answer = await write(manager.connection, 'PATCH', path_of(uuid), changes, is_session);
+  const session: AgentSessionRecord = tellNetworkFailure(manager.connection, answer);
+  if (!is_session(answer) || !is_latest() || manager.session_uuid !== uuid) return;
   const { runtime_status } = status_changes === manager._status_changes ? session : manager.session_metadata!;
   manager.set_session_metadata({ ...session, runtime_status });
 }
@@ -65,12 +69,12 @@ export async function set_session_level(manager: AgentManager, level: string): P
 
 export async function load_target_roles(manager: AgentManager): Promise<readonly TargetRole[]> {
   if (manager.available_target_roles.length) return manager.available_target_roles;
-  const answer = await ask(manager.connection, 'GET', '/ai/target-roles');
-  const roles: TargetRole[] = Array.isArray(answer?.target_roles) ? answer.target_roles : [];
+  const answer = await ask(manager.connection, '/ai/target-roles', {}, are_roles);
+  const roles = answer ? answer.target_roles : [];
   runInAction(() => {
     manager.set_available_target_roles(roles);
     if (manager.session_uuid || manager.selected_target_role) return;
-    manager.set_selected_target_role(roles.find(role => sameId(role.id, answer?.default_id)));
+    manager.set_selected_target_role(roles.find(role => sameId(role.id, answer && answer.default_id)));
   });
   return manager.available_target_roles;
 }

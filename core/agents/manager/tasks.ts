@@ -1,16 +1,16 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { ask, is_done, send } from '../../session/reading';
 import { pause } from '../clock';
-import { ask, poll, quietly, read_detail } from '../reading';
+import { is_tasks } from '../reading';
 import { BackgroundTaskWatcher } from '../task-watcher';
 import type { AgentManager } from './manager';
 
 export async function fetch_background_tasks(manager: AgentManager): Promise<Json> {
   const { session_uuid, _status_changes } = manager;
   if (!session_uuid) return null;
-  const answer = await poll(manager.connection, '/ai/background-tasks', { session_uuid });
+  const answer = await ask(manager.connection, '/ai/background-tasks', { session_uuid }, is_tasks);
   // An event that came meanwhile knows better whether the session runs.
   return answer && _status_changes !== manager._status_changes
     ? { ...answer, session_runtime_status: undefined }
@@ -40,7 +40,7 @@ export function start_background_watcher(manager: AgentManager) {
 
 export async function cancel_background_task(manager: AgentManager, uuid: string): Promise<void> {
   const path = `/ai/background-tasks/${encodeURIComponent(uuid)}/cancel`;
-  tellNetworkFailure(manager.connection, await ask(manager.connection, 'POST', path));
+  await send(manager.connection, 'POST', path, {}, is_done);
   manager._bg_watcher?.bump();
 }
 
@@ -58,9 +58,9 @@ const rereads = 5;
 export async function refresh_task_session(manager: AgentManager, attempt = 0): Promise<void> {
   const uuid = manager.session_uuid;
   if (!uuid) return;
-  const detail = read_detail(await quietly(manager._get_session_detail(uuid)));
+  const detail = await manager._get_session_detail(uuid);
   if (manager.session_uuid !== uuid || manager._closed) return;
-  if (detail?.session?.uuid === uuid) manager.set_session_metadata(detail.session);
+  if (detail && detail.session?.uuid === uuid) manager.set_session_metadata(detail.session);
   const status = (detail ? detail.session?.background_task : manager.background_task_info)?.status;
   if ((status !== 'queued' && status !== 'running') || attempt >= rereads) return;
   await pause(manager.clock, 2000);

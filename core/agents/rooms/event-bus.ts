@@ -1,10 +1,10 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
-import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import { ask } from '../../session/reading';
 import { type Clock, real_clock } from '../clock';
 import { Polling } from '../polling';
-import { poll, read_messages } from '../reading';
+import { is_messages, type RoomMessages } from '../reading';
 import type { ConversationEntry } from '../types';
 
 /** Who hears of a room's messages. */
@@ -61,22 +61,18 @@ export class ChatEventBus {
     if (connection.token !== this.token) return this.disconnect();
     const since = this.last_since;
     const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;
-    try {
-      const answer = await poll(connection, path, since ? { since } : {}, request);
-      if (this.is_connected && isRecord(answer)) runInAction(() => this.take(answer));
-    } catch (error) {
-      if (this.is_connected) console.warn('ChatEventBus poll error:', String(error));
-    }
+    const answer = await ask(connection, path, since ? { since } : {}, is_messages, { abort: request });
+    if (answer && this.is_connected) runInAction(() => this.take(answer));
   }
 
-  private take(answer: { [name: string]: Json }) {
+  private take(answer: RoomMessages) {
     if ('plan_ref' in answer) this.manager._on_plan_ref?.(answer.plan_ref);
     if ('plan_refs' in answer) this.manager._on_plan_refs?.(answer.plan_refs);
-    const messages = read_messages(answer);
-    if (messages?.length) {
+    const messages = answer.messages.filter(Boolean);
+    if (messages.length) {
       this.manager._on_messages(messages);
       const newest = messages.map(cursor_of).sort().at(-1)!;
       if (newest > (this.last_since ?? '')) this.last_since = newest;
-    } else if (messages) this.last_since ??= answer.server_time ?? null;
+    } else this.last_since ??= answer.server_time ?? null;
   }
 }

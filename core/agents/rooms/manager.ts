@@ -4,10 +4,11 @@ import type { PickedFile } from '../../fields/types';
 import { failedAtNetwork, sameId } from '../../session/answers';
 import { latestOnly } from '../../session/latest';
 import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
+import { ask, is_done, is_text, list_of, object_with, send } from '../../session/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { client_id, merge_messages } from '../entries';
-import { ask, quietly, read_room, read_rooms, was_done } from '../reading';
+import { is_room, is_rooms, write } from '../reading';
 import type {
   ChatAnchor,
   ChatAttachment,
@@ -39,6 +40,7 @@ const capabilities: ChatCapabilities = {
   clear: false,
 };
 
+const are_named = list_of(object_with<ChatUser>({ name: is_text }));
 const path_of = (uuid: string) => `/chat/sessions/${encodeURIComponent(uuid)}`;
 const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
 
@@ -163,8 +165,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.screen.set_record_chat_unread?.(this.record_id, false);
   }
 
-  _dispatch(method: string, path: string, args: Json = {}): Promise<Json> {
-    return ask(this.connection, method, path, args);
+  private write(method: 'POST' | 'PATCH' | 'DELETE', path: string, body: Json = {}): Promise<Json> {
+    return write(this.connection, method, path, body, is_done);
   }
 
   // Rooms.
@@ -183,7 +185,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return { ...body, view_id, record_id };
   }
 
-  /** What could not be read leaves the list as it was. Rejects when the server can't be reached. */
+  /** What could not be read leaves the list as it was, and `load_failed` says so. */
   private async read_list(
     path: string,
     args: Json,
@@ -192,19 +194,13 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.closed = false;
     const is_current = this.loads();
     this.set_loading_sessions(true);
-    try {
-      const rooms = read_rooms(await this._dispatch('GET', path, args));
-      if (!is_current()) return this.sessions;
+    const rooms = await ask(this.connection, path, args, is_rooms);
+    if (is_current())
       runInAction(() => {
+        this.loading_sessions = false;
         this.load_failed = !rooms;
         if (rooms) take(rooms);
       });
-    } catch (error) {
-      if (is_current()) runInAction(() => (this.load_failed = true));
-      throw error;
-    } finally {
-      if (is_current()) this.set_loading_sessions(false);
-    }
     return this.sessions;
   }
 
@@ -250,27 +246,18 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   async mark_read(): Promise<void> {
     const uuid = this.active_session_uuid;
-    if (uuid)
-      await quietly(
-        this.connection.dispatch('POST', `${path_of(uuid)}/read`, {}, false, false, false, null, {
-          silent: true,
-        }),
-      );
+    if (uuid) await send(this.connection, 'POST', `${path_of(uuid)}/read`, {}, is_done, { silent: true });
   }
 
   async create_session(
     name: string | null = null,
     options: { participant_ids?: number[] } = {},
   ): Promise<Json> {
-    const answer = await this._dispatch(
-      'POST',
-      '/chat/rooms',
-      this.create_body(name, options.participant_ids),
-    );
-    const room = read_room(answer);
-    if (room) {
-      this.prepend_session(room);
-      this.activate(room.uuid);
+    const body = this.create_body(name, options.participant_ids);
+    const answer = await write(this.connection, 'POST', '/chat/rooms', body, is_room);
+    if (is_room(answer)) {
+      this.prepend_session(answer);
+      this.activate(answer.uuid);
     }
     return tellNetworkFailure(this.connection, answer);
   }
@@ -279,28 +266,25 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private async reload_after(answer: Json): Promise<Json> {
     tellNetworkFailure(this.connection, answer);
     if (this.closed) return answer;
-    const reload = this._reload_sessions();
-    await (was_done(answer) ? reload : quietly(reload));
+    await this._reload_sessions();
     return answer;
   }
   async rename_session(uuid: string, name: string): Promise<Json> {
-    return this.reload_after(await this._dispatch('PATCH', path_of(uuid), { name }));
+    return this.reload_after(await this.write('PATCH', path_of(uuid), { name }));
   }
   async delete_session(uuid: string): Promise<Json> {
-    const answer = await this._dispatch('DELETE', path_of(uuid));
-    if (was_done(answer) && uuid === this.active_session_uuid) this.activate(null);
+    const answer = await this.write('DELETE', path_of(uuid));
+    if (is_done(answer) && uuid === this.active_session_uuid) this.activate(null);
     return this.reload_after(answer);
   }
   async manage_participants(
     uuid: string,
     { add = [], remove = [] }: { add?: number[]; remove?: number[] },
   ): Promise<Json> {
-    return this.reload_after(
-      await this._dispatch('POST', `${room_path(uuid)}/participants`, { add, remove }),
-    );
+    return this.reload_after(await this.write('POST', `${room_path(uuid)}/participants`, { add, remove }));
   }
   async archive_session(uuid: string, archived = true, tab = false): Promise<Json> {
-    const answer = await this._dispatch('POST', `${path_of(uuid)}/archive`, { archived });
+    const answer = await this.write('POST', `${path_of(uuid)}/archive`, { archived });
     this._inbox_archived = tab;
     return this.reload_after(answer);
   }
@@ -357,9 +341,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private async room_for_message(): Promise<string | undefined> {
     if (this.active_session_uuid) return this.active_session_uuid;
     if (this.anchor_kind !== 'standalone') {
-      if (this.loading_sessions) await quietly(Promise.resolve(this.load));
-      if (!this.active_session_uuid && (!this.rooms_read || this.load_failed))
-        await quietly(this.load_sessions());
+      if (this.loading_sessions) await this.load;
+      if (!this.active_session_uuid && (!this.rooms_read || this.load_failed)) await this.load_sessions();
       if (this.active_session_uuid) return this.active_session_uuid;
       if (this.load_failed || !this.rooms_read) {
         tellUnreachable(this.connection);
@@ -373,10 +356,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   private async make_room(): Promise<string | undefined> {
     const answer = await this.create_session();
-    const room = read_room(answer);
-    if (room || !failedAtNetwork(answer) || this.anchor_kind === 'standalone') return room?.uuid;
+    if (is_room(answer)) return answer.uuid;
+    if (!failedAtNetwork(answer) || this.anchor_kind === 'standalone') return undefined;
     // It may have been made all the same.
-    await quietly(this.load_sessions());
+    await this.load_sessions();
     return this.active_session_uuid ?? undefined;
   }
 
@@ -400,19 +383,20 @@ export class ChatRoomManager extends Conversation implements ChatController {
 
   // People and agents to mention.
   async search_users(query: string): Promise<ChatUser[]> {
-    const answer = await this._dispatch('GET', '/chat/mention/users', { query: query.trim() });
-    return Array.isArray(answer) ? answer : [];
+    const args = { query: query.trim() };
+    return (await ask(this.connection, '/chat/mention/users', args, are_named)) || [];
   }
   async search_mentions(query: string): Promise<MentionSuggestion[]> {
     const text = query.trim().toLowerCase();
     const { user_context } = this.connection;
     const [users, agents] = await Promise.all([
       this.search_users(query),
-      user_context && user_context.ai_enabled ? this._dispatch('GET', '/chat/mention/agents') : [],
+      user_context && user_context.ai_enabled
+        ? ask(this.connection, '/chat/mention/agents', {}, are_named)
+        : [],
     ]);
-    const named: ChatUser[] = Array.isArray(agents) ? agents : [];
     return [
-      ...named
+      ...(agents || [])
         .filter(({ name }) => !text || name?.toLowerCase().includes(text))
         .map(({ id, name }) => ({ type: 'agent' as const, id, label: name })),
       ...users.map(({ id, name, email }) => ({ type: 'user' as const, id, label: name, email })),
@@ -425,15 +409,14 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (click.content_type === 'attachment')
       return this.download_attachment(click.attachment_id!, click.attachment_name);
     if (click.content_type === 'view_link') return handleViewLinkAction(this, click);
-    if (click.hitl_action === 'open_plan')
-      return quietly(this.open_plan_record(click.plan_id, click.plan_view_key));
+    if (click.hitl_action === 'open_plan') return this.open_plan_record(click.plan_id, click.plan_view_key);
     return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
   }
   private async decide(click: ChatEntryClick): Promise<Json> {
     const { agent_session_uuid, hitl_action, reason = '', feedback = '', db_id = null } = click;
     const uuid = this.active_session_uuid;
     if (!uuid || !agent_session_uuid || !hitl_action) return undefined;
-    const answer = await this._dispatch('POST', `${room_path(uuid)}/plan_action`, {
+    const answer = await this.write('POST', `${room_path(uuid)}/plan_action`, {
       agent_session_uuid,
       action: hitl_action,
       reason,

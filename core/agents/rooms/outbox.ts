@@ -1,9 +1,10 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { failedAtNetwork } from '../../session/answers';
 import { tellUnreachable } from '../../session/network-failure';
+import { ask } from '../../session/reading';
 import { pause } from '../clock';
-import { ask, quietly, read_messages } from '../reading';
+import { is_message, is_messages, write } from '../reading';
 import type { ConversationEntry } from '../types';
 import type { ChatRoomManager } from './manager';
 
@@ -18,8 +19,6 @@ export interface Outgoing {
 }
 
 const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}/messages`;
-const read_message = (answer: Json): ConversationEntry | undefined =>
-  isRecord(answer) && answer.id && !answer.error ? answer : undefined;
 
 /**
  * Sends messages one after the other, so that they arrive in the order in which they were written. One whose answer
@@ -69,8 +68,11 @@ export class Outbox {
     const { token } = connection;
     for (let delay = 2000; connection.token === token; delay = Math.min(delay * 2, 30_000)) {
       const answer = await this.post(message);
-      const stored =
-        read_message(answer) ?? (failedAtNetwork(answer) ? await this.look_for(message) : undefined);
+      const stored = is_message(answer)
+        ? answer
+        : failedAtNetwork(answer)
+          ? await this.look_for(message)
+          : undefined;
       if (stored) {
         this.settle(message, stored);
         return resolve(stored);
@@ -91,7 +93,7 @@ export class Outbox {
     const { manager } = this;
     manager._posting(1);
     try {
-      return await ask(manager.connection, 'POST', path_of(room), { ...body });
+      return await write(manager.connection, 'POST', path_of(room), { ...body }, is_message);
     } catch {
       return { error: 'retry' };
     } finally {
@@ -99,8 +101,9 @@ export class Outbox {
     }
   }
   private async look_for({ room, entry, since }: Outgoing): Promise<ConversationEntry | undefined> {
-    const answer = await quietly(ask(this.manager.connection, 'GET', path_of(room), since ? { since } : {}));
-    return read_messages(answer)?.find(message => message.id === entry.id);
+    const args = since ? { since } : {};
+    const answer = await ask(this.manager.connection, path_of(room), args, is_messages);
+    return (answer && answer.messages.find(message => message?.id === entry.id)) || undefined;
   }
 
   /** The server's message takes the place of the one shown, also under another id. */

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ChatAnchor, ChatScope } from '../../agents/types';
 import type { Json } from '../../expr/types';
+import { ask, is_id, list_of } from '../../session/reading';
 import { screen_services } from '../services';
 import type { SearchState } from '../types';
 import { open_right_panel } from './panels';
@@ -82,16 +83,9 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   if (!screen.chat_enabled || !view_id || !ids.length) return;
   const is_latest = screen.unread_loads();
   const args = { view_id, record_ids: JSON.stringify(ids) };
-  let answer: Json;
-  try {
-    answer = await screen.connection.dispatch('GET', '/chat/unread', args, false, false, false, null, {
-      silent: true,
-    });
-  } catch {
-    return; // The marks stay as they were.
-  }
-  if (!is_latest()) return;
-  const unread = new Set(Array.isArray(answer) ? answer : []);
+  const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id));
+  if (!answer || !is_latest()) return; // The marks stay as they were.
+  const unread = new Set(answer);
   runInAction(() => {
     for (const record of loaded()) record.set_chat_unread(unread.has(record.id));
   });

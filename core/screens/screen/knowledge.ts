@@ -5,6 +5,7 @@ import type { Json } from '../../expr/types';
 import type { WorkflowWait } from '../../records/types';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { ask, is_id, list_of, object_with, optional } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { screen_services } from '../services';
 import type { SearchState, ViewId } from '../types';
@@ -38,14 +39,15 @@ export interface AgentChoice {
   agent_key?: string;
 }
 
+const are_agents = object_with<{ agents: AgentDefinition[] }>({ agents: list_of(object_with({})) });
+const have_dossier = object_with<{ ids?: Json[] }>({ ids: optional(list_of(is_id)) });
 const busy_notice = 'The agent is still working on the previous request. Try again when it finishes.';
 
 async function find_agent(screen: Screen, key: string, missing: string): Promise<AgentDefinition | null> {
-  const answer: Json = await screen.connection.dispatch('GET', '/ai/agents', { key }).catch(() => undefined);
-  const agents: AgentDefinition[] = Array.isArray(answer?.agents) ? answer.agents : [];
-  const agent = agents.find(each => each.key === key);
+  const answer = await ask(screen.connection, '/ai/agents', { key }, are_agents);
+  const agent = answer && answer.agents.find(each => each.key === key);
   if (!agent) screen.notifications.addSnack({ message: translated(screen.locale, missing), level: 'error' });
-  return agent ?? null;
+  return agent || null;
 }
 
 function make_manager(screen: Screen, agent: AgentDefinition, options: StandaloneOptions = {}) {
@@ -77,7 +79,7 @@ export async function start_knowledge_agent(
     screen.knowledge_expanded = true;
     open_right_panel(screen, 'knowledge');
   });
-  await manager.start_session().catch(() => undefined);
+  await manager.start_session();
   in_background(manager.get_agent_response(task));
   return true;
 }
@@ -128,7 +130,7 @@ export async function open_record_agent(
         view_id: target.view_id,
       });
       await show(screen, { manager, agent_key, agent_name: agent.name, model, ...target });
-      await manager.start_session().catch(() => undefined);
+      await manager.start_session();
       return true;
     }
   }
@@ -203,10 +205,9 @@ async function load_dossier_flag(screen: Screen): Promise<void> {
   if (!target || screen.editor?.design_mode || screen.modal) return screen.set_dossier_flag(false);
   const { view_id, record_id } = target;
   const args = { view_id, record_ids: JSON.stringify([record_id]) };
-  const answer: Json = await screen.connection.dispatch('GET', '/dossier/exists', args);
+  const answer = await ask(screen.connection, '/dossier/exists', args, have_dossier);
   if (!is_latest() || !answer) return;
-  const ids: Json[] = Array.isArray(answer.ids) ? answer.ids : [];
-  screen.set_dossier_flag({ record_id, exists: ids.some(id => sameId(id, record_id)) });
+  screen.set_dossier_flag({ record_id, exists: !!answer.ids?.some(id => sameId(id, record_id)) });
 }
 
 export function open_knowledge_deeplink(screen: Screen, state: SearchState): boolean {
