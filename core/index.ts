@@ -10,7 +10,13 @@ import { FieldAgentManager } from './agents/field-manager';
 import { ChatRoomManager } from './agents/rooms/manager';
 import { ScreenAgentManager } from './agents/screen-manager';
 import { StandaloneAgentManager } from './agents/standalone-manager';
+import { AgentToolEditorScreen } from './builder/agent-tool/agent-tool-editor';
 import { CodeEditorScreen } from './builder/code/code-editor';
+import { ComputedViewEditorScreen } from './builder/computed-view/computed-view-editor';
+import { CustomViewEditorScreen } from './builder/custom-view/custom-view-editor';
+import { PackageEditorScreen } from './builder/package/package-editor';
+import { ReportEditorScreen } from './builder/report/report-editor';
+import { ScenarioEditorScreen } from './builder/scenario/scenario-editor';
 import { register_field_classes } from './fields/register';
 import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
@@ -43,6 +49,12 @@ const screen_types = {
   html: HTMLScreen,
   calendar: CalendarScreen,
   code_editor: CodeEditorScreen,
+  agent_tool_editor: AgentToolEditorScreen,
+  scenario_editor: ScenarioEditorScreen,
+  package_editor: PackageEditorScreen,
+  report_editor: ReportEditorScreen,
+  custom_view_editor: CustomViewEditorScreen,
+  computed_view_editor: ComputedViewEditorScreen,
 };
 for (const [type, screen_class] of Object.entries(screen_types)) screen_type_registry.set(type, screen_class);
 
@@ -107,3 +119,4 @@ export {
   scopedStorageKey,
   serverScopeFromApiPath,
 } from './session/storage';
+export { ComputedViewEditorScreen, CustomViewEditorScreen };

@@ -49,5 +49,11 @@ export const session_services: {
 export interface CustomViews {
   get(key: string, channel?: string): { hash?: string | null; ScreenClass?: any } | null;
   /** Loads the bundle of a package before its screen is made. */
-  ensure?(custom_package: Json, channel: string, options: { view_id?: Json }): Promise<unknown>;
+  ensure?(
+    custom_package: Json,
+    channel: string,
+    options: { view_id?: Json; force?: boolean },
+  ): Promise<unknown>;
+  /** Forgets the bundles of a package, by its key. */
+  invalidate?(key: string): void;
 }

@@ -2,6 +2,7 @@ import { type Domain, read_domain } from '../db/domain.ts';
 import type { Row } from '../db/model.ts';
 import { groups, search, shown } from '../db/search.ts';
 import { type Call, file, not_found, Refusal, structured, type Values } from '../http.ts';
+import { computed_rows, made_view } from '../packages/made-views.ts';
 import { routes } from '../router.ts';
 import { find_action, view_of, views } from '../views/index.ts';
 import { present, wire } from './rows.ts';
@@ -52,7 +53,12 @@ function paged<T>(rows: T[], { limit, offset }: Values): T[] {
 
 function read(call: Call) {
   const { world, args } = call;
-  const view = view_of(args.view_id);
+  const view = view_of(args.view_id) ?? made_view(world, args.view_id);
+  if (view?.definition.data_origin === 'computed') {
+    const { rows, error } = computed_rows(world, view.id);
+    if (error) throw new Refusal(400, error);
+    return args.count ? rows.length : paged(rows, args);
+  }
   const model = view?.model || String(args.model ?? '');
   if (!world.db.model(model)) throw not_found('No such view');
   const rows = find(call, model);

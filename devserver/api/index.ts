@@ -3,12 +3,15 @@ import { ai_routes } from './ai.ts';
 import { attachment_routes } from './attachment.ts';
 import { auth_routes } from './auth.ts';
 import { chat_routes } from './chat.ts';
+import { computed_view_routes } from './computed-views.ts';
+import { custom_view_routes } from './custom-views.ts';
 import { data_routes } from './data.ts';
 import { field_routes } from './field.ts';
 import { formula_routes } from './formulas.ts';
 import { notification_routes } from './notifications.ts';
 import { code_routes, common_package_routes } from './packages.ts';
 import { public_routes } from './public.ts';
+import { report_routes } from './reports.ts';
 import { theme_routes } from './theme.ts';
 import { user_routes } from './user.ts';
 import { view_routes } from './view.ts';
@@ -32,6 +35,9 @@ export const api_routes = [
   ...workflow_routes,
   ...ai_routes,
   ...code_routes,
+  ...report_routes,
+  ...custom_view_routes,
+  ...computed_view_routes,
   ...common_package_routes,
   ...chat_routes,
 ];

@@ -2,6 +2,7 @@ import { type Call, not_found, Refusal, type Values } from '../http.ts';
 import { package_kinds } from '../packages/kinds.ts';
 import type { Package } from '../packages/package.ts';
 import { run_code, run_tests } from '../packages/run.ts';
+import { pdf } from '../pdf.ts';
 import { type Handler, type Route, routes } from '../router.ts';
 
 type PackageHandler = (code: Package, call: Call) => unknown;
@@ -10,11 +11,11 @@ type PackageHandler = (code: Package, call: Call) => unknown;
 export function package_routes(prefix: string, table: Record<string, PackageHandler>): Route[] {
   const entries = Object.entries(table).map(([entry, work]): [string, Handler] => {
     const [method, path] = entry.split(' ');
-    const handler = (call: Call) => {
+    const handler = async (call: Call) => {
       const code = call.world.packages.find(prefix, call.params.package);
       if (!code) throw not_found('No such package');
       // An answer without a body reads as a failure.
-      return work(code, call) ?? {};
+      return (await work(code, call)) ?? {};
     };
     return [`${method} /${prefix}/:package${path}`, handler];
   });
@@ -38,6 +39,16 @@ function test_and_note(code: Package): Values {
   }));
   (code.extra.runs ??= []).unshift({ status, summary: report.summary, results });
   return report;
+}
+
+function preview(code: Package, { args }: Call): Values {
+  const file = args.file || ['blocks.html', 'styles.css'].find(path => code.files.has(path));
+  if (!code.files.has(file)) return { error: `No file ${file}` };
+  const text = code.text(file);
+  const html = file.endsWith('.css') ? `<style>${text}</style><h1>Heading</h1>` : text;
+  if (args.format !== 'pdf') return { html };
+  const lines = html.replace(/<style>.*<\/style>|<[^>]*>/gs, '').split('\n');
+  return { pdf: `data:application/pdf;base64,${pdf(lines).toString('base64')}` };
 }
 
 const common: Record<string, PackageHandler> = {
@@ -76,6 +87,7 @@ const common: Record<string, PackageHandler> = {
 
 export const code_routes = [
   ...routes({ 'GET /scenario-package/env': () => ({ test_environment: true }) }),
+  ...package_routes('package', { 'POST /preview': preview }),
   ...package_routes('scenario-package', { 'GET /runs': code => ({ runs: code.extra.runs ?? [] }) }),
 ];
 export const common_package_routes = [...package_kinds.keys()].flatMap(prefix =>

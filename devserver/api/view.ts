@@ -1,11 +1,12 @@
 import { dot } from '../data/samples.ts';
 import { type Call, not_found, structured, type Values } from '../http.ts';
+import { made_view } from '../packages/made-views.ts';
 import { routes } from '../router.ts';
 import { translated, view_of } from '../views/index.ts';
 import { wire } from './rows.ts';
 
-function view_for({ args }: Call) {
-  const view = view_of(args.view_id);
+function view_for({ args, world }: Call) {
+  const view = view_of(args.view_id) ?? made_view(world, args.view_id);
   if (!view) throw not_found('No such view');
   return view;
 }

@@ -102,6 +102,8 @@ export const code_models: Model[] = [
       },
       [],
     ),
+    // Views written down here have the ids below.
+    last_id: 900,
     created: row => {
       row.source_transformer = linked_code * 2 + row.id;
     },

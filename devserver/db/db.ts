@@ -30,7 +30,7 @@ export class Db {
   insert(name: string, values: Values): Row {
     let table = this.tables.get(name);
     if (!table) this.tables.set(name, (table = new Map()));
-    const id = (this.last_ids.get(name) ?? 0) + 1;
+    const id = (this.last_ids.get(name) ?? this.models.get(name)?.last_id ?? 0) + 1;
     this.last_ids.set(name, id);
     const row = { ...values, id };
     table.set(id, row);

@@ -31,6 +31,8 @@ export interface Model {
   fields: Record<string, ModelField>;
   /** How people see the rows as long as they don't sort them. */
   order?: [field: string, direction: string][];
+  /** New records are counted from here; 0 when left out. */
+  last_id?: number;
   /** Style of a row in lists, as an object of style members. */
   row_style?(row: Row): Values | undefined;
   defaults?(context: Context): Values;

@@ -8,7 +8,7 @@ import { normalize_path, upload_path } from '../files/paths';
 import { PutAside } from '../files/put-aside';
 import { Tabs } from '../files/tabs';
 import { type BinaryFileInfo, type UploadOutcome, WorkingCopy } from '../files/working-copy';
-import { log, Tasks } from '../tasks';
+import { log, message_of, Tasks } from '../tasks';
 import { devWorkspacePath } from '../workspace/roots';
 import * as history from './history';
 import * as running from './running';
@@ -17,6 +17,12 @@ import * as running from './running';
 export interface OpenPackage {
   copy: WorkingCopy;
   tabs: Tabs;
+}
+
+export interface TaskTools {
+  ask(method: string, path: string, keys?: Json): Promise<Json>;
+  /** Changes what the screen shows, while somebody still waits for it. */
+  show(change: () => void): void;
 }
 
 const of_models = ['portal.model', 'portal.view'];
@@ -149,7 +155,44 @@ export class CodeEditorScreen extends FormScreen {
       in_background(this.loadFiles());
       in_background(this.loadHistory());
       in_background(this.loadModelContext());
+      this.load_more();
     });
+  }
+  /** For editors that show more of a package than its files. */
+  protected load_more(): void {}
+
+  /**
+   * A request whose result the screen shows, with its busy flag and its error text. The files go to the server first.
+   * What comes for another package, or after a newer request of the same kind, is dropped.
+   */
+  protected async task(
+    kind: string,
+    busy: string,
+    error: string,
+    work: (tools: TaskTools) => Promise<void>,
+  ): Promise<void> {
+    const { pkg } = this.shown.copy;
+    const is_wanted = this.tasks.begin(kind);
+    const show = (change: () => void) => {
+      if (is_wanted()) runInAction(change);
+    };
+    const set = (name: string, value: Json) => show(() => Object.assign(this, { [name]: value }));
+    const unsaved = await this.save_first();
+    if (unsaved) return set(error, unsaved);
+    set(busy, true);
+    set(error, null);
+    try {
+      await work({ ask: (method, path, keys) => pkg.request(method, path, keys), show });
+    } catch (failure) {
+      set(error, message_of(failure));
+    } finally {
+      set(busy, false);
+    }
+  }
+  /** After a run that may have changed the record. What people have typed stays. */
+  protected async reload_record(operation: string): Promise<void> {
+    if (this.active_record)
+      await this.active_record.reload_values({ keep_changes: true }).catch(log(operation));
   }
   /** To the package that is shown when it is called. */
   transformerRequest(method: string, path: string, keys: Json = {}): Promise<Json> {

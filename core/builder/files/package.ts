@@ -1,4 +1,5 @@
 import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
 import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 
@@ -35,3 +36,6 @@ export function link_id(value: Json): Json {
   const id = Number.parseInt(value, 10);
   return Number.isNaN(id) ? null : id;
 }
+
+/** A record that the server does not know yet owns no code. */
+export const is_new = (record: DataRecord | false) => !record || !(record.id > 0);

@@ -1,3 +1,5 @@
+import type { CodePackage } from './package';
+
 const settled = (work: Promise<unknown>) =>
   work.then(
     () => {},
@@ -18,6 +20,18 @@ export class Turns {
     return mine;
   }
 
+  /** One after another. All take their places now: what is asked for later comes later, whichever file it is. */
+  take_in_row<T>(row: readonly { path: string; work: () => Promise<T> }[]): Promise<T[]> {
+    let former: Promise<unknown> = Promise.resolve();
+    const all = row.map(({ path, work }) => {
+      const turn = former;
+      const mine = this.take([path], () => turn.then(work));
+      former = settled(mine);
+      return mine;
+    });
+    return Promise.all(all);
+  }
+
   /** Work on the package as a whole: after all that was asked before, ahead of all that comes later. */
   take_all<T>(work: () => Promise<T>): Promise<T> {
     const mine = Promise.all([this.last_of_all, ...this.last.values()]).then(work);
@@ -25,4 +39,16 @@ export class Turns {
     this.last.clear();
     return mine;
   }
+}
+
+const turns_by_connection = new WeakMap<object, Map<string, Turns>>();
+
+/** One order for all who edit a package: it may be left and opened again while writes are still on their way. */
+export function turns_of({ connection, path }: CodePackage): Turns {
+  if (!path) return new Turns();
+  let packages = turns_by_connection.get(connection);
+  if (!packages) turns_by_connection.set(connection, (packages = new Map()));
+  let turns = packages.get(path);
+  if (!turns) packages.set(path, (turns = new Turns()));
+  return turns;
 }

@@ -5,7 +5,7 @@ import { latestOnly } from '../../session/latest';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { type CodePackage, is_done } from './package';
 import { name_of, normalize_path, path_in, path_of, place_of, upload_path } from './paths';
-import { Turns } from './turns';
+import { type Turns, turns_of } from './turns';
 
 export interface BinaryFileInfo {
   mime: string;
@@ -53,15 +53,20 @@ export class WorkingCopy {
   readonly missing = observable.set<string>(undefined, { deep: false });
   @observable private accessor saves = 0;
   @observable private accessor uploads = 0;
-  private readonly turns = new Turns();
+  private readonly turns: Turns;
   private readonly listings = latestOnly();
   /** The texts that the server may hold: more than one after a save whose answer got lost. */
   private readonly stored = new Map<string, string[]>();
+  /** How often a file's text gave way to another one than its editor's. */
+  private readonly replaced = new Map<string, number>();
+  private readonly renamed = new Set<string>();
 
   constructor(
     readonly pkg: CodePackage,
     private readonly view: FilesView,
-  ) {}
+  ) {
+    this.turns = turns_of(pkg);
+  }
 
   get exists(): boolean {
     return this.pkg.path !== null;
@@ -116,14 +121,18 @@ export class WorkingCopy {
     await Promise.all([...paths].map(path => this.turns.take([path], () => this.read(path, theirs_first))));
   }
 
-  private async read(path: string, theirs_first: boolean): Promise<void> {
-    let answer: Json;
+  private async ask(path: string): Promise<Json> {
     try {
-      answer = await this.pkg.request('GET', '/file', { path });
+      return await this.pkg.request('GET', '/file', { path });
     } catch (error) {
       this.log('read', error);
-      return;
     }
+  }
+  private async read(path: string, theirs_first: boolean): Promise<void> {
+    await this.take(path, await this.ask(path), theirs_first);
+  }
+  private async take(path: string, answer: Json, theirs_first: boolean): Promise<void> {
+    if (answer === undefined) return;
     if (is_done(answer) && answer.binary === true) this.take_binary(path, answer);
     else if (is_done(answer) && typeof answer.content === 'string') {
       this.take_text(path, answer.content, theirs_first);
@@ -151,14 +160,17 @@ export class WorkingCopy {
 
   @action private take_text(path: string, text: string, theirs_first: boolean) {
     const typed = this.texts.get(path);
-    if (typed !== undefined && typed !== text && this.is_changed(path)) {
-      const is_changed = !this.stored.get(path)?.includes(text);
-      if (!is_changed || !theirs_first) return;
-      this.view.replaced(path, typed);
+    if (typed !== text) {
+      if (typed !== undefined && this.is_changed(path)) {
+        const is_theirs = !this.stored.get(path)?.includes(text);
+        if (!is_theirs || !theirs_first) return;
+        this.view.replaced(path, typed);
+      }
+      this.forget(path);
+      this.texts.set(path, text);
     }
-    this.forget(path);
-    this.texts.set(path, text);
     this.stored.set(path, [text]);
+    this.dirty.delete(path);
   }
 
   // Editing and saving
@@ -191,12 +203,21 @@ export class WorkingCopy {
     this.dirty.add(path);
   }
 
-  /** Answers whether the server has the text as it was when its turn came. What is typed meanwhile stays marked. */
-  save(path: string, only_changes = false): Promise<boolean> {
-    return this.turns.take([path], async () => {
-      const text = this.texts.get(path);
+  /**
+   * Answers whether the server has the text as it was when this was asked. What is typed meanwhile stays marked. Text
+   * that the server's own has replaced while the save waited is not sent.
+   */
+  save(path: string): Promise<boolean> {
+    return this.turns.take([path], this.saving_of(path));
+  }
+  private saving_of(path: string, only_changes = false): () => Promise<boolean> {
+    const text = this.texts.get(path);
+    const replaced = this.replaced.get(path);
+    if (text === undefined || !this.exists) return async () => false;
+    return async () => {
+      if (this.renamed.has(path) && !this.texts.has(path)) return false;
       if (only_changes && !this.dirty.has(path)) return true;
-      if (text === undefined || !this.exists) return false;
+      if (replaced !== this.replaced.get(path)) return only_changes;
       this.stored.set(path, [...(this.stored.get(path) ?? []), text]);
       this.saves++;
       const answer = await this.write('PUT', '/file', { path, content: text });
@@ -208,20 +229,15 @@ export class WorkingCopy {
         if (this.texts.get(path) === text) this.dirty.delete(path);
       });
       return Boolean(answer);
-    });
+    };
   }
 
   /** Answers the files that could not be saved. */
   async save_all(): Promise<string[]> {
-    const tried = new Set<string>();
-    const failed: string[] = [];
-    // Looked up anew each time: a file may have moved, or been edited, while others were saved.
-    for (;;) {
-      const path = [...this.dirty].find(each => !tried.has(each));
-      if (path === undefined) return failed;
-      tried.add(path);
-      if (!(await this.save(path, true))) failed.push(path);
-    }
+    const paths = [...this.dirty];
+    const row = paths.map(path => ({ path, work: this.saving_of(path, true) }));
+    const done = await this.turns.take_in_row(row);
+    return paths.filter((_, index) => !done[index]);
   }
 
   private async write(method: string, endpoint: string, keys: Json): Promise<Record<string, Json> | false> {
@@ -305,13 +321,14 @@ export class WorkingCopy {
   }
 
   @action private rename(from: string, to: string) {
+    this.forget(to);
     for (const kept of [this.texts, this.binaries, this.stored] as Map<string, Json>[]) {
-      const value = kept.get(from);
-      kept.delete(to);
-      if (kept.delete(from)) kept.set(to, value);
+      if (kept.has(from)) kept.set(to, kept.get(from));
     }
-    this.dirty.delete(to);
-    if (this.dirty.delete(from)) this.dirty.add(to);
+    const is_dirty = this.dirty.has(from);
+    this.forget(from);
+    if (is_dirty) this.dirty.add(to);
+    this.renamed.add(from);
     this.view.moved(from, to);
   }
   @action private remove(path: string) {
@@ -320,12 +337,13 @@ export class WorkingCopy {
   }
   /** The next look at the file reads it again. */
   @action forget(path: string) {
+    this.replaced.set(path, (this.replaced.get(path) ?? 0) + 1);
     for (const kept of [this.texts, this.binaries, this.dirty, this.missing, this.stored]) kept.delete(path);
   }
   /** The package has become another version of itself. */
   @action forget_texts() {
     this.listing = { ...this.listing, files: [] };
-    for (const kept of [this.texts, this.dirty, this.missing, this.stored]) kept.clear();
+    for (const path of [...this.texts.keys(), ...this.missing]) this.forget(path);
   }
   /** Back to what the server has. */
   async discard(): Promise<void> {
@@ -334,24 +352,26 @@ export class WorkingCopy {
     await Promise.all(paths.map(path => this.open(path)));
   }
 
-  /** One after another. A file that is open shows what was uploaded. */
+  /** One after another. A file that is open shows what was uploaded, unless somebody has typed there since. */
   async upload(files: readonly Json[], folder: string): Promise<UploadOutcome & { last: string }> {
-    const outcome = { ok: 0, failed: [] as string[], last: '' };
     this.uploads++;
-    try {
-      for (const file of files) {
-        const path = this.exists && upload_path(file, folder);
-        if (path && (await this.upload_one(file, path))) {
-          outcome.ok++;
-          outcome.last = path;
-        } else outcome.failed.push(file?.name || 'file');
-      }
-    } finally {
-      runInAction(() => this.uploads--);
-    }
-    return outcome;
+    const row = files.flatMap(file => {
+      const path = this.exists && upload_path(file, folder);
+      if (!path) return [];
+      const before = this.texts.get(path);
+      return { file, path, work: () => this.upload_one(file, path, before) };
+    });
+    const done = await this.turns.take_in_row(row);
+    const uploaded = row.filter((_, index) => done[index]);
+    runInAction(() => this.uploads--);
+    const failed = files.filter(file => !uploaded.some(each => each.file === file));
+    return {
+      ok: uploaded.length,
+      failed: failed.map(file => file?.name || 'file'),
+      last: uploaded.at(-1)?.path ?? '',
+    };
   }
-  private async upload_one(file: Json, path: string): Promise<boolean> {
+  private async upload_one(file: Json, path: string, before: string | undefined): Promise<boolean> {
     let content: string;
     try {
       content = await common.readFile(file, 'data_url');
@@ -359,17 +379,20 @@ export class WorkingCopy {
       this.log('upload', error);
       return false;
     }
-    return this.turns.take([path], async () => {
-      const is_written = await this.write('PUT', '/file', { path, content, encoding: 'base64' });
-      if (!is_written) return false;
-      const is_open = this.can_edit(path) || this.binaries.has(path);
+    const is_written = await this.write('PUT', '/file', { path, content, encoding: 'base64' });
+    const is_open = this.can_edit(path) || this.binaries.has(path);
+    const is_typed_since = () => this.is_changed(path) && this.texts.get(path) !== before;
+    if (is_written && !is_typed_since()) {
       // Older text must not overwrite the upload, even when it can't be read back now.
       const typed = this.is_changed(path) ? this.texts.get(path) : undefined;
       this.forget(path);
       if (typed !== undefined) this.view.replaced(path, typed);
-      if (is_open) await this.read(path, true);
-      return true;
-    });
+    }
+    // Without a clear answer the server may have it all the same.
+    const answer = is_open ? await this.ask(path) : undefined;
+    if (!is_typed_since()) await this.take(path, answer, true);
+    else if (typeof answer?.content === 'string') this.stored.set(path, [answer.content]);
+    return Boolean(is_written);
   }
 
   /** Work on the package as a whole, such as a commit: after the writes that were asked before. */

@@ -57,7 +57,8 @@ export function setup(
     screen.load_failed = false;
     return screen.initialize(state, view.view_layout, again, bypass_cache);
   };
-  in_background(screen.initialize(state, view.view_layout, again, bypass_cache));
+  screen.running_setup = screen.initialize(state, view.view_layout, again, bypass_cache);
+  in_background(screen.running_setup);
   screen.filters = screen.filterable ? new Filters({ view_layout: view.filters_layout }, screen) : false;
   in_background(screen.loadActions(false));
   in_background(screen.loadReports());

@@ -156,6 +156,8 @@ export abstract class ScreenState {
   _on_modal_close?: () => unknown;
   /** Tells the newest request for the field list from older ones. */
   readonly field_loads = latestOnly();
+  /** The latest reading of fields and first records. */
+  running_setup?: Promise<void>;
   /** The latest search; a list's own operations resolve before it. */
   running_search?: Promise<Json>;
   /** Records whose edits outlive a new set-up of the screen. */

@@ -1,0 +1,275 @@
+import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import { isRecord, sameId } from '../../session/answers';
+import { in_background } from '../../session/background';
+import type { ScreenGroup } from '../../session/screen-group';
+import { CodeEditorScreen } from '../code/code-editor';
+import { make_preview } from '../custom-view/preview';
+import { is_new, link_id } from '../files/package';
+import { message_of } from '../tasks';
+import { create_view } from './creation';
+import * as fields from './fields';
+import { open_settings } from './settings';
+
+/** Keys that no field shows, fields that no key feeds, and hints, as the latest run found them. */
+export interface FieldContract {
+  keys_without_field?: { key: string; inferred?: string }[];
+  fields_without_key?: { field: string }[];
+  type_hints?: Json[];
+}
+
+/** A view whose rows come from a function: its code, its settings, and the view itself, live. */
+export class ComputedViewEditorScreen extends CodeEditorScreen {
+  @observable accessor leftTab = 'settings';
+  @observable accessor centerView = 'code';
+  @observableRef accessor previewScreen: Screen | null = null;
+  @observable accessor previewError: string | null = null;
+  @observableRef accessor runResult: Json = null;
+  @observable accessor running = false;
+  @observable accessor creating = false;
+  _mountingPreviewFor?: number;
+  _previewScreenGroup?: ScreenGroup;
+
+  override start(): void {
+    super.start();
+    reaction(
+      () => (this.initialized ? this._editedViewId : null),
+      id => {
+        if (id === null) return;
+        this.leave_other_view();
+        in_background(this._mountPreview());
+      },
+      { fireImmediately: true },
+    );
+  }
+
+  override get _urlPrefix(): string {
+    return '/transformer';
+  }
+  override get _mainFilename(): string {
+    return 'main.py';
+  }
+  override get excludedFieldTypes(): string[] {
+    return this.view?.computed_disallowed_ftypes || [];
+  }
+  override _resolvePackageRecordId(): Json {
+    const record = this.active_record;
+    return record && record.id > 0 ? link_id(record.get_value('source_transformer')) : null;
+  }
+  @computed get isNewView(): boolean {
+    return is_new(this.active_record);
+  }
+  get _editedViewId(): number | null {
+    return this.active_record && this.active_record.id > 0 ? this.active_record.id : null;
+  }
+  get previewScreenGroup(): ScreenGroup {
+    this._previewScreenGroup ??= this.group.createGroup(this.connection, true);
+    return this._previewScreenGroup;
+  }
+  @computed get designMode(): boolean {
+    return Boolean(this.previewScreen?.editor?.design_mode);
+  }
+  get canEditFields(): boolean {
+    return Boolean(this.previewScreen?.editable_view);
+  }
+  @computed get viewSettingsWizard(): Json {
+    const { previewScreen: preview } = this;
+    if (!preview?.editor || !preview.editable_view) return null;
+    const wizards: Json[] = preview.editor.available_view_edition_wizards ?? [];
+    return wizards.find(({ id, view }) => id !== 'shared_view_attributes' && view) ?? null;
+  }
+
+  @computed get runCalls(): Json[] {
+    return this.runResult?.calls ?? [];
+  }
+  get contract(): FieldContract | null {
+    return this.runResult?.contract ?? null;
+  }
+  @computed get missingKeys() {
+    return this.contract?.keys_without_field ?? [];
+  }
+  @computed get orphanFields() {
+    return this.contract?.fields_without_key ?? [];
+  }
+  @computed get typeHints(): Json[] {
+    return this.contract?.type_hints ?? [];
+  }
+  @computed get driftCount(): number {
+    return this.missingKeys.length + this.orphanFields.length + this.typeHints.length;
+  }
+
+  override _resetEditorState(): void {
+    super._resetEditorState();
+    this.leave_other_view();
+  }
+  /** What is shown of the view that is still edited stays. */
+  @action private leave_other_view() {
+    const shown = this.previewScreen;
+    if (shown && sameId(shown.view.id, this._editedViewId)) return;
+    this.runResult = null;
+    this.running = false;
+    this.previewError = null;
+    if (!shown) return;
+    if (shown.editor?.design_mode) shown.editor.toogle_design_mode();
+    this.previewScreenGroup.removeScreen(shown.view.id);
+    this.previewScreen = null;
+    this.leftTab = 'settings';
+    this.centerView = 'code';
+  }
+
+  // Panels
+
+  @action setLeftTab(tab: string): void {
+    this.leftTab = tab;
+    if (tab === 'fields') this.centerView = 'preview';
+    this._setDesignMode(tab === 'fields');
+  }
+  @action setCenterView(view: string): void {
+    this.centerView = view;
+    if (view !== 'preview') this._setDesignMode(false);
+    else if (this.leftTab === 'fields') this._setDesignMode(true);
+  }
+  _setDesignMode(on: boolean): void {
+    const { previewScreen: preview } = this;
+    const editor = preview?.editor;
+    if (!editor) return;
+    editor.left_toolbar_host = 'computed_view_editor';
+    if (Boolean(editor.design_mode) !== on) editor.toogle_design_mode();
+    else if (on)
+      editor.config?.set_left_toolbar?.(editor.default_left_toolbar, { origin_screen: preview }, []);
+  }
+
+  // The view itself
+
+  async saveView(): Promise<Json> {
+    return this.isNewView ? this.createView() : this.saveRecord();
+  }
+  createView(): Promise<Json> {
+    return create_view(this);
+  }
+  async _bindCreatedView(id: number): Promise<void> {
+    await this.do_search({ current_search: [['id', '=', id]] });
+  }
+  openViewSettings(): Screen | false {
+    return open_settings(this);
+  }
+  _notify(message: string, level = 'info'): void {
+    this.notify(message, level);
+  }
+
+  async _mountPreview(): Promise<void> {
+    const id = this._editedViewId;
+    if (id === null || this._mountingPreviewFor === id) return;
+    if (this.previewScreen && sameId(this.previewScreen.view.id, id)) return;
+    this._mountingPreviewFor = id;
+    const is_wanted = () => this._editedViewId === id;
+    try {
+      const view = await this.connection.ensureRouteDefinition(id, { force: true });
+      if (!is_wanted()) return;
+      const screen = view && make_preview(this.previewScreenGroup, view, {});
+      runInAction(() => {
+        if (!screen) {
+          this.previewError = 'The view definition could not be resolved.';
+          return;
+        }
+        Object.assign(screen, { hide_design_toggle: true });
+        this.previewScreen = screen;
+        this.previewError = null;
+        if (this.leftTab === 'fields') this._setDesignMode(true);
+      });
+    } catch (error) {
+      if (is_wanted()) this.previewError = message_of(error);
+    } finally {
+      if (this._mountingPreviewFor === id) this._mountingPreviewFor = undefined;
+    }
+  }
+  async refreshPreview({ fields: with_fields = false, type = false } = {}): Promise<void> {
+    const { previewScreen: preview } = this;
+    if (!preview) return this._mountPreview();
+    if (type) {
+      this.previewScreenGroup.removeScreen(preview.view.id);
+      this.previewScreen = null;
+      return this._mountPreview();
+    }
+    if (!with_fields) return preview.do_search();
+    await preview.reinitialize({ bypassFieldsCache: true });
+    await preview.running_setup;
+  }
+  async previewAfterAgentChange(): Promise<void> {
+    await this.refreshPreview();
+  }
+
+  // Runs
+
+  override runCode(): Promise<Json> {
+    return this.runDataFunction();
+  }
+  clearRunResult(): void {
+    this.runResult = null;
+  }
+  /** The queries that the preview sends for its own rows, as texts. */
+  _previewQueries(): Json {
+    const data = this.previewScreen?.data;
+    if (!data) return {};
+    const count = data.get_count_args();
+    return {
+      data_query: this.connection.serializeQueryArgs(data.get_args()),
+      ...(count && { count_query: this.connection.serializeQueryArgs(count) }),
+    };
+  }
+  /** Runs the function on a sample of what the preview asks for. */
+  async runDataFunction(): Promise<Json> {
+    const id = this._editedViewId;
+    if (id === null) return false;
+    const is_latest = this.tasks.begin('run');
+    const is_wanted = () => is_latest() && this._editedViewId === id;
+    const show = (changes: Partial<this>) => runInAction(() => is_wanted() && Object.assign(this, changes));
+    const fail = (error: string) => ({ success: false, error });
+    let result: Json;
+    try {
+      const unsaved = await this.save_first();
+      if (unsaved) result = fail(unsaved);
+      else {
+        show({ running: true, loading: true, runResult: null } as Partial<this>);
+        const body = { sample: 20, ...this._previewQueries() };
+        const answer = await this.connection.dispatch('POST', `/view_handler/computed/${id}/run`, body);
+        result = isRecord(answer) ? answer : fail('Request failed');
+      }
+    } catch (error) {
+      result = fail(message_of(error));
+    }
+    show({ running: false, loading: false, runResult: result } as Partial<this>);
+    return result;
+  }
+
+  // Fields
+
+  addFieldForKey(key: string, type?: string): Promise<Json> {
+    return fields.add_for_key(this, this.previewScreen, key, type);
+  }
+  async addAllMissingFields(): Promise<void> {
+    // Another view may be opened meanwhile: these keys are not its own.
+    const { previewScreen: preview } = this;
+    for (const { key, inferred } of [...this.missingKeys]) {
+      if (this.previewScreen !== preview) return;
+      await fields.add_for_key(this, preview, key, inferred);
+    }
+  }
+  removeField(name: string): Promise<boolean> {
+    return fields.remove(this, name);
+  }
+  _awaitEditionRecord(form: Screen): Promise<Record | null> {
+    return fields.edition_record(form);
+  }
+  _dropKeyFromContract(key: string): void {
+    this.change_contract('keys_without_field', entry => entry.key !== key);
+  }
+  change_contract(list: 'keys_without_field' | 'fields_without_key', keep: (entry: Json) => boolean): void {
+    const { contract } = this;
+    if (!contract) return;
+    const rest = ((contract[list] ?? []) as Json[]).filter(keep);
+    this.runResult = { ...this.runResult, contract: { ...contract, [list]: rest } };
+  }
+}

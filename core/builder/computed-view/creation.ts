@@ -1,0 +1,63 @@
+import type { Clause, Json } from '../../expr/types';
+import { find_sent, search_for_sent } from '../../records/record/lost-creation';
+import type { Record } from '../../records/record/record';
+import { failedAtNetwork, isRecord } from '../../session/answers';
+import { link_id } from '../files/package';
+import { message_of } from '../tasks';
+import type { ComputedViewEditorScreen } from './computed-view-editor';
+
+/** What earlier tries to create a record's view have left on the server. */
+const created = new WeakMap<Record, number>();
+const unanswered = new WeakMap<Record, Clause[]>();
+
+export async function create_view(editor: ComputedViewEditorScreen): Promise<Json> {
+  const record = editor.active_record;
+  if (!record || editor.creating) return false;
+  if (!record.validate()) {
+    editor._notify('Please complete the required fields.', 'error');
+    return false;
+  }
+  editor.creating = true;
+  try {
+    const id = created.get(record) ?? (await find_lost(record)) ?? (await post(editor, record));
+    if (!id) return false;
+    created.set(record, id);
+    // The view is there. When it can't be opened now, the next try opens it and makes no other.
+    const is_shown = editor.active_record === record;
+    if (is_shown) await editor._bindCreatedView(id);
+    const view = editor.active_record;
+    if (is_shown && view && view.id === id) view.adopt_edits(record, record.changed_since_sent());
+    return id;
+  } catch (error) {
+    editor._notify(`Create failed: ${message_of(error)}`, 'error');
+    return false;
+  } finally {
+    editor.creating = false;
+  }
+}
+
+async function find_lost(record: Record): Promise<number | undefined> {
+  const search = unanswered.get(record);
+  const found = search && (await find_sent(record, search));
+  if (found === false) throw new Error('the server can not say whether the view was created before');
+  unanswered.delete(record);
+  return found?.id;
+}
+
+async function post(editor: ComputedViewEditorScreen, record: Record): Promise<number | undefined> {
+  const { name, title, type, transformer_apply_modifiers, role_parent } = record.get_all_values();
+  const values = {
+    name: name || title,
+    title,
+    type: type || 'list',
+    transformer_apply_modifiers: Boolean(transformer_apply_modifiers),
+    role_parent: link_id(role_parent),
+  };
+  record.note_sent();
+  const body = { values: { '-1': values } };
+  const answer = await editor.connection.dispatch('POST', '/view_handler/wizards/new_computed_view', body);
+  if (failedAtNetwork(answer)) unanswered.set(record, search_for_sent(record, values));
+  const view = isRecord(answer) && !answer.error ? (answer['-1'] ?? Object.values(answer)[0]) : undefined;
+  if (view?.id) return view.id;
+  editor._notify(answer?.error || 'The view could not be created.', 'error');
+}

@@ -1,0 +1,261 @@
+import { action, computed, observable, observableRef, runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { SearchState, ViewId } from '../../screens/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { tellNetworkFailure } from '../../session/network-failure';
+import type { ScreenGroup } from '../../session/screen-group';
+import { CodeEditorScreen, type OpenPackage } from '../code/code-editor';
+import { is_done, is_new, link_id } from '../files/package';
+import { log, message_of } from '../tasks';
+import { make_preview } from './preview';
+
+export interface PreviewView {
+  id: Json;
+  label: string;
+}
+
+/** Lists of views come as ids, as pairs of id and name, or as objects. */
+export function preview_views(views: Json): PreviewView[] {
+  if (!Array.isArray(views)) return [];
+  return views.flatMap(entry => {
+    const view = typeof entry === 'number' ? { id: entry } : entry;
+    if (Array.isArray(view)) return { id: view[0], label: String(view[1] ?? `View ${view[0]}`) };
+    if (!isRecord(view) || view.id === undefined || view.id === null) return [];
+    return { id: view.id, label: view.rec_name || view.title || view.name || `View ${view.id}` };
+  });
+}
+
+/** The source of a view's component: built and tried here, then published for every view that uses it. */
+export class CustomViewEditorScreen extends CodeEditorScreen {
+  readonly canRun = false;
+  @observable accessor centerView = 'code';
+  @observableRef accessor buildResult: Json = null;
+  @observable accessor building = false;
+  @observable accessor publishing = false;
+  @observable accessor publishConfirmOpen = false;
+  @observableRef accessor bundleMeta: Json = null;
+  @observableRef accessor previewView: ViewId | null = null;
+  @observable accessor previewRecordId = '';
+  @observableRef accessor previewScreen: Screen | null = null;
+  @observable accessor previewError: string | null = null;
+  _previewScreenGroup: ScreenGroup | null = null;
+
+  override get _urlPrefix(): string {
+    return '/custom-view';
+  }
+  override get _mainFilename(): string {
+    return 'CustomView.jsx';
+  }
+  override get protectedFiles(): string[] {
+    return ['index.js', 'package.json'];
+  }
+  private value_of(name: string): Json {
+    return (this.active_record && this.active_record.get_value(name)) || null;
+  }
+  get isNewPackage(): boolean {
+    return is_new(this.active_record);
+  }
+  get custom_package_key(): string | null {
+    return this.value_of('key');
+  }
+  @computed get modeMismatch(): boolean {
+    const [made_for, shown_as] = [this.value_of('scaffold_mode'), this.value_of('record_mode')];
+    return Boolean(made_for && shown_as && made_for !== shown_as);
+  }
+  @computed get publishState(): 'never_published' | 'unpublished_changes' | 'published' {
+    const meta = this.bundleMeta;
+    if (!meta?.published_hash) return 'never_published';
+    const is_behind = meta.published_hash !== meta.preview_hash || meta.preview_stale === true;
+    return is_behind ? 'unpublished_changes' : 'published';
+  }
+  get availablePreviewViews(): PreviewView[] {
+    return preview_views(this.value_of('views'));
+  }
+  /** Its views are drawn from the preview build, all others from the published one. */
+  get previewScreenGroup(): ScreenGroup {
+    if (!this._previewScreenGroup) {
+      this._previewScreenGroup = this.group.createGroup(this.connection, true);
+      this._previewScreenGroup.custom_views_channel = 'preview';
+    }
+    return this._previewScreenGroup;
+  }
+
+  @action override _resetEditorState(): void {
+    super._resetEditorState();
+    this.buildResult = null;
+    this.bundleMeta = null;
+    this.previewError = null;
+    this.previewScreen = null;
+    this.building = false;
+    this.publishing = false;
+    this.publishConfirmOpen = false;
+    this.centerView = 'code';
+    // These name views and records of the package that was left.
+    this.previewView = null;
+    this.previewRecordId = '';
+  }
+  protected override load_more(): void {
+    if (this.isNewPackage) return;
+    in_background(this.loadBundleMeta());
+    this._initPreviewSelection();
+  }
+  @action _initPreviewSelection(): void {
+    if (this.previewView !== null || !this.active_record) return;
+    this.previewView = link_id(this.value_of('preview_view')) ?? this.availablePreviewViews[0]?.id ?? null;
+  }
+
+  setCenterView(name: string): void {
+    this.centerView = name;
+  }
+  setPreviewView(view: ViewId | null = null): void {
+    this.previewView = view || null;
+  }
+  setPreviewRecordId(text: string): void {
+    this.previewRecordId = text;
+  }
+  setPublishConfirmOpen(open: unknown): void {
+    this.publishConfirmOpen = Boolean(open);
+  }
+  clearBuildResult(): void {
+    this.buildResult = null;
+  }
+
+  async loadBundleMeta(): Promise<void> {
+    if (!this.shown.copy.exists) return;
+    const is_wanted = this.tasks.begin('bundle state');
+    const asked = this.transformerRequest('GET', '/bundle/meta');
+    const answer = await asked.catch(log('CustomViewEditorScreen.loadBundleMeta'));
+    if (is_wanted() && is_done(answer)) this.bundleMeta = answer;
+  }
+
+  private forget_bundles() {
+    const { custom_package_key: key } = this;
+    if (key && this.group.custom_views) this.group.custom_views.invalidate?.(key);
+  }
+
+  /** Builds what is in the editor, and shows it. */
+  async preview({ force = false }: { force?: boolean } = {}): Promise<Json> {
+    if (this.building) return this.buildResult;
+    const { pkg } = this.shown.copy;
+    const is_wanted = this.tasks.begin('build');
+    runInAction(() => {
+      this.building = true;
+      this.previewError = null;
+    });
+    try {
+      const unsaved = await this.save_first();
+      if (unsaved) throw new Error(unsaved);
+      const answer = await pkg.request('POST', '/preview', { force });
+      if (!is_wanted()) return answer;
+      this.buildResult = answer;
+      if (is_done(answer) && answer.status === 'ok') {
+        await this.load_preview_bundle();
+        if (is_wanted()) await this._mountPreviewScreen(is_wanted);
+        if (is_wanted()) this.centerView = 'preview';
+      }
+      if (is_wanted()) await this.loadBundleMeta();
+      return answer;
+    } catch (error) {
+      log('CustomViewEditorScreen.preview')(error);
+      if (is_wanted()) this.previewError = message_of(error);
+      return false;
+    } finally {
+      if (is_wanted()) this.building = false;
+    }
+  }
+  private async load_preview_bundle(): Promise<void> {
+    const { custom_package_key: key, transformerId: id } = this;
+    const { custom_views } = this.group;
+    if (!key || !custom_views) return;
+    this.forget_bundles();
+    await custom_views.ensure?.({ id, key }, 'preview', { force: true });
+  }
+
+  _previewInitialSearch(): SearchState {
+    if (this.value_of('record_mode') !== 'single') return {};
+    const id = Number.parseInt(this.previewRecordId, 10);
+    return { current_search: id > 0 ? [['id', '=', id]] : [] };
+  }
+  async _mountPreviewScreen(is_wanted = this.tasks.begin('build')): Promise<void> {
+    const view_id = this.previewView;
+    if (!view_id) {
+      this.previewError = 'Select a preview view to render.';
+      return;
+    }
+    const view = await this.connection.ensureRouteDefinition(view_id, { force: true });
+    if (!is_wanted()) return;
+    runInAction(() => {
+      const search = this._previewInitialSearch();
+      const screen = view && make_preview(this.previewScreenGroup, view, search, this.navigate);
+      if (screen) this.previewScreen = screen;
+      else this.previewError = 'Preview view could not be resolved.';
+    });
+  }
+
+  /** Nothing but a clear answer counts as published. */
+  async publish(message = ''): Promise<Json> {
+    const place = this.shown;
+    const is_good = (result: Json) => is_done(result) && result.status === 'ok';
+    const result = is_good(this.buildResult) ? this.buildResult : await this.preview();
+    // The person may have turned to another package while this one was built.
+    if (!is_good(result) || this.shown !== place) return false;
+    return this.publish_build(place, message);
+  }
+  private async publish_build({ copy }: OpenPackage, message: string): Promise<Json> {
+    const is_wanted = this.tasks.begin('publish');
+    this.publishing = true;
+    try {
+      const answer = await copy.pkg.request('POST', '/publish', { message });
+      tellNetworkFailure(this.connection, answer);
+      if (is_wanted()) {
+        if (is_done(answer) && answer.preview) this.buildResult = answer.preview;
+        await this.loadBundleMeta();
+      }
+      if (!is_done(answer)) return false;
+      if (is_wanted()) this.forget_bundles();
+      return answer;
+    } catch (error) {
+      log('CustomViewEditorScreen.publish')(error);
+      return false;
+    } finally {
+      runInAction(() => {
+        if (!is_wanted()) return;
+        this.publishing = false;
+        this.publishConfirmOpen = false;
+      });
+    }
+  }
+
+  async createPreviewView(name?: string): Promise<Json> {
+    const is_wanted = this.tasks.begin('new view');
+    const label = 'CustomViewEditorScreen.createPreviewView';
+    const known = this.availablePreviewViews.map(({ id }) => id);
+    try {
+      const answer = await this.transformerRequest('POST', '/preview_view', name ? { name } : {});
+      if (!is_wanted()) return is_done(answer) ? (answer.id ?? false) : false;
+      await this.reload_record(`${label} reload`);
+      if (!is_wanted()) return is_done(answer) ? (answer.id ?? false) : false;
+      // It may have been made although its answer got lost.
+      const made = this.availablePreviewViews.find(({ id }) => !known.includes(id));
+      const id = is_done(answer) ? answer.id : made?.id;
+      if (!id) {
+        tellNetworkFailure(this.connection, answer);
+        return false;
+      }
+      this.previewView = id;
+      return id;
+    } catch (error) {
+      log(label)(error);
+      return false;
+    }
+  }
+
+  savePackage(): Promise<Json> {
+    return this.saveRecord();
+  }
+  async previewAfterAgentChange(): Promise<void> {
+    await this.preview();
+  }
+}

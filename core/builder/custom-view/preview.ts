@@ -1,0 +1,14 @@
+import type { Screen } from '../../screens/screen/screen';
+import type { Navigate, SearchState, ViewDefinition } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
+import type { ScreenGroup } from '../../session/screen-group';
+
+/** A real screen of the view that is being made, in the editor's own group. */
+export function make_preview(
+  group: ScreenGroup,
+  view: ViewDefinition,
+  search: SearchState,
+  navigate: Navigate = false,
+): Screen | false {
+  return add_screen(group, view, { navigate: navigate || undefined, search, titles: {} });
+}

@@ -1,0 +1,279 @@
+import { action, observable, observableRef, runInAction } from 'mobx';
+import { downloadFile } from '../../expr/common/files';
+import type { Json } from '../../expr/types';
+import type { SaveOptions } from '../../screens/types';
+import { failedAtNetwork } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { CodeEditorScreen } from '../code/code-editor';
+import { is_done, is_new } from '../files/package';
+import { message_of } from '../tasks';
+import { ReportSections, type SectionList, type Sections } from './sections';
+import { ReportTranslations } from './translations';
+
+/** Record ids as people list them: "[1, 2]", "7 x 12abc". */
+export function parse_ids(text: string): number[] {
+  const pieces = text.replace(/[[\]]/g, ' ').split(/[\s,]+/);
+  return pieces.map(piece => Number.parseInt(piece, 10)).filter(id => !Number.isNaN(id));
+}
+
+export class ReportEditorScreen extends CodeEditorScreen {
+  @observable accessor centerView = 'code';
+  @observable accessor previewFormat = 'html';
+  @observable accessor previewLocale = '';
+  @observable accessor previewIds = '';
+  _previewIdsTouched = false;
+  @observable accessor previewModelName = '';
+  @observable accessor previewHtml = '';
+  @observable accessor previewLoading = false;
+  @observable accessor previewError: string | null = null;
+  @observable accessor pdfPreviewUri = '';
+  @observable accessor pdfPreviewLoading = false;
+  @observable accessor pdfPreviewError: string | null = null;
+  @observable accessor xlsxPreviewLoading = false;
+  @observable accessor xlsxPreviewError: string | null = null;
+  /** A workbook is downloaded once, when the agent has finished its turn. */
+  @observable accessor xlsxExportPending = false;
+  @observable accessor publishing = false;
+  /** Both belong to the package that is shown. */
+  @observableRef private accessor section_lists = new ReportSections(this.shown.copy);
+  @observableRef private accessor texts = new ReportTranslations(this.shown.copy);
+
+  override get _urlPrefix(): string {
+    return '/report-package';
+  }
+  override get _mainFilename(): string {
+    return 'report.html';
+  }
+  override get protectedFiles(): string[] {
+    return ['report.html', 'styles.css', 'context.py'];
+  }
+  get isNewReport(): boolean {
+    return is_new(this.active_record);
+  }
+  get outputType(): string {
+    return (this.active_record && this.active_record.get_value('output_type')) || 'html';
+  }
+  get isXlsx(): boolean {
+    return this.outputType === 'xlsx';
+  }
+
+  @action override _resetEditorState(): void {
+    super._resetEditorState();
+    this.section_lists = new ReportSections(this.shown.copy);
+    this.texts = new ReportTranslations(this.shown.copy);
+    this.centerView = 'code';
+    this.previewFormat = 'html';
+    this.previewLocale = '';
+    this.previewIds = '';
+    this._previewIdsTouched = false;
+    this.previewModelName = '';
+    this.previewHtml = '';
+    this.previewLoading = false;
+    this.previewError = null;
+    this.pdfPreviewUri = '';
+    this.pdfPreviewLoading = false;
+    this.pdfPreviewError = null;
+    this.xlsxPreviewLoading = false;
+    this.xlsxPreviewError = null;
+    this.xlsxExportPending = false;
+  }
+
+  override has_pending_changes(): boolean {
+    return this.texts.is_dirty || this.section_lists.is_unsaved || super.has_pending_changes();
+  }
+  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
+    if (this.texts.is_dirty && !(await this.texts.save())) return false;
+    if (this.section_lists.is_unsaved) await this.section_lists.save();
+    return !this.section_lists.is_unsaved && super.save_active_record(options);
+  }
+  override async discard_changes(): Promise<void> {
+    this.texts.discard();
+    this.section_lists = new ReportSections(this.shown.copy);
+    await Promise.all([super.discard_changes(), this.loadSections()]);
+  }
+
+  // Previews
+
+  async setCenterView(name: string): Promise<void> {
+    this.centerView = name;
+    if (name === 'sections') await this.loadSections();
+    if (name === 'translations') await this.loadTranslations();
+    if (name !== 'preview') return;
+    if (!this.translations.locales.length) in_background(this.loadTranslations());
+    if (!this._previewIdsTouched) {
+      this.previewIds = String((this.active_record && this.active_record.get_value('test_ids')) || '');
+    }
+    if (!this.previewModelName) in_background(this.loadPreviewModel());
+    if (this.previewFormat === 'pdf') await this.generatePdfPreview();
+  }
+  async setPreviewFormat(format: string): Promise<void> {
+    this.previewFormat = format;
+    if (this.centerView === 'preview') await this.refreshPreview();
+  }
+  async setPreviewLocale(locale: string): Promise<void> {
+    this.previewLocale = locale;
+    if (this.centerView === 'preview') await this.refreshPreview();
+  }
+  @action setPreviewIds(text: string): void {
+    this.previewIds = text;
+    this._previewIdsTouched = true;
+  }
+  refreshPreview(): Promise<void> {
+    return this.previewFormat === 'pdf' ? this.generatePdfPreview() : this.generatePreview();
+  }
+  private get preview_keys(): { ids?: number[] } {
+    const ids = parse_ids(this.previewIds);
+    return ids.length ? { ids } : {};
+  }
+  private get locale_key(): { locale?: string } {
+    return this.previewLocale ? { locale: this.previewLocale } : {};
+  }
+
+  async generatePreview(): Promise<void> {
+    if (this.isXlsx) return this.generateXlsxPreview();
+    if (this.previewFormat === 'pdf') return this.generatePdfPreview();
+    const keys = { ...this.preview_keys, ...this.locale_key };
+    await this.task('html', 'previewLoading', 'previewError', async ({ ask, show }) => {
+      const answer = await ask('POST', '/run', keys);
+      if (answer === false || failedAtNetwork(answer)) throw new Error('Request failed');
+      if (answer?.success !== true) throw new Error(answer?.error || answer?.traceback || 'Render failed');
+      show(() => {
+        this.previewHtml = answer.result || '';
+      });
+    });
+  }
+  async generatePdfPreview(): Promise<void> {
+    const keys = { ...this.preview_keys, ...this.locale_key };
+    await this.task('pdf', 'pdfPreviewLoading', 'pdfPreviewError', async ({ ask, show }) => {
+      const answer = await ask('POST', '/preview_pdf', keys);
+      if (!is_done(answer)) throw new Error(answer?.error || 'Render failed');
+      show(() => {
+        this.pdfPreviewUri = answer.pdf || '';
+      });
+    });
+  }
+  async generateXlsxPreview(): Promise<void> {
+    const keys = this.preview_keys;
+    await this.task('xlsx', 'xlsxPreviewLoading', 'xlsxPreviewError', async ({ ask, show }) => {
+      const answer = await ask('POST', '/preview_xlsx', keys);
+      if (!is_done(answer)) throw new Error(answer?.error || answer?.traceback || 'Render failed');
+      if (answer.xlsx) show(() => downloadFile(answer.xlsx, answer.filename || 'report.xlsx'));
+    });
+  }
+  async loadPreviewModel(): Promise<void> {
+    const is_wanted = this.tasks.begin('preview model');
+    const answer = await this.transformerRequest('GET', '/model_context').catch(() => undefined);
+    if (is_wanted() && answer !== undefined) this.previewModelName = answer?.model_name || '';
+  }
+
+  async publishToTryton(): Promise<void> {
+    if (this.isNewReport || this.publishing) return;
+    this.publishing = true;
+    const { pkg } = this.shown.copy;
+    const failed = 'Publish to Tryton failed.';
+    try {
+      // What is published must be what the person sees.
+      if (!(await this.saveRecord())) return this.notify(failed, 'error');
+      const answer = await pkg.request('POST', '/publish_to_tryton', {});
+      if (is_done(answer)) this.notify('Published to the Tryton print menu.', 'success');
+      else this.notify((!failedAtNetwork(answer) && answer?.error) || failed, 'error');
+    } catch (error) {
+      this.notify(message_of(error) || failed, 'error');
+    } finally {
+      this.publishing = false;
+    }
+  }
+  saveReport(): Promise<Json> {
+    return this.saveRecord();
+  }
+
+  // An agent that works on the report
+
+  async previewAfterAgentChange(): Promise<void> {
+    const shown = this.setCenterView('preview');
+    if (this.isXlsx) this.xlsxExportPending = true;
+    else if (this.previewFormat !== 'pdf') await this.generatePreview();
+    await shown;
+  }
+  async onAgentTurnEnd({ cancelled }: { cancelled?: boolean } = {}): Promise<void> {
+    if (!this.xlsxExportPending) return;
+    this.xlsxExportPending = false;
+    if (!cancelled && this.isXlsx) await this.generateXlsxPreview();
+  }
+
+  // Sections
+
+  get sections(): Sections {
+    return this.section_lists.lists;
+  }
+  get sectionsLoading(): boolean {
+    return this.section_lists.loading;
+  }
+  get sectionsSaving(): boolean {
+    return this.section_lists.saving;
+  }
+  get sectionsError(): string | null {
+    return this.section_lists.error;
+  }
+  loadSections(): Promise<void> {
+    return this.section_lists.load();
+  }
+  saveSections(): Promise<void> {
+    return this.section_lists.save();
+  }
+  addSection(list: SectionList, file: Json): Promise<void> {
+    return this.addSectionFiles(list, [file]);
+  }
+  addSectionFiles(list: SectionList, files: ArrayLike<Json>): Promise<void> {
+    return this.section_lists.add(list, Array.from(files ?? []));
+  }
+  removeSection(list: SectionList, position: number): Promise<void> {
+    return this.section_lists.remove(list, position);
+  }
+  reorderSection(from: SectionList, position: number, to: SectionList, slot?: number): Promise<void> {
+    return this.section_lists.move(from, position, to, slot);
+  }
+
+  // Translations
+
+  get translations() {
+    return this.texts.stored;
+  }
+  get translationDraft() {
+    return this.texts.draft;
+  }
+  get translationsDirty(): boolean {
+    return this.texts.is_dirty;
+  }
+  get translationsLoading(): boolean {
+    return this.texts.loading;
+  }
+  get translationsSaving(): boolean {
+    return this.texts.saving;
+  }
+  get translationsError(): string | null {
+    return this.texts.error;
+  }
+  loadTranslations(): Promise<void> {
+    return this.texts.load();
+  }
+  setTranslation(locale: string, source: string, text: string): void {
+    this.texts.set(locale, source, text);
+  }
+  async saveTranslations(): Promise<void> {
+    await this.texts.save();
+  }
+  addLanguage(code: string): Promise<void> {
+    return this.texts.add_language(code);
+  }
+  async extractStrings(): Promise<void> {
+    const unsaved = await this.save_first();
+    if (unsaved) {
+      runInAction(() => {
+        this.texts.error = unsaved;
+      });
+      return;
+    }
+    await this.loadTranslations();
+  }
+}

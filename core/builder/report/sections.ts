@@ -1,0 +1,139 @@
+import { observable, observableRef, runInAction } from 'mobx';
+import { common } from '../../expr/common';
+import type { Json } from '../../expr/types';
+import { is_done } from '../files/package';
+import { path_of, upload_path } from '../files/paths';
+import type { WorkingCopy } from '../files/working-copy';
+import { message_of } from '../tasks';
+
+export type SectionList = 'pre' | 'post';
+export interface SectionEntry {
+  file: string;
+  [key: string]: Json;
+}
+export interface Sections {
+  pre: readonly SectionEntry[];
+  post: readonly SectionEntry[];
+  available: readonly string[];
+}
+
+/** The files that go before and after a report's own text. */
+export class ReportSections {
+  @observableRef accessor lists: Sections = { pre: [], post: [], available: [] };
+  @observable accessor loading = false;
+  @observable accessor saving = false;
+  @observable accessor error: string | null = null;
+  /** The lists were changed here, and the server has not taken them. */
+  @observable accessor is_unsaved = false;
+
+  constructor(private readonly copy: WorkingCopy) {}
+
+  async load(): Promise<void> {
+    this.loading = true;
+    if (!this.is_unsaved) this.error = null;
+    try {
+      const answer = await this.ask('GET', '/sections', {}, 'Load failed');
+      const { pre = [], post = [], available = [] } = answer;
+      runInAction(() => {
+        // What could not be saved stays, with its reason.
+        this.lists = this.is_unsaved ? { ...this.lists, available } : { pre, post, available };
+      });
+    } catch (error) {
+      this.error = message_of(error);
+    } finally {
+      this.loading = false;
+    }
+  }
+
+  private async ask(method: string, path: string, keys: Json, fallback: string): Promise<Json> {
+    const answer = await this.copy.pkg.request(method, path, keys);
+    if (!is_done(answer)) throw new Error(answer?.error || fallback);
+    return answer;
+  }
+
+  private async change(work: () => Promise<void>): Promise<void> {
+    runInAction(() => {
+      this.saving = true;
+      this.error = null;
+      this.is_unsaved = true;
+    });
+    try {
+      await work();
+    } catch (error) {
+      this.error = message_of(error);
+      return;
+    } finally {
+      this.saving = false;
+    }
+    await this.load();
+  }
+  /** The server gets the lists in the order in which they were changed. */
+  private async write(): Promise<void> {
+    const { lists } = this;
+    const names = (entries: readonly SectionEntry[]) => entries.map(({ file }) => ({ file }));
+    const manifest = { pre: names(lists.pre), post: names(lists.post) };
+    await this.copy.as_a_whole(() => this.ask('PUT', '/sections', manifest, 'Save failed'));
+    if (this.lists.pre === lists.pre && this.lists.post === lists.post) this.is_unsaved = false;
+  }
+
+  save(): Promise<void> {
+    return this.change(() => this.write());
+  }
+
+  async add(list: SectionList, given: readonly Json[]): Promise<void> {
+    const files = given.filter(Boolean);
+    if (!files.length) return;
+    await this.change(async () => {
+      for (const file of files) await this.add_one(list, file);
+      await this.write();
+    });
+  }
+  private async add_one(list: SectionList, file: Json): Promise<void> {
+    const name = upload_path(file, '');
+    if (!name) throw new Error('Could not read file');
+    if (!this.lists.available.includes(name)) await this.upload(file, name);
+    const { available } = this.lists;
+    const entries = this.lists[list];
+    this.lists = {
+      ...this.lists,
+      [list]: entries.some(entry => entry.file === name) ? entries : [...entries, { file: name }],
+      available: available.includes(name) ? available : [...available, name],
+    };
+  }
+  private async upload(file: Json, name: string): Promise<void> {
+    const path = `sections/${name}`;
+    // Somebody else may have brought one of that name since.
+    const listing = await this.copy.list();
+    if (listing && listing.files.some(entry => path_of(entry) === path)) return;
+    const content = await common.readFile(file, 'data_url').catch(() => {
+      throw new Error('Could not read file');
+    });
+    await this.ask('PUT', '/file', { path, encoding: 'base64', content }, 'Upload failed');
+  }
+
+  remove(list: SectionList, position: number): Promise<void> {
+    const removed = this.lists[list][position];
+    this.lists = { ...this.lists, [list]: this.lists[list].filter((_, index) => index !== position) };
+    return this.change(async () => {
+      await this.write();
+      const { pre, post } = this.lists;
+      if (removed && ![...pre, ...post].some(({ file }) => file === removed.file)) {
+        await this.copy.delete(`sections/${removed.file}`);
+        await this.copy.list();
+      }
+    });
+  }
+
+  /** The slot is a gap of the target list as it is now: 0 before the first entry. */
+  async move(from: SectionList, position: number, to: SectionList, slot?: number): Promise<void> {
+    const entry = this.lists[from][position];
+    if (!entry) return;
+    const source = this.lists[from].filter((_, index) => index !== position);
+    const target = from === to ? source : [...this.lists[to]];
+    const gap = slot ?? target.length;
+    const index = from === to && slot !== undefined && position < slot ? gap - 1 : gap;
+    target.splice(Math.max(0, Math.min(index, target.length)), 0, entry);
+    this.lists = { ...this.lists, [from]: source, [to]: target };
+    await this.save();
+  }
+}
