@@ -13,11 +13,35 @@ const made_of = packages.map(name => {
   return `${name}@${version} (${license})`;
 });
 
+/**
+ * The engine asks now and then whether to go on, but not while one of its own functions works, and some of these can
+ * be made to work for years. So each loop of the compiled code counts, and looks at the clock after a million turns.
+ * The engine's own limit of memory doesn't see how large the pieces are: its heap gets one.
+ */
+function watched(text) {
+  let loops = 0;
+  const counted = text.replace(/\bfor\((?!\w+ in )([^;{}]*);([^;{}]*);/g, (_head, start, condition) => {
+    loops++;
+    return `for(${start};--turns||(turns=1e6,look()),${condition || 1};`;
+  });
+  const limited = counted.replace('2147483648<a)return!1', 'watch.heap<a)return!1');
+  if (loops < 1000 || limited === counted)
+    throw new Error('The engine is built in another way now: its loops or its heap were not found');
+  return `import { look, watch } from 'watch'; let turns = 1e6; ${limited}`;
+}
+
+const watch = `
+  export const watch = { until: Infinity, heap: 2 ** 31 };
+  export function look() {
+    if (Date.now() > watch.until) throw new Error('interrupted');
+  }`;
+
 await build({
   stdin: {
     contents: `
       import { newQuickJSWASMModuleFromVariant } from 'quickjs-emscripten-core';
       import variant from '@jitl/quickjs-asmjs-mjs-release-sync';
+      export { watch } from 'watch';
       export const load_quickjs = () => newQuickJSWASMModuleFromVariant(variant);`,
     resolveDir: root,
   },
@@ -30,6 +54,17 @@ await build({
   // The engine needs none of Node.js: without these it takes the same road everywhere.
   define: { 'import.meta.url': '""', 'process.versions.node': 'undefined' },
   plugins: [
+    {
+      name: 'watched',
+      setup(builder) {
+        builder.onResolve({ filter: /^watch$/ }, () => ({ path: 'watch', namespace: 'watch' }));
+        builder.onLoad({ filter: /.*/, namespace: 'watch' }, () => ({ contents: watch }));
+        builder.onLoad({ filter: /quickjs-asmjs.*index\.mjs$/ }, ({ path: file }) => ({
+          contents: watched(readFileSync(file, 'utf8')),
+          resolveDir: path.dirname(file),
+        }));
+      },
+    },
     {
       name: 'no-node-modules',
       setup(builder) {

@@ -3,7 +3,15 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 
-const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
+// The first has no window at all, and drives the journeys in less time than a whole browser.
+const names = [
+  'chromium-headless-shell',
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'chrome',
+];
 const elsewhere = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
@@ -17,6 +25,15 @@ export function find_chromium() {
   return [...places, ...elsewhere].find(file => existsSync(file));
 }
 
+/** Older releases have no shell of its own. */
+function install(name, options) {
+  try {
+    execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], options);
+  } catch {
+    console.log(`${name} could not be installed`);
+  }
+}
+
 export function ensure_chromium() {
   const found = find_chromium();
   if (found) return found;
@@ -28,7 +45,8 @@ export function ensure_chromium() {
     };
     try {
       execFileSync('apt-get', ['update', '-qq'], options);
-      execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium'], options);
+      for (const name of ['chromium-headless-shell', 'chromium'])
+        if (!find_chromium()) install(name, options);
     } catch {
       // Said below.
     }

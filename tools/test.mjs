@@ -67,9 +67,14 @@ await Promise.all([
   step('browser build', () => build_app('dist').then(() => '')),
 ]);
 await step('unit tests', () => vitest('unit'));
-await step('browser journeys', () => vitest('journeys', '--config', 'e2e/vitest.config.ts'));
-for (const platform of ['android', 'ios'])
-  await step(`${platform} bundle`, () => export_app(platform, path.join(scratch, platform)));
+// The journeys wait for the app much of the time, and leave room for the bundles: one after the other.
+await Promise.all([
+  step('browser journeys', () => vitest('journeys', '--config', 'e2e/vitest.config.ts')),
+  (async () => {
+    for (const platform of ['android', 'ios'])
+      await step(`${platform} bundle`, () => export_app(platform, path.join(scratch, platform)));
+  })(),
+]);
 
 rmSync(scratch, { recursive: true, force: true });
 console.log(`${((Date.now() - started) / 1000).toFixed(0)} s`);

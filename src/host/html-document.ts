@@ -22,19 +22,31 @@ export const page_font = `-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Hel
 export const say_script =
   "function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}";
 
-/** The page around a piece of foreign HTML. It reports its height, and the links that are pressed in it. */
+/** Names the app's own script in a page; no other runs. */
+export const new_nonce = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(16)), byte => byte.toString(16).padStart(2, '0')).join('');
+
+/**
+ * The page around a piece of foreign HTML. It reports its height, and the links that a person presses in it. The
+ * foreign part runs nothing and leads nowhere by itself.
+ */
 export function html_document(html: string, css = ''): string {
+  const nonce = new_nonce();
   return `<!doctype html><html><head><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src * data: blob:; media-src * data: blob:; font-src * data:; style-src * 'unsafe-inline'; script-src 'nonce-${nonce}'; form-action 'none'; base-uri 'none'">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 ${page_font};overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css}</style>
-<script>(function(){
+<script nonce="${nonce}">(function(){
 var last;
 ${say_script}
 function measure(){var h=document.body?Math.ceil(document.body.getBoundingClientRect().height):0;if(h!==last)say({height:last=h})}
 addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(document.body)});
-addEventListener('click',function(e){var a=e.target.closest&&e.target.closest('a[href]');if(!a)return;e.preventDefault();say({link:a.href})},true);
-})()</script></head><body>${html}</body></html>`;
+addEventListener('click',function(e){var a=e.target.closest&&e.target.closest('a,area');if(!a)return;e.preventDefault();var h=a.href&&a.href.baseVal||a.href;if(h&&e.isTrusted)say({link:String(h)})},true);
+})()</script></head><body>${without_meta(html)}</body></html>`;
 }
+
+/** Browsers obey a refresh wherever it stands, whatever the page's policy says. */
+const without_meta = (html: string) => html.replace(/<meta/gi, '<x-meta');
 
 export function read_message(data: unknown): FrameMessage | undefined {
   if (typeof data !== 'string') return;

@@ -1,5 +1,5 @@
 import { palette } from '../ui/tokens';
-import { page_font, say_script } from './html-document';
+import { new_nonce, page_font, say_script } from './html-document';
 
 export interface HtmlEditorProps {
   /** What the editor starts with. Later values are not taken over. */
@@ -37,7 +37,7 @@ const escaped = (text: string) => text.replace(/[&<>"]/g, letter => `&#${letter.
  * otherwise change itself.
  */
 export function editor_page({ html, label, translate, accent }: HtmlEditorProps): string {
-  const nonce = Array.from(crypto.getRandomValues(new Uint8Array(16)), byte => byte.toString(16)).join('');
+  const nonce = new_nonce();
   // As a text in the script, the value can't close the elements around it.
   const start = JSON.stringify(html).replace(/</g, '\\u003c');
   const buttons = commands

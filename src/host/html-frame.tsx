@@ -23,11 +23,10 @@ export function HtmlFrame(props: HtmlFrameProps) {
           if ('link' in message) void openExternal(message.link);
           else set_content(message.height);
         }}
-        onShouldStartLoadWithRequest={request => {
-          if (/^(about|data):/.test(request.url) || request.isTopFrame === false) return true;
-          void openExternal(request.url);
-          return false;
-        }}
+        // Links that a person presses come as messages. What else wants to lead away does so by itself.
+        onShouldStartLoadWithRequest={({ url, isTopFrame }) =>
+          /^(about|data):/.test(url) || isTopFrame === false
+        }
       />
     </View>
   );

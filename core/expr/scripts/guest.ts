@@ -138,6 +138,50 @@ export const guest_source = `(function (host) {
     },
   };
 
+  // Shared memory is counted nowhere.
+  delete globalThis.SharedArrayBuffer;
+  delete globalThis.Atomics;
+
+  // What scripts print may be anybody's data: it goes nowhere.
+  globalThis.console = {};
+  for (const name of ['debug', 'dir', 'error', 'group', 'groupEnd', 'info', 'log', 'table', 'time', 'timeEnd', 'trace', 'warn'])
+    console[name] = () => {};
+
+  const timers = new Set();
+  function set_timer(work, time, values, again) {
+    const id = ++last_id;
+    const wait = () => decode(ask('wait', Number(time) || 0)).then(() => {
+      if (!timers.has(id)) return;
+      if (again) wait();
+      else timers.delete(id);
+      work(...values);
+    });
+    timers.add(id);
+    wait();
+    return id;
+  }
+  globalThis.setTimeout = (work, time, ...values) => set_timer(work, time, values, false);
+  globalThis.setInterval = (work, time, ...values) => set_timer(work, time, values, true);
+  globalThis.clearTimeout = globalThis.clearInterval = id => void timers.delete(id);
+  globalThis.queueMicrotask = work => void Promise.resolve().then(() => work());
+
+  const localised = (...details) => decode(ask('localised', ...details.map(detail => encode(detail))));
+  globalThis.Intl = {};
+  for (const kind of ['Collator', 'DateTimeFormat', 'ListFormat', 'NumberFormat', 'PluralRules', 'RelativeTimeFormat'])
+    Intl[kind] = function (locales, options) {
+      const made = {};
+      for (const method of ['compare', 'format', 'formatToParts', 'resolvedOptions', 'select'])
+        made[method] = (...values) => localised(kind, locales, options, method, ...values);
+      return made;
+    };
+  for (const [prototype, ...names] of [
+    [Number.prototype, 'toLocaleString'],
+    [Date.prototype, 'toLocaleString', 'toLocaleDateString', 'toLocaleTimeString'],
+    [String.prototype, 'localeCompare'],
+  ])
+    for (const name of names)
+      prototype[name] = function (...values) { return localised('value', this, name, ...values); };
+
   return message => {
     const [command, ...details] = JSON.parse(message);
     try {

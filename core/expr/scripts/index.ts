@@ -1,5 +1,5 @@
 import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
-import { Realm } from './realm';
+import { Realm, type Watch } from './realm';
 
 /**
  * Scripts that the server attaches to views. They run in an engine with a heap of its own and see only the
@@ -12,11 +12,18 @@ export interface Script {
   run(...values: unknown[]): Promise<unknown>;
 }
 
-let engine: Promise<QuickJSWASMModule> | undefined;
+interface Engine {
+  module: QuickJSWASMModule;
+  watch: Watch;
+}
+let engine: Promise<Engine> | undefined;
 
 /** A megabyte of code, read only where a view has scripts. */
-function load_engine(): Promise<QuickJSWASMModule> {
-  engine ??= import('./quickjs.bundle.js').then(bundle => bundle.load_quickjs());
+function load_engine(): Promise<Engine> {
+  engine ??= import('./quickjs.bundle.js').then(async ({ load_quickjs, watch }) => ({
+    module: await load_quickjs(),
+    watch,
+  }));
   engine.catch(() => {
     engine = undefined;
   });
@@ -51,7 +58,7 @@ async function realm_for(key: string, text: string, parameters: string[]): Promi
   const loaded = await load_engine();
   let realm = ready.get(key);
   if (!realm) {
-    realm = new Realm(loaded);
+    realm = new Realm(loaded.module, loaded.watch);
     try {
       realm.compile(parameters, text);
     } catch (error) {

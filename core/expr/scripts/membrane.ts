@@ -1,5 +1,6 @@
 import type { Json } from '../types';
-import { has_member, is_hidden, may_cross } from './visible';
+import { localised } from './localised';
+import { has_member, is_hidden, may_change, may_cross } from './visible';
 
 /** How the membrane reaches into the engine. */
 export interface Inside {
@@ -7,9 +8,14 @@ export interface Inside {
   settle(id: number, ok: boolean, value: Json): void;
 }
 
-interface Waiting {
-  resolve(value: unknown): void;
-  reject(error: unknown): void;
+/** A promise of the script, as the host sees it. Either side may speak of it first. */
+class Settling {
+  resolve!: (value: unknown) => void;
+  reject!: (error: unknown) => void;
+  readonly promise = new Promise<unknown>((resolve, reject) => {
+    this.resolve = resolve;
+    this.reject = reject;
+  });
 }
 
 const error_types: { [name: string]: ErrorConstructor | undefined } = {
@@ -36,7 +42,7 @@ export class Membrane {
   private readonly objects = new Map<number, object>();
   private readonly ids = new Map<object, number>();
   private readonly functions = new WeakMap<object, number>();
-  private readonly settling = new Map<number, Waiting>();
+  private readonly settling = new Map<number, Settling>();
   private last_id = 0;
   /** Promises of the host that the script still waits for. */
   pending = 0;
@@ -110,10 +116,18 @@ export class Membrane {
       case 'o':
         return Object.fromEntries(detail.map(([name, member]: Json) => [name, this.decode(member)]));
       case 'p':
-        return new Promise((resolve, reject) => this.settling.set(detail, { resolve, reject }));
+        return this.other_side(detail).promise;
       case 'f':
         return this.make_function(detail);
     }
+  }
+
+  /** Kept until the second of them has spoken. */
+  private other_side(id: number): Settling {
+    const known = this.settling.get(id);
+    if (known) this.settling.delete(id);
+    else this.settling.set(id, new Settling());
+    return known ?? this.settling.get(id)!;
   }
 
   private make_function(id: number): Json {
@@ -143,12 +157,12 @@ export class Membrane {
       }
       case 'set': {
         const [object, name] = [this.object(details[0]), details[1]];
-        if (is_hidden(object, name)) return false;
+        if (!may_change(object, name)) return false;
         return Reflect.set(object, name, this.decode(details[2]));
       }
       case 'delete': {
         const [object, name] = [this.object(details[0]), details[1]];
-        return !is_hidden(object, name) && Reflect.deleteProperty(object, name);
+        return may_change(object, name) && Reflect.deleteProperty(object, name);
       }
       case 'keys': {
         const object = this.object(details[0]);
@@ -167,12 +181,17 @@ export class Membrane {
       }
       case 'settle': {
         const [id, ok, value] = details;
-        const waiting = this.settling.get(id);
-        this.settling.delete(id);
-        if (ok) waiting?.resolve(this.decode(value));
-        else waiting?.reject(this.decode(value));
+        const { promise, resolve, reject } = this.other_side(id);
+        // Nobody may ever ask for it.
+        promise.catch(() => undefined);
+        if (ok) resolve(this.decode(value));
+        else reject(this.decode(value));
         return null;
       }
+      case 'wait':
+        return this.encode(new Promise(resolve => setTimeout(resolve, Number(details[0]) || 0)));
+      case 'localised':
+        return this.encode(localised(details.map(detail => this.decode(detail))));
     }
     throw new TypeError('Unknown question');
   }
@@ -189,6 +208,7 @@ export class Membrane {
   }
 
   forget() {
+    this.settling.clear();
     this.objects.clear();
     this.ids.clear();
   }

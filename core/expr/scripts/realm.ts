@@ -2,10 +2,16 @@ import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-e
 import type { Json } from '../types';
 import { guest_source } from './guest';
 import { Membrane } from './membrane';
+import type { watch } from './quickjs.bundle.js';
 
-/** `time` is how long a script may keep the app from answering, in milliseconds. */
+export type Watch = typeof watch;
+
+/** `time` is how long a script may keep the app from answering, in milliseconds, all its steps together. */
 export const limits = { time: 3000 };
+/** For one script. The engine's own count leaves out how large buffers and lists are; its heap tells. */
 const memory_limit = 32 * 1024 * 1024;
+/** For the engine's own functions, which look at the clock only when the script should have ended already. */
+const grace = 200;
 /** Little, because each step inside takes far more of the host's own stack. */
 const stack_limit = 128 * 1024;
 
@@ -17,18 +23,29 @@ export class Realm {
   private depth = 0;
   /** None until the script's own text is at work. */
   private deadline = Number.POSITIVE_INFINITY;
+  /** Of `limits.time`. */
+  private used = 0;
+  private last_call = 0;
+  private readonly heap: number;
   private runs = 0;
   private script = 0;
   private ended: Error | undefined;
   /** The engine itself broke down; no other script of it can go on. */
   broken = false;
 
-  constructor(engine: QuickJSWASMModule) {
+  constructor(
+    engine: QuickJSWASMModule,
+    private readonly watch: Watch,
+  ) {
+    this.heap = engine.getWasmMemory().buffer.byteLength + memory_limit;
     const runtime = engine.newRuntime({ memoryLimitBytes: memory_limit, maxStackSizeBytes: stack_limit });
     runtime.setInterruptHandler(() => Date.now() > this.deadline);
     this.vm = runtime.newContext();
     this.membrane = new Membrane({
-      call: (id, self, values) => this.ask('call', id, self, values),
+      call: (id, self, values) => {
+        if (!this.runs && !this.membrane.pending) this.begin_call();
+        return this.ask('call', id, self, values);
+      },
       settle: (id, ok, value) => this.settle(id, ok, value),
     });
     const host = this.vm.newFunction('host', message =>
@@ -49,7 +66,19 @@ export class Realm {
     this.script = this.ask('compile', parameters, text);
   }
 
+  /**
+   * The app's own calls bring time with them, half of what has passed since the last: a script may answer to each
+   * letter that is typed, but not keep itself going.
+   */
+  private begin_call() {
+    if (this.depth) return;
+    const now = Date.now();
+    this.used = Math.max(0, this.used - (now - this.last_call) / 2);
+    this.last_call = now;
+  }
+
   async run(values: unknown[]): Promise<unknown> {
+    this.begin_call();
     this.runs++;
     try {
       const encoded = values.map(value => this.membrane.encode(value));
@@ -88,18 +117,29 @@ export class Realm {
   /** Steps inside. What waits for its turn there runs before the outermost step ends. */
   private ask(...message: Json[]): Json {
     if (this.ended) throw this.ended;
-    if (!this.depth) this.deadline = Date.now() + limits.time;
+    if (this.depth) return this.take(this.step(JSON.stringify(message)));
+    const began = Date.now();
+    const outer = { ...this.watch };
+    this.deadline = began + limits.time - this.used;
+    this.watch.until = this.deadline + grace;
+    this.watch.heap = this.heap;
     this.depth++;
     let answer: [boolean, Json];
     try {
       answer = this.step(JSON.stringify(message));
-      if (this.depth === 1) this.run_jobs();
+      this.run_jobs();
     } finally {
       this.depth--;
-      if (this.ended && !this.depth) this.dispose(this.ended);
+      this.used += Date.now() - began;
+      Object.assign(this.watch, outer);
+      if (this.ended) this.dispose(this.ended);
     }
-    if (!answer[0]) throw this.membrane.decode(answer[1]);
-    return answer[1];
+    return this.take(answer);
+  }
+
+  private take([ok, value]: [boolean, Json]): Json {
+    if (!ok) throw this.membrane.decode(value);
+    return value;
   }
 
   private step(message: string): [boolean, Json] {
@@ -116,8 +156,7 @@ export class Realm {
       result.value.dispose();
       return JSON.parse(text);
     } catch (error) {
-      if (!this.ended) this.break_down();
-      throw this.ended ?? error;
+      throw this.ended ?? this.break_down(error);
     } finally {
       if (!this.broken) given.dispose();
     }
@@ -126,7 +165,12 @@ export class Realm {
   private run_jobs() {
     const { runtime } = this.vm;
     while (runtime.hasPendingJob()) {
-      const result = runtime.executePendingJobs(100);
+      let result: ReturnType<typeof runtime.executePendingJobs>;
+      try {
+        result = runtime.executePendingJobs(100);
+      } catch (error) {
+        throw this.ended ?? this.break_down(error);
+      }
       const failed = !!result.error;
       result.dispose();
       if (failed || Date.now() > this.deadline) throw this.end('interrupted');
@@ -139,10 +183,10 @@ export class Realm {
     return this.ended;
   }
 
-  /** An exception of the host inside the engine, such as an exhausted stack, leaves it in disorder. */
-  private break_down() {
+  /** An exception of the host inside the engine, such as an exhausted stack or the end of its time, leaves it in disorder. */
+  private break_down(error: unknown): Error {
     this.broken = true;
-    this.end('too deep');
+    return this.end((error as Error)?.message === 'interrupted' ? 'interrupted' : 'too deep');
   }
 
   dispose(reason = new Error('The script has ended')) {

@@ -82,6 +82,25 @@ test.each<[string, string, Json]>([
     "return [Math.max(1, 2), new Date(0).toISOString(), parseInt('7'), /a/.test('a')]",
     [2, '1970-01-01T00:00:00.000Z', 7, true],
   ],
+  ['settled promises', 'return Promise.resolve(5)', 5],
+  ['async functions that wait for nothing', 'return (async () => true)()', true],
+  ['promises of settled promises', 'return [Promise.resolve(1), (async () => 2)()].length', 2],
+  [
+    'timers',
+    'return new Promise(done => { clearTimeout(setTimeout(done, 1, 1)); setTimeout(done, 5, 2) })',
+    2,
+  ],
+  ['a console', "console.log(record); return typeof console.error('x')", 'undefined'],
+  [
+    'the languages of the host',
+    "return [1234.5.toLocaleString('en'), new Intl.NumberFormat('en', { style: 'percent' }).format(0.5), ['b', 'á'].sort(new Intl.Collator('es').compare)]",
+    ['1,234.5', '50%', ['á', 'b']],
+  ],
+  [
+    'dates for people',
+    "return new Date(0).toLocaleDateString('en-GB', { timeZone: 'UTC', month: 'long', year: 'numeric' })",
+    'January 1970',
+  ],
   ['nothing', '', undefined],
   ['not a number', 'return value / "x"', Number.NaN],
 ])('a script has %s', async (_case, text, result) => {
@@ -129,7 +148,7 @@ test('errors keep their kind', async () => {
 
 describe('what stays out of reach', () => {
   test.each([
-    'typeof fetch + typeof process + typeof window + typeof document + typeof require + typeof setTimeout',
+    'typeof fetch + typeof process + typeof window + typeof document + typeof require + typeof SharedArrayBuffer',
     'session.token',
     'session.storage',
     'session.secrets',
@@ -189,6 +208,10 @@ describe('what never ends, ends', () => {
     ['a loop that catches', 'while (true) try { while (true) {} } catch {}'],
     ['a loop of promises', 'return (async () => { while (true) await null })()'],
     ['a search that tries everything', "/(a*)*b/.test('a'.repeat(5000))"],
+    ['a loop that waits for the app', 'return (async () => { while (true) await record.save() })()'],
+    ['a search in a list that pretends', 'return [].indexOf.call({ length: 2 ** 53 - 1 }, 1)'],
+    ['a long search in a text', "return 'a'.repeat(1e6).indexOf('a'.repeat(5e5) + 'b')"],
+    ['a number without end', 'return String(3n ** 100000000n)'],
     ['a loop inside a function of the app', 'record.each_line(() => { while (true) {} })'],
   ])('%s', async (_case, text) => {
     await expect(run(text)).rejects.toThrow('The script took too long');
@@ -206,6 +229,27 @@ describe('what never ends, ends', () => {
     await expect(run(text)).rejects.toThrow();
     expect(await run('return 1')).toBe(1);
   });
+});
+
+test('buffers end with the memory of one script', async () => {
+  const before = process.memoryUsage().arrayBuffers;
+  const text =
+    'const all = []; try { while (true) all.push(new ArrayBuffer(4e6)) } catch {} return all.length';
+  const { time } = limits;
+  limits.time = 15_000; // the memory is to end it, not the clock
+  try {
+    expect(await run(text)).toBeLessThan(60);
+  } finally {
+    limits.time = time;
+  }
+  expect(process.memoryUsage().arrayBuffers - before).toBeLessThan(1e9);
+});
+
+test('a script can not replace what others rely on', async () => {
+  const session = new Session();
+  const replace = compile_script("session.dispatch = () => 'mine'; delete session.language", ['session']);
+  await replace.run(session).catch(() => undefined);
+  expect([Object.hasOwn(session, 'dispatch'), session.language]).toEqual([false, 'es']);
 });
 
 test('the bundled engine is made of the installed packages', () => {

@@ -50,9 +50,15 @@ export function may_cross(value: object): boolean {
   return plain_kinds.test(Object.prototype.toString.call(value)) && !is_prototype(value);
 }
 
+const guarded = (object: object) => (object.constructor as GuardedClass | undefined)?.script_members;
+
+/** What a class names for scripts is there to be read and called: others rely on it. */
+export const may_change = (object: object, name: string): boolean =>
+  !guarded(object) && !is_hidden(object, name);
+
 export function is_hidden(object: object, name: string): boolean {
   if (hidden_names.test(name) || secret_names.test(name)) return true;
-  const members = (object.constructor as GuardedClass | undefined)?.script_members;
+  const members = guarded(object);
   return members !== undefined && !members.includes(name);
 }
 
