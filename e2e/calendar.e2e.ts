@@ -65,6 +65,7 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
     }
 
     await button(page, 'New event').click();
+    await page.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
     await field(page, 'Title').fill('Stocktaking');
     await button(page, 'Save').click();
     await event(/^00:00 Stocktaking/).waitFor();
@@ -90,6 +91,7 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
       last_day: `${month}-22`,
     });
     await button(page, 'New event').filter({ visible: true }).click();
+    await page.getByRole('combobox', { name: 'Carrier' }).getByText('Own van').waitFor();
     await field(page, 'Name').fill('One box');
     await button(page, 'Save').click();
     await event(/^One box/).waitFor();
