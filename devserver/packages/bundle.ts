@@ -12,7 +12,10 @@ const loaders = {
   '.json': 'json',
 } as const;
 
-/** Turns the package's files into one module and one style sheet. React is the host's own. */
+/**
+ * Turns the package's files into one module and one style sheet. React is the host's own, which it offers as
+ * `globalThis.React`: a component can't use the hooks of another one.
+ */
 export async function build(code: Package): Promise<Values> {
   const { build: bundle } = await import('esbuild');
   const texts = code.texts();
@@ -25,12 +28,16 @@ export async function build(code: Package): Promise<Values> {
       format: 'esm',
       jsx: 'transform',
       logLevel: 'silent',
-      external: ['react'],
-      banner: { js: "const React = globalThis.React ?? (await import('react')).default;" },
+      jsxFactory: 'globalThis.React.createElement',
+      jsxFragment: 'globalThis.React.Fragment',
       plugins: [
         {
           name: 'package',
           setup(esbuild) {
+            esbuild.onResolve({ filter: /^react$/ }, () => ({ path: 'react', namespace: 'host' }));
+            esbuild.onLoad({ filter: /.*/, namespace: 'host' }, () => ({
+              contents: 'module.exports = globalThis.React',
+            }));
             esbuild.onResolve({ filter: /^\.|^index\.js$/ }, ({ path: name, importer }) => {
               const found = path.join(path.dirname(importer || 'index.js'), name);
               if (found in texts) return { path: found, namespace: 'package' };

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../server.ts';
+import { build } from './bundle.ts';
 
 let server: DevServer;
 beforeAll(async () => {
@@ -19,4 +20,22 @@ test('a package never leaves its own tree, and keeps its versions', () => {
   expect(code.diff(code.last.sha)).toContain('+one');
   code.revert(code.commits[1]!.sha);
   expect([code.files.has('a.py'), code.commits.length, code.has_uncommitted]).toEqual([false, 3, false]);
+});
+
+test("a custom view's bundle is a module that draws with the host's React", async () => {
+  const code = server.world.packages.find('custom-view', 1)!;
+  code.write('more.jsx', "import { useState } from 'react';\nexport const More = () => useState;\n", '');
+  code.write('index.js', `export { More } from './more.jsx';\n${code.text('index.js')}`, '');
+  const { js, css, status } = await build(code);
+  expect([status, css]).toEqual(['ok', expect.stringContaining('padding: 4px')]);
+  vi.stubGlobal('React', {
+    createElement: (type: string, _props: object, ...childs: unknown[]) => [type, ...childs],
+    useState: 7,
+  });
+  const { default: CustomView, More } = await import(
+    /* @vite-ignore */ `data:text/javascript;base64,${btoa(js)}`
+  );
+  const records = [{ id: 1, get_value: () => 'Harbour' }];
+  expect([CustomView({ screen: { data: { records } } }), More()]).toEqual([['ul', [['li', 'Harbour']]], 7]);
+  vi.unstubAllGlobals();
 });

@@ -2,7 +2,7 @@ import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import type { ScreenGroup } from '../../session/screen-group';
@@ -210,10 +210,14 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       const answer = await copy.pkg.request('POST', '/publish', { message });
       tellNetworkFailure(this.connection, answer);
       if (is_wanted()) {
-        if (is_done(answer) && answer.preview) this.buildResult = answer.preview;
+        if (isRecord(answer) && answer.preview) this.buildResult = answer.preview;
         await this.loadBundleMeta();
       }
-      if (!is_done(answer)) return false;
+      if (!is_done(answer)) {
+        const reason = !failedAtNetwork(answer) && answer?.error;
+        if (reason) this.notify(reason, 'error');
+        return false;
+      }
       if (is_wanted()) this.forget_bundles();
       return answer;
     } catch (error) {

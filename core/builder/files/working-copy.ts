@@ -220,15 +220,15 @@ export class WorkingCopy {
       if (replaced !== this.replaced.get(path)) return only_changes;
       this.stored.set(path, [...(this.stored.get(path) ?? []), text]);
       this.saves++;
-      const answer = await this.write('PUT', '/file', { path, content: text });
+      const is_saved = await this.put({ path, content: text });
       runInAction(() => {
         this.saves--;
-        if (!answer) return;
+        if (!is_saved) return;
         this.stored.set(path, [text]);
         this.missing.delete(path);
         if (this.texts.get(path) === text) this.dirty.delete(path);
       });
-      return Boolean(answer);
+      return is_saved;
     };
   }
 
@@ -240,12 +240,11 @@ export class WorkingCopy {
     return paths.filter((_, index) => !done[index]);
   }
 
-  private async write(method: string, endpoint: string, keys: Json): Promise<Record<string, Json> | false> {
+  /** Never rejects; `is_done` tells whether it worked. */
+  private async write(method: string, endpoint: string, keys: Json): Promise<Json> {
     try {
       const answer = await this.pkg.request(method, endpoint, keys);
-      tellNetworkFailure(this.pkg.connection, answer);
-      if (!is_done(answer)) return false;
-      if ('methods_status' in answer) {
+      if (is_done(answer) && 'methods_status' in answer) {
         runInAction(() => {
           this.methods_status = answer.methods_status || 'ok';
         });
@@ -255,6 +254,9 @@ export class WorkingCopy {
       this.log(`${method} ${endpoint}`, error);
       return false;
     }
+  }
+  private async put(keys: Json): Promise<boolean> {
+    return is_done(tellNetworkFailure(this.pkg.connection, await this.write('PUT', '/file', keys)));
   }
 
   // The tree. A write without a clear answer may have been done all the same: the list tells.
@@ -291,7 +293,7 @@ export class WorkingCopy {
   delete(path: string): Promise<boolean> {
     return this.change_tree(
       [path],
-      () => true,
+      null,
       () => this.write('DELETE', '/file', { path }),
       after => !has_place(after.files, path),
       () => this.remove(path),
@@ -300,20 +302,23 @@ export class WorkingCopy {
 
   private change_tree(
     paths: string[],
-    may_begin: (before: Listing) => boolean,
-    write: () => Promise<unknown>,
+    is_free_for: ((before: Listing) => boolean) | null,
+    write: () => Promise<Json>,
     was_done: (after: Listing) => boolean,
     take_over?: () => void,
   ): Promise<boolean> {
     if (!this.exists || !paths[0]) return Promise.resolve(false);
     return this.turns.take(paths, async () => {
       // Somebody else may have made a file there since the list was read.
-      const before = await this.list();
-      if (!before || !may_begin(before)) return false;
-      const is_written = await write();
-      if (!is_written) {
+      const before = is_free_for && (await this.list());
+      if (is_free_for && !(before && is_free_for(before))) return false;
+      const answer = await write();
+      if (!is_done(answer)) {
         const after = await this.list();
-        if (!after || !was_done(after)) return false;
+        if (!after || !was_done(after)) {
+          tellNetworkFailure(this.pkg.connection, answer);
+          return false;
+        }
       }
       runInAction(() => take_over?.());
       return true;
@@ -379,7 +384,7 @@ export class WorkingCopy {
       this.log('upload', error);
       return false;
     }
-    const is_written = await this.write('PUT', '/file', { path, content, encoding: 'base64' });
+    const is_written = await this.put({ path, content, encoding: 'base64' });
     const is_open = this.can_edit(path) || this.binaries.has(path);
     const is_typed_since = () => this.is_changed(path) && this.texts.get(path) !== before;
     if (is_written && !is_typed_since()) {
@@ -392,7 +397,7 @@ export class WorkingCopy {
     const answer = is_open ? await this.ask(path) : undefined;
     if (!is_typed_since()) await this.take(path, answer, true);
     else if (typeof answer?.content === 'string') this.stored.set(path, [answer.content]);
-    return Boolean(is_written);
+    return is_written;
   }
 
   /** Work on the package as a whole, such as a commit: after the writes that were asked before. */
