@@ -146,6 +146,17 @@ test.each<[string, Json, Json, string | false]>([
   else expect(screen.active_record).toMatchObject({ id: -1 });
 });
 
+test.each([
+  [3, true],
+  [4, false],
+])('out of reach, a form that shows record 3 and should show %i keeps it: %s', async (id, keeps) => {
+  const { screen, data, asked } = plain_screen({ type: 'form', current_search: [['id', '=', id]] });
+  screen.set_active_record(data.addRecord({ values: { id: 3 } }));
+  const load = data.loadData().catch(() => 'lost');
+  await asked[0].lose();
+  expect([await load, !!screen.active_record]).toEqual(['lost', keeps]);
+});
+
 test('a refused read is no empty answer', async () => {
   const { data, asked } = plain_screen({ type: 'form', current_search: [['id', '=', 3]] });
   void data.loadData();

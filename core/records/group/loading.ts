@@ -75,8 +75,10 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
   if (!partial) group.unrestored = [];
   group.setLoading(true);
   let search = '';
+  let domain: Json;
   try {
     const args = group.get_args(options, reset);
+    domain = args.search;
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = await (asks
@@ -84,14 +86,14 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
       : []);
     if (!is_wanted()) return undefined;
     runInAction(() => {
-      if (asks) apply_answer(group, answer, partial, search, args.search);
+      if (asks) apply_answer(group, answer, partial, search, domain);
       else seed_blank_record(group);
       finish(group, partial);
     });
     return answer;
   } catch (error) {
     if (!is_wanted()) return undefined;
-    if (!partial) fail(group, 'network', search);
+    if (!partial) fail(group, 'network', search, domain);
     throw error;
   } finally {
     if (loads.end()) group.setLoading(false);
@@ -104,10 +106,11 @@ function is_asked({ screen, single_record }: RecordGroup, { search, action_param
   return !single_record || Boolean(screen.singleton || search?.length || action_params?.length);
 }
 
-/** The search is for one record that the server has, or had. */
-function names_record(search: Json): boolean {
-  const is_id = (clause: Json) => Array.isArray(clause) && clause[0] === 'id' && clause[1] === '=';
-  return Array.isArray(search) && search.some(clause => is_id(clause) && clause[2] > 0);
+/** The one record that the search is for, if the server has it, or had it. */
+function wanted_id(search: Json): RecordId | undefined {
+  if (!Array.isArray(search)) return undefined;
+  const clause = search.find(each => Array.isArray(each) && each[0] === 'id' && each[1] === '=');
+  return clause?.[2] > 0 ? Number(clause[2]) : undefined;
 }
 
 function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search: string, domain: Json) {
@@ -119,10 +122,10 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
   }
   if (single_record && is_list && !answer.length) {
     // A row that can't be read again is no reason to drop what was typed into it.
-    const is_known = names_record(domain);
+    const is_known = !!wanted_id(domain);
     if (partial && (!is_known || has_edits(group))) return;
     // A blank form in its place would create a second one.
-    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search);
+    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search, domain);
     else seed_blank_record(group);
   } else if (partial) {
     return;
@@ -133,7 +136,7 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
     put_back(group, edited);
     if (seedsActiveRecord(screen) && group.records.length) screen.set_active_record(group.records[0]);
   } else {
-    fail(group, 'refused', search);
+    fail(group, 'refused', search, domain);
   }
 }
 
@@ -154,10 +157,13 @@ function put_back(group: RecordGroup, edited: Map<Record, number>) {
  * The rows that are there stay, as they are better than none and are said to be old. They go where they would be
  * taken for something else: the record of another form, or the lines of another record.
  */
-function fail(group: RecordGroup, reason: LoadFailure, search: string) {
+function fail(group: RecordGroup, reason: LoadFailure, search: string, domain: Json) {
   const { screen, single_record, loads } = group;
+  const shown = screen.active_record;
+  const wanted = wanted_id(domain);
   const are_others =
-    (single_record && reason !== 'network') || (!!screen.field_instance && !loads.are_rows_of(search));
+    (single_record && (reason !== 'network' || (!!shown && !!wanted && shown.id !== wanted))) ||
+    (!!screen.field_instance && !loads.are_rows_of(search));
   runInAction(() => {
     group.load_failure = reason;
     if (!are_others || has_edits(group)) return;
