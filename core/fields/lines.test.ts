@@ -199,6 +199,16 @@ test('a method that is run from the form of a new line saves the line with its o
   expect([created.quantity, row.id, form.is_dirty]).toEqual([6, created.id, false]);
 });
 
+test('what the server has against a line stands in its form', async () => {
+  const { form, field } = await open_draft();
+  const [first] = field.getRecords();
+  field.list_screen!.get_field_by_name('quantity')!.set_value('-1', first!);
+  expect(await form.save_active_record({ with_childs: true })).toBe(false);
+  const member = field.openMemberForm(first) as Screen;
+  await until(() => member.active_record, 'the form of the line');
+  expect((member.active_record as Record)._errors).toEqual({ quantity: 'At least 1' });
+});
+
 test('a line that a colleague has deleted leaves the list, and the others can be saved', async () => {
   const { sale, form, field } = await open_draft();
   const [first, second] = field.getRecords() as [Record, Record];

@@ -108,6 +108,8 @@ export function load_into_form(field: One2ManyField, form: Screen, row: DataReco
   const values = { ...field.cleanValues(row.get_all_values(), true), id: row.id };
   form.data.removeRecords(form.data.records);
   const record = form.data.addRecord({ values, index: 0 });
+  // What the server had against the row stands where it can be mended.
+  record.set_errors(row._errors);
   form.set_active_record(record);
   field.list_active_record = row;
 }

@@ -166,7 +166,7 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
       if (record.id <= 0)
         work.sent_search = custom_path ? [] : search_for_sent(record, body.values[record.id]);
     } else {
-      if (answer) take_refusal(record, answer);
+      if (answer) take_refusal(record, answer, lists);
       for (const { list } of lists) in_background(drop_deleted_rows(list));
     }
     return false;
@@ -257,15 +257,20 @@ function save_body(record: Record, save_action: Action | undefined): Json {
   return { ...body, ...dialog_parent(screen) };
 }
 
-function take_refusal(record: Record, { record_status, invalid_fields }: Json) {
+function take_refusal(record: Record, { record_status, invalid_fields }: Json, lists: readonly SentList[]) {
   runInAction(() => {
     if (record_status) {
       record.set_value('record_status', record_status);
       record.set_record_status();
     }
     if (!invalid_fields) return;
-    const own = invalid_fields[record.id] ?? Object.values<ErrorMap>(invalid_fields).at(-1);
-    if (own) record.set_errors(own);
+    // A record and its rows may have the same id: the errors belong where their fields are.
+    const concerned = [record, ...lists.flatMap(list => list.rows)].filter(({ id, screen }) =>
+      Object.keys(invalid_fields[id] ?? {}).some(name => field_index(screen).by_name.has(name)),
+    );
+    for (const each of concerned) each.set_errors(invalid_fields[each.id]);
+    const [last] = Object.values<ErrorMap>(invalid_fields).slice(-1);
+    if (last && !concerned.length) record.set_errors(last);
   });
 }
 
