@@ -10,7 +10,7 @@ async function open_sale(page: Page, name: string, ...categories: string[]) {
 /** Changes one value in the form of a line, and takes it over into the sale. */
 async function edit_line(page: Page, at: number, label: string, value: string) {
   await page
-    .getByRole('button', { name: /^Open / })
+    .getByRole('button', { name: /^Open (?!menu)/ })
     .nth(at)
     .click();
   const form = page.getByRole('dialog', { name: 'Sale line' });
