@@ -215,7 +215,10 @@ test('a line that a colleague has deleted leaves the list, and the others can be
   field.list_screen!.get_field_by_name('quantity')!.set_value('77', second);
   server.world.db.remove('sale.line', first.id);
   expect(await form.save_active_record({ with_childs: true })).toBe(false);
+  const { data } = field.list_screen!;
+  const { count } = data;
   await until(() => !field.getRecords().includes(first), 'the line to go');
+  expect(data.count).toBe(Math.max(0, count - 1));
   expect(snackTexts(connection).join()).toContain('Deleted by someone else');
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(stored(sale.id).find(({ id }: any) => id === second.id)!.quantity).toBe(77);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Json } from '../expr/types';
+import { lacks_record } from './group/loading';
 import { Record } from './record/record';
 import { plain_screen, settled } from './testing';
 
@@ -149,12 +150,12 @@ test.each<[string, Json, Json, string | false]>([
 test.each([
   [3, true],
   [4, false],
-])('out of reach, a form that shows record 3 and should show %i keeps it: %s', async (id, keeps) => {
+])('out of reach, a form that has record 3 and should show %i shows it: %s', async (id, shows) => {
   const { screen, data, asked } = plain_screen({ type: 'form', current_search: [['id', '=', id]] });
   screen.set_active_record(data.addRecord({ values: { id: 3 } }));
   const load = data.loadData().catch(() => 'lost');
   await asked[0].lose();
-  expect([await load, !!screen.active_record]).toEqual(['lost', keeps]);
+  expect([await load, lacks_record(data)]).toEqual(['lost', !shows]);
 });
 
 test('a refused read is no empty answer', async () => {

@@ -173,6 +173,13 @@ export class RecordGroup {
     for (const record of removed) this.loads.forget_edits(record);
     if (this.screen.selected_records) this.screen.set_selected_record?.([]);
   }
+  /** The server no longer has these: they leave the count, too. */
+  @action removeStored(removed: readonly Record[]) {
+    const ids = new Set(removed.map(({ id }) => id).filter(id => id > 0));
+    for (const id of ids) this.loads.note_deleted(id);
+    this.removeRecords(removed);
+    this.count = Math.max(0, this.count - ids.size);
+  }
   @action replaceRecord(old: Record, replacement: Record): Record {
     replacement.group = this;
     this.records = this.records.map(record => (record === old ? replacement : record));

@@ -268,9 +268,7 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
     const gone = data.records.filter(
       one => one === row || (one.id > 0 && rows.some(({ id }) => id === one.id)),
     );
-    for (const { id } of gone) if (id > 0) data.loads.note_deleted(id);
-    data.removeRecords(gone);
-    data.count = Math.max(0, data.count - gone.filter(({ id }) => id > 0).length);
+    data.removeStored(gone);
     data.setChanged(true);
     field.unconfirmed = undefined;
     field.return_to_list();

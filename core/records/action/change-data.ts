@@ -103,12 +103,10 @@ export async function delete_records(action: Action, records: readonly Record[])
     tellNetworkFailure(screen.connection, answer);
     if (!isRecord(answer) || answer.result !== null) return false;
   }
-  for (const id of ids) screen.data.loads.note_deleted(id);
   // A reload may have put others in their places meanwhile.
   const again = screen.data.records.filter(({ id }) => ids.includes(id));
-  screen.data.removeRecords([...records, ...again]);
+  screen.data.removeStored([...records, ...again]);
   screen.data.setChanged(true);
-  screen.data.count = Math.max(0, screen.data.count - ids.length);
   if (list_around(screen)?.note_deleted(screen, records)) return answer;
   // A form would go on offering what is gone, and refuse to save it.
   const shown = screen.active_record;

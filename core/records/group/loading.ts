@@ -75,10 +75,8 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
   if (!partial) group.unrestored = [];
   group.setLoading(true);
   let search = '';
-  let domain: Json;
   try {
     const args = group.get_args(options, reset);
-    domain = args.search;
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = await (asks
@@ -86,14 +84,14 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
       : []);
     if (!is_wanted()) return undefined;
     runInAction(() => {
-      if (asks) apply_answer(group, answer, partial, search, domain);
+      if (asks) apply_answer(group, answer, partial, search, args.search);
       else seed_blank_record(group);
       finish(group, partial);
     });
     return answer;
   } catch (error) {
     if (!is_wanted()) return undefined;
-    if (!partial) fail(group, 'network', search, domain);
+    if (!partial) fail(group, 'network', search);
     throw error;
   } finally {
     if (loads.end()) group.setLoading(false);
@@ -125,7 +123,7 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
     const is_known = !!wanted_id(domain);
     if (partial && (!is_known || has_edits(group))) return;
     // A blank form in its place would create a second one.
-    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search, domain);
+    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search);
     else seed_blank_record(group);
   } else if (partial) {
     return;
@@ -136,7 +134,7 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
     put_back(group, edited);
     if (seedsActiveRecord(screen) && group.records.length) screen.set_active_record(group.records[0]);
   } else {
-    fail(group, 'refused', search, domain);
+    fail(group, 'refused', search);
   }
 }
 
@@ -157,13 +155,10 @@ function put_back(group: RecordGroup, edited: Map<Record, number>) {
  * The rows that are there stay, as they are better than none and are said to be old. They go where they would be
  * taken for something else: the record of another form, or the lines of another record.
  */
-function fail(group: RecordGroup, reason: LoadFailure, search: string, domain: Json) {
+function fail(group: RecordGroup, reason: LoadFailure, search: string) {
   const { screen, single_record, loads } = group;
-  const shown = screen.active_record;
-  const wanted = wanted_id(domain);
   const are_others =
-    (single_record && (reason !== 'network' || (!!shown && !!wanted && shown.id !== wanted))) ||
-    (!!screen.field_instance && !loads.are_rows_of(search));
+    (single_record && reason !== 'network') || (!!screen.field_instance && !loads.are_rows_of(search));
   runInAction(() => {
     group.load_failure = reason;
     if (!are_others || has_edits(group)) return;
@@ -178,6 +173,14 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string, domain: J
 function has_edits({ records, single_record, screen }: RecordGroup): boolean {
   if (single_record && screen.has_pending_changes?.()) return true;
   return records.some(single_record ? is_record_dirty : has_changes);
+}
+
+/** The form has another record than the one that was asked for, or none, as that one could not be read. */
+export function lacks_record({ screen, load_failure, loading }: RecordGroup): boolean {
+  const { active_record, current_search } = screen;
+  if (!load_failure || loading) return false;
+  const wanted = wanted_id(current_search);
+  return !active_record || (!!wanted && active_record.id !== wanted);
 }
 
 /** A form without a record of the server shows a new one. */

@@ -16,7 +16,7 @@ export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   const found = new Set(stored.map(({ id }) => id));
   const gone = known.filter(row => !found.has(row.id) && list.records.includes(row));
   if (!gone.length) return;
-  list.removeRecords(gone);
+  list.removeStored(gone);
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
   const text = translated(connection.locale, 'Deleted by someone else, and taken off the list: {names}');
   connection.notifications.addSnack({ message: text.replace('{names}', () => names), level: 'warning' });

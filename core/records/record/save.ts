@@ -79,7 +79,7 @@ export function validate(record: Record, fields: readonly Field[] = record.requi
   record.set_errors(Object.fromEntries([...errors, ...faults.map(({ name, fault }) => [name, fault])]));
   if (!missing.length && !faults.length && record.validate_childs()) return true;
   for (const { label, fault } of faults) {
-    record.screen.notifications.addSnack({ message: `${label}: ${fault}`, level: 'error' });
+    record.screen.notifications.addSnack({ message: `${label}: ${fault}`, level: 'error', timeout: 4000 });
   }
   if (faults.length && !missing.length) return false;
 

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { lacks_record } from '../../../core/records/group/loading';
 import { ask_relations_again } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
@@ -47,8 +48,7 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
   if (type === 'list' || type === 'spreadsheet')
     return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;
   if (type === 'form') {
-    const is_unread = !screen.active_record && !!screen.data.load_failure && !screen.data.loading;
-    const Form: ComponentType<any> = is_unread
+    const Form: ComponentType<any> = lacks_record(screen.data)
       ? UnreadRecord
       : screen.use_view_layout
         ? NewFormView

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
+import { lacks_record } from '../../../core/records/group/loading';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
@@ -23,7 +24,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const note_deletion = useWayOutAfterDeletion(screen);
 
   // Nothing can be done with a record that could not be read.
-  const is_read = !!screen.active_record;
+  const is_read = !!screen.active_record && !lacks_record(screen.data);
   const buttons = screen.button_actions.filter(action => is_read && is_action_visible(action, screen));
   const { delete_action } = screen;
   const deletes = is_read && delete_action && !screen.readonly && is_action_visible(delete_action, screen);
