@@ -51,6 +51,7 @@ export function write(
   path: string,
   body: Json,
   fits: Shape<Json>,
+  patience?: number,
 ): Promise<Json> {
-  return connection.dispatch(method, path, body, false, false, false, false, { fits });
+  return connection.dispatch(method, path, body, false, false, false, false, { fits, patience });
 }

@@ -89,6 +89,9 @@ export const spanish: Record<string, string> = {
   selected: 'seleccionados',
   'Sign out': 'Cerrar sesión',
   Status: 'Estado',
+  'Save your changes before asking the agent: the record could not be saved.':
+    'Guarde sus cambios antes de preguntar al agente: no se pudo guardar el registro.',
+  'Action executed successfully': 'Acción ejecutada',
   'The agent may have changed this record. Save or discard your changes to see them.':
     'El agente puede haber cambiado este registro. Guarde o descarte sus cambios para verlo.',
   "The file wasn't sent": 'El archivo no se ha enviado',

@@ -8,6 +8,9 @@ import { is_message, is_messages, write } from '../reading';
 import type { ConversationEntry } from '../types';
 import type { ChatRoomManager } from './manager';
 
+/** After so many milliseconds without an answer, a message counts as lost. */
+const patience = 20_000;
+
 /** A message on its way to a room. */
 export interface Outgoing {
   room: string;
@@ -66,46 +69,36 @@ export class Outbox {
   private async deliver(message: Outgoing, resolve: (answer: Json) => void): Promise<void> {
     const { connection, clock } = this.manager;
     const { token } = connection;
-    for (let delay = 2000; connection.token === token; delay = Math.min(delay * 2, 30_000)) {
-      const answer = await this.post(message);
-      const stored = is_message(answer)
-        ? answer
-        : failedAtNetwork(answer)
-          ? await this.look_for(message)
-          : undefined;
-      if (stored) {
-        this.settle(message, stored);
-        return resolve(stored);
-      }
-      if (!failedAtNetwork(answer)) {
-        this.show(message, 'failed');
-        return resolve(answer);
-      }
+    let answer = await this.post(message);
+    for (let delay = 2000; failedAtNetwork(answer); delay = Math.min(delay * 2, 30_000)) {
+      const since = message.since ? { since: message.since } : {};
+      const room = await ask(connection, path_of(message.room), since, is_messages);
+      const found = room && room.messages.find(each => each?.id === message.entry.id);
+      if (found) answer = found;
+      else if (room) answer = await this.post(message);
+      if (!failedAtNetwork(answer)) break;
       if (message.entry.delivery !== 'waiting') tellUnreachable(connection);
       this.show(message, 'waiting');
       resolve(answer);
       await pause(clock, delay);
+      if (connection.token !== token) return;
     }
-    resolve(false);
+    if (is_message(answer)) this.settle(message, answer);
+    else this.show(message, 'failed');
+    resolve(answer);
   }
 
   private async post({ room, body }: Outgoing): Promise<Json> {
     const { manager } = this;
     manager._posting(1);
     try {
-      return await write(manager.connection, 'POST', path_of(room), { ...body }, is_message);
+      return await write(manager.connection, 'POST', path_of(room), { ...body }, is_message, patience);
     } catch {
       return { error: 'retry' };
     } finally {
       manager._posting(-1);
     }
   }
-  private async look_for({ room, entry, since }: Outgoing): Promise<ConversationEntry | undefined> {
-    const args = since ? { since } : {};
-    const answer = await ask(this.manager.connection, path_of(room), args, is_messages);
-    return (answer && answer.messages.find(message => message?.id === entry.id)) || undefined;
-  }
-
   /** The server's message takes the place of the one shown, also under another id. */
   private settle({ room, entry }: Outgoing, stored: ConversationEntry) {
     const { manager } = this;
