@@ -64,5 +64,6 @@ export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
   if (fault.status === undefined && fault.error === undefined && fault.body === undefined) return;
   const status = fault.status ?? (fault.error === undefined ? 200 : 400);
   if (status === 204) return new Answer(204, undefined);
-  return json(fault.body ?? { error: fault.error ?? `Fault on demand: ${status}` }, status);
+  const { body = { error: fault.error ?? `Fault on demand: ${status}` } } = fault;
+  return json(body, status);
 }

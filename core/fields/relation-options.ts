@@ -2,6 +2,9 @@ import { read_json } from '../expr/common/json';
 import { browseObject } from '../expr/templates';
 import type { Clause, Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
+import { isRecord } from '../session/answers';
+import { ask, list_of } from '../session/reading';
 import type { Many2OneField } from './many2one';
 import type { RelationOption, Style } from './types';
 
@@ -83,21 +86,19 @@ export function endpoint_fields(field: Many2OneField): { fields?: string } {
 export async function get_options(field: Many2OneField, record: DataRecord): Promise<RelationOption[]> {
   return unique(
     field,
-    ((await request_options(field, record)) || []).map((row: Json) => to_option(field, row)),
+    (await request_options(field, record)).map((row: Json) => to_option(field, row)),
   );
 }
 
-async function request_options(field: Many2OneField, record: DataRecord): Promise<Json> {
+/** Rejects when there is no list to read: what was offered before stays, and can be asked for again. */
+async function request_options(field: Many2OneField, record: DataRecord): Promise<Json[]> {
   const screen = field.layout_screen!;
   const endpoint = field.widget_context.options_endpoint;
   if (field.values_category) {
     const category = field.values_category.score_category;
     if (!category) return [];
     return screen.get_from_cache(`value_category_${category}`, () =>
-      screen.connection.dispatch('GET', '/field/field_category_options', {
-        view_id: screen.id,
-        category_id: category,
-      }),
+      read_options(screen, '/field/field_category_options', { view_id: screen.id, category_id: category }),
     );
   }
   const args = {
@@ -106,7 +107,13 @@ async function request_options(field: Many2OneField, record: DataRecord): Promis
     view_id: screen.id,
     ...(endpoint && { ...(field.domain && { domain: field.domain }), ...endpoint_fields(field) }),
   };
-  return screen.connection.dispatch('GET', endpoint || '/field/field_options', args, false, !field.no_cache);
+  return read_options(screen, endpoint || '/field/field_options', args, !field.no_cache);
+}
+
+async function read_options(screen: Screen, path: string, args: Json, cached = false): Promise<Json[]> {
+  const options = await ask(screen.connection, path, args, list_of(isRecord), { cached });
+  if (!options) throw new Error('The options could not be read');
+  return options;
 }
 
 function to_option(field: Many2OneField, row: Json): RelationOption {

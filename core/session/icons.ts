@@ -1,4 +1,5 @@
 import type { Json } from '../expr/types';
+import { isRecord } from './answers';
 import { Cache } from './cache';
 import type { Connection } from './connection/connection';
 
@@ -6,6 +7,12 @@ interface IconName {
   id?: number | string;
   key?: string;
 }
+
+/** The picture as a text, or an object that has it. */
+const is_icon = (answer: unknown): boolean =>
+  typeof answer === 'string'
+    ? answer !== '' && !/^\s*<(!doctype html|html)/i.test(answer)
+    : isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
 
 const cacheKey = ({ id, key }: IconName) => String(id || key);
 
@@ -16,9 +23,10 @@ export class IconManager {
 
   constructor(readonly connection: Connection) {}
 
+  /** False when there is none to draw, or something else came in its place. */
   load_icon({ id, key }: IconName): Promise<Json> {
     const path = id ? `/icon/${id}` : `/icon/by_key/${encodeURIComponent(key ?? '')}`;
-    return this.connection.dispatch('GET', path, {}, true);
+    return this.connection.dispatch('GET', path, {}, true, false, false, false, { fits: is_icon });
   }
 
   async _get_icon(name: IconName): Promise<Json> {
@@ -53,7 +61,9 @@ export class IconManager {
 
   private async fetch_icon(name: IconName, key: string): Promise<Json> {
     try {
-      return this.cache.set(key, await this.load_icon(name));
+      const icon = await this.load_icon(name);
+      // What was not read well is asked for again by the next view that draws it.
+      return is_icon(icon) ? this.cache.set(key, icon) : null;
     } catch (error) {
       console.warn('Failed to load icon:', key, error);
       throw error;

@@ -91,7 +91,14 @@ export class Locale {
     const path = `/public/lang/${encodeURIComponent(lang)}/terms`;
     const args = { environment: environment() };
     const answer = await this.connection.dispatch('GET', path, args, false, true);
-    if (is_latest()) this.local_translations = isRecord(answer) ? answer : false;
+    if (!is_latest()) return;
+    if (isRecord(answer)) {
+      const [first, second] = Object.keys(answer);
+      if (first && (first !== 'error' || second)) this.local_translations = answer;
+    }
+    // A page in its place comes from somebody else than the server: the terms are still to be had.
+    else if (typeof answer === 'string' || answer === null) throw new Error('The terms could not be read');
+    else if (!this.local_translations) this.local_translations = false;
   }
 
   @action set_values(values?: LocaleValues | null): void | Promise<void> {

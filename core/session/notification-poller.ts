@@ -184,7 +184,7 @@ export class DesktopNotificationCoordinator {
     if (!this.connection?.token) return [];
     const args = { limit: this.listLimit, offset: 0, is_read: false };
     const answer = await this.connection.dispatch('GET', '/notifications', args);
-    return answer?.notifications ?? [];
+    return Array.isArray(answer?.notifications) ? answer.notifications : [];
   }
 
   async observeCount(count: number | null | undefined): Promise<void> {

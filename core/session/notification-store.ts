@@ -1,6 +1,8 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Json } from '../expr/types';
+import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
+import { is_number, list_of, object_with, type Shape } from './reading';
 
 export interface ServerNotification {
   id: number | string;
@@ -25,6 +27,10 @@ export interface NotificationListAnswer {
   notifications?: ServerNotification[];
   total?: number | null;
 }
+
+const is_list = object_with<NotificationListAnswer>({
+  notifications: list_of(isRecord) as Shape<ServerNotification[]>,
+});
 
 type Answer<T> = T | false | null | undefined;
 
@@ -51,17 +57,17 @@ export class NotificationStore {
   }
 
   @action setFromUnreadListPayload(answer: Answer<NotificationListAnswer>) {
-    if (!answer) return;
+    if (!is_list(answer)) return;
     this.unread_notifications = answer.notifications ?? [];
     this.unread_total = answer.total ?? this.unread_notifications.length;
   }
 
   @action setFromReadListPayload(answer: Answer<NotificationListAnswer>) {
-    if (answer) this.read_notifications = answer.notifications ?? [];
+    if (is_list(answer)) this.read_notifications = answer.notifications ?? [];
   }
 
   @action setUnreadCountPayload(answer: Answer<{ count?: number | null }>) {
-    if (answer && typeof answer === 'object' && answer.count != null) this.unread_count = answer.count;
+    if (isRecord(answer) && is_number(answer.count)) this.unread_count = answer.count;
   }
 
   @action setPanelOpen(open: boolean) {
@@ -104,7 +110,7 @@ export class NotificationStore {
       if (generation !== this.generation) return;
       runInAction(() => {
         this.setFromReadListPayload(answer);
-        this.read_notifications_loaded = true;
+        this.read_notifications_loaded = is_list(answer);
       });
     } catch (error) {
       console.error('loadReadNotificationsIfNeeded failed', error);

@@ -2,7 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
-import { sameId } from './answers';
+import { isRecord, sameId } from './answers';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten } from './colours';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
@@ -103,8 +103,8 @@ export class Theme {
       this.setTheme(values);
     } catch {
       if (!is_latest()) return this;
-      this.setDefault(true);
-      this.setTheme(default_values);
+      // What the server has given before stays.
+      if (this.default) this.setTheme(default_values);
       if (!this.disposed) this.retry.later(() => this.getTheme());
     }
     return this;
@@ -114,7 +114,9 @@ export class Theme {
     const in_page = environment() === 'web';
     const host = in_page ? globalThis.location.host : '';
     const theme = await this.connection.dispatch('GET', '/theme/host_theme', { host }, false, true);
-    const theme_id = theme?.id;
+    if (theme !== false && !(isRecord(theme) && Object.keys(theme).length))
+      throw new Error('The theme could not be read');
+    const theme_id = theme && theme.id;
     if (!theme_id) return default_values;
 
     const logo = await this.get_file('/theme_logo', theme_id);

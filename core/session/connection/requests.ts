@@ -180,9 +180,13 @@ export function get(
   const result = cache.set(full_address, request.then(take));
   // Those who ask together share a failure; whoever asks later tries again.
   const forget = () => cache.drop(full_address, result);
-  request.then(({ ok }) => ok || forget(), forget);
+  request.then(({ ok, result }) => (ok && says_something(result)) || forget(), forget);
   return result;
 }
+
+/** A sign-in page of a network, or nothing at all, must not stay in the place of an answer. */
+const says_something = (result: Json) =>
+  result !== null && typeof result !== 'string' && !(isRecord(result) && !Object.keys(result).length);
 
 const take = (answer: { result: Json }) => answer.result;
 

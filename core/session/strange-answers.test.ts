@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Fault } from '../../devserver/faults';
+import { type DevServer, startServer } from '../../devserver/server';
+import type { Many2OneField } from '../fields/many2one';
+import { open_view } from '../screens/testing';
+import '../index';
+import type { Connection } from './connection/connection';
+import { NotificationStore } from './notification-store';
+import { signedIn } from './testing';
+import { Theme } from './theme';
+
+let server: DevServer;
+let connection: Connection;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+});
+beforeEach(async () => {
+  server.world.reset();
+  connection = await signedIn(server.url, 'luis@example.com');
+});
+afterAll(() => server.close());
+
+/** What a network sends to every request until somebody has signed in there. */
+const strange: Omit<Fault, 'path'>[] = [
+  { html: '<!doctype html><title>Hotel</title>' },
+  { body: null },
+  { body: {} },
+];
+const fail = (answer: Omit<Fault, 'path'>) => server.world.faults.add({ path: '*', ...answer });
+const mend = () => server.world.faults.clear();
+
+test.each(strange)('%o neither stays in the place of an answer nor empties what was there', async answer => {
+  const { locale, icon_manager } = connection;
+  await locale.loadLocalTranslations('es');
+  const terms = locale.local_translations;
+  expect(Object.keys(terms).length).toBeGreaterThan(3);
+  const store = new NotificationStore(connection);
+  store.setPanelOpen(true);
+  await store.refreshUnread();
+  const theme = new Theme(connection);
+  await theme.getTheme();
+  const { values } = theme;
+  const { unread_notifications } = store;
+  const screen = await open_view(connection, 20);
+  const field = screen.fields.find(({ type }) => type === 'many2one') as Many2OneField;
+  const [record] = screen.data.records;
+
+  connection.cache.clear();
+  fail(answer);
+  await locale.loadLocalTranslations('es').catch(() => undefined);
+  await store.refreshUnread();
+  await theme.getTheme();
+  expect(await icon_manager._get_icon({ id: 1 })).toBeFalsy();
+  await expect(field.getOptions(record, '')).rejects.toThrow();
+  expect([locale.local_translations, store.unread_notifications, theme.values]).toEqual([
+    terms,
+    unread_notifications,
+    values,
+  ]);
+
+  mend();
+  theme.dispose();
+  expect(await icon_manager._get_icon({ id: 1 })).toContain('<svg');
+  expect((await field.getOptions(record, '')).length).toBeGreaterThan(0);
+});
+
+test.each([...strange, { body: [] }, { body: 7 }, { body: { error: 'Full' } }])(
+  'a save answered by %o is a failure that says so, and keeps the edit',
+  async answer => {
+    const screen = await open_view(connection, 10);
+    const [record] = screen.data.records;
+    record.set_value('name', 'mine');
+    const told = vi.spyOn(connection.notifications, 'addSnack');
+    server.world.faults.add({ path: '/data/save', ...answer, times: 1 });
+    expect(await screen.default_save_action!.executeCreateUpdate([record])).toBe(false);
+    expect(told.mock.calls.map(([{ level }]) => level)).toContain('error');
+    expect([record.get_value('name'), record._changed.name]).toEqual(['mine', true]);
+  },
+);
