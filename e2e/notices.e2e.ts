@@ -1,4 +1,4 @@
-import { expect, journey, open_route, sign_in } from './harness.ts';
+import { connect, enter, expect, journey, open_route, sign_in } from './harness.ts';
 
 journey('a message stays in sight, and in reach, above a question that is open', async ({ page, server }) => {
   await sign_in(page, server.url);
@@ -23,6 +23,17 @@ journey('a message stays in sight, and in reach, above a question that is open',
   await question.getByRole('button', { name: '< Back' }).click();
   await expect.poll(() => question.count()).toBe(0);
   expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
+});
+
+journey('the same failure shows again once its message has gone', async ({ page, server }) => {
+  await connect(page, server.url);
+  const refusal = page.getByRole('alert');
+  for (const password of ['wrong', 'wrong again']) {
+    await enter(page, 'ana@example.com', password);
+    await refusal.first().waitFor();
+    await refusal.first().click();
+    await expect.poll(() => refusal.count()).toBe(0);
+  }
 });
 
 journey('the notice of a long report lasts as long as the report takes', async ({ page, server }) => {

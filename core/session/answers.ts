@@ -25,3 +25,6 @@ export function sameId(a: unknown, b: unknown): boolean {
   if (a === null || a === undefined || b === null || b === undefined) return false;
   return a === b || String(a) === String(b);
 }
+
+/** What a read rejects with that got no answer. */
+export class Unreachable extends Error {}

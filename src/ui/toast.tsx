@@ -52,6 +52,8 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
   return () => dismiss(toast);
 }
 
+export const is_toast_shown = (words: string): boolean => toasts.some(({ text }) => text.includes(words));
+
 function dismiss(toast: Toast) {
   runInAction(() => toasts.remove(toast));
 }

@@ -84,6 +84,23 @@ describe('saving', () => {
     expect([form.current_search, form.is_dirty]).toEqual([[['id', '=', active(form).id]], false]);
   });
 
+  test('a slow save shows from the press on, and lets the person stay at the record opened since', async () => {
+    const [first, second] = server.world.db.all('sale').map(({ id }) => id);
+    const form = await open_sale(first);
+    connection.setRouter({ routes: connection.routes, navigate: false });
+    const navigate = vi.fn();
+    form.navigate = navigate as Json;
+    form.get_field_by_name('comment')!.set_value('slow', active(form));
+    server.world.faults.add({ path: '/data/save', delay: 200, times: 1 });
+    const saving = form.default_save_action!.execute([active(form)]);
+    await until(() => form.processing);
+    await form.do_search({ current_search: [['id', '=', second]] });
+    await saving;
+    expect(active(form).id).toBe(second);
+    expect(navigate).not.toHaveBeenCalled();
+    expect(stored(first).comment).toBe('slow');
+  });
+
   test('a reload that answers during a save takes away neither what is saved nor what is typed', async () => {
     const form = await open_sale(a_draft().id);
     const comment = form.get_field_by_name('comment')!;

@@ -1,7 +1,7 @@
 import type { Json } from '../../expr/types';
-import { succeeded } from '../../session/answers';
+import { succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
 import { is_session_over } from '../../session/own-session';
 import type { Record } from '../record/record';
 import type { Action } from './action';
@@ -88,7 +88,12 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   let records = chosen_records(action, given.records);
   if (records.some(record => record.is_answer_due)) {
     // What the server makes of the latest edits belongs to them.
-    await Promise.all(records.map(record => record.answered()));
+    action.toogleSingleRecordProcessing(true);
+    try {
+      await Promise.all(records.map(record => record.answered()));
+    } finally {
+      action.toogleSingleRecordProcessing(false);
+    }
     records = current_records(records);
     if (is_session_over(screen)) return false;
   }
@@ -114,7 +119,15 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   const run = runs.get(action.type);
   if (!run) return '';
   // A save before the work has put new records in the place of the ones it was given.
-  const result = await run(action, current_records(records), given);
+  let result: Json;
+  try {
+    result = await run(action, current_records(records), given);
+  } catch (error) {
+    // A read that somebody waits for, such as the view that a link leads to.
+    if (!(error instanceof Unreachable)) throw error;
+    tellUnreachable(screen.connection);
+    return false;
+  }
   if (is_session_over(screen)) return false;
   if (!succeeded(result)) return tellNetworkFailure(screen.connection, result);
   if (result.next_action) return result;

@@ -7,6 +7,7 @@ import { remove_screen } from '../../session/screen-group';
 import { screen_name } from '../../session/screen-names';
 import { is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
+import { is_same_record } from '../same-record';
 import type { Action } from './action';
 
 /** Every record shows its own errors, so all are asked. */
@@ -99,6 +100,8 @@ export function toggle_single_record_processing(action: Action, value: boolean |
  * record was saved stays, and a route would read the record from scratch.
  */
 export async function self_reload(screen: Screen, record: Record): Promise<Record> {
+  // Who has opened something else meanwhile stays there.
+  if (has_moved_on(screen, record)) return record;
   const route = screen.connection.getRouteById(screen.id);
   if (!route || screen.modal || !screen.navigate || is_record_dirty(record)) {
     await record.reload_values({ keep_changes: true });
@@ -108,6 +111,13 @@ export async function self_reload(screen: Screen, record: Record): Promise<Recor
   if (route.path) screen.navigate(route.path + screen.connection.createUrl({ search }), {});
   else screen.navigate(screen_name(screen.connection.routes, route), { current_search: search });
   return record;
+}
+
+function has_moved_on(screen: Screen, record: Record): boolean {
+  if (!screen.single_record || screen.modal) return false;
+  const shown = screen.active_record;
+  const { active_screen } = screen.group;
+  return (!!shown && !is_same_record(shown, record)) || (!!active_screen && active_screen !== screen);
 }
 
 /** A blank record with the server's defaults takes the active one's place and keeps the named values. */

@@ -5,7 +5,7 @@ import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
 import { write } from '../../session/own-session';
 import { apply_refusal } from '../action/change-data';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
@@ -46,7 +46,13 @@ export async function open_human_input_modal(screen: Screen, step: HumanInputSte
   open_steps(screen).add(step.pending_token);
   const view: Json = await screen.connection
     .dispatch('GET', '/view/definition', { view_id: step.view_id })
-    .catch(() => false);
+    .catch(() => undefined);
+  if (view === undefined) {
+    // The step goes on waiting: whoever looks at the record again is asked again.
+    open_steps(screen).delete(step.pending_token);
+    tellUnreachable(screen.connection);
+    return false;
+  }
   const form = new HumanInputForm(screen, step);
   if (!isRecord(view) || !form.open(view as ViewDefinition)) {
     form.cancel();

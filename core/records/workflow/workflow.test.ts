@@ -116,6 +116,16 @@ test('a list that knows of the step leaves the question to the form of the recor
   expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([1, 0]);
 });
 
+test('a form that can not be read is told of, and its step goes on waiting', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  const told = vi.spyOn(connection.notifications, 'addSnack');
+  server.world.faults.add({ path: '/view/definition', drop: 'before', times: 1 });
+  server.world.workflows.settle();
+  await until(() => told.mock.calls.some(([{ message }]) => /Can't reach/.test(message)));
+  expect(asked('/cancel')).toBe(0);
+});
+
 test('a form that is closed without a choice cancels its step once', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');

@@ -1,7 +1,7 @@
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
-import { isRecord } from '../answers';
+import { isRecord, Unreachable } from '../answers';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
 
@@ -136,7 +136,9 @@ function showError(connection: Connection, message: string) {
 
 /** Whatever answers, a server or a gateway: the device has a connection. */
 async function reach(connection: Connection, address: string, init: RequestInit): Promise<Response> {
-  const answer = await fetch(address, { ...init, mode: 'cors' });
+  const answer = await fetch(address, { ...init, mode: 'cors' }).catch(error => {
+    throw init.signal?.aborted ? error : new Unreachable(error.message);
+  });
   if (connection.offline_mode) connection.setOfflineMode(false);
   return answer;
 }

@@ -1,6 +1,7 @@
+import { observer } from 'mobx-react-lite';
 import { useEffect } from 'react';
 import type { SnackLevel, SnackProps } from '../../../core';
-import { show_toast, type ToastType } from '../../ui';
+import { is_toast_shown, show_toast, type ToastType } from '../../ui';
 
 const looks: Record<SnackLevel, [type: ToastType, prefix: string]> = {
   success: ['success', '✅ '],
@@ -12,15 +13,20 @@ const looks: Record<SnackLevel, [type: ToastType, prefix: string]> = {
 /** Work that is done sooner needs no notice, which would only flash up. */
 const soon = 400;
 
-/** Turns one queued snack into one toast, and draws nothing itself. */
-export function SnackBarNative({ snack }: SnackProps) {
+/**
+ * Turns one queued snack into one toast, and draws nothing itself. An equal message joins the snack that is still
+ * queued: once its toast has gone, that is news again, such as a second wrong password.
+ */
+export const SnackBarNative = observer(({ snack }: SnackProps) => {
+  const { restart_key } = snack;
+  useEffect(() => (snack.persistant ? show_progress(snack.message) : undefined), [snack]);
   useEffect(() => {
-    if (snack.persistant) return show_progress(snack.message);
+    if (snack.persistant || (restart_key && is_toast_shown(snack.message))) return;
     const [type, prefix] = looks[snack.level] ?? ['info', ''];
     show_toast({ type, text: prefix + snack.message });
-  }, [snack]);
+  }, [snack, restart_key]);
   return null;
-}
+});
 
 /** Something is under way, which is no success yet. The notice ends with it. */
 function show_progress(message: string) {
