@@ -30,8 +30,8 @@ export const spanish: Record<string, string> = {
   'Copied !': 'Copiado',
   '{count} workflow steps are running in the background. The records will update when they finish.':
     '{count} pasos del flujo se ejecutan en segundo plano. Los registros se actualizarán cuando terminen.',
-  'Deleted by someone else, and taken off the list: {names}':
-    'Otra persona lo ha eliminado, y ya no está en la lista: {names}',
+  'Deleted meanwhile, and taken off the list: {names}':
+    'Se ha eliminado entretanto, y ya no está en la lista: {names}',
   'Deselect all': 'No seleccionar nada',
   Discard: 'Descartar',
   'Discard & refresh': 'Descartar y actualizar',

@@ -1,13 +1,14 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord, sameId, succeeded } from '../../session/answers';
+import { failedAtNetwork, isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { write } from '../../session/own-session';
 import { own } from '../by-name';
 import { seed_blank_record } from '../group/loading';
 import { dialog_parent, saved_parent } from '../parent';
+import { drop_deleted_rows } from '../record/deleted-rows';
 import { Record } from '../record/record';
 import type { RecordValues } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
@@ -101,7 +102,11 @@ export async function delete_records(action: Action, records: readonly Record[])
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id });
     tellNetworkFailure(screen.connection, answer);
-    if (!isRecord(answer) || answer.result !== null) return false;
+    if (!isRecord(answer) || answer.result !== null) {
+      // Some may be gone already, by a colleague or by a deletion whose answer was lost.
+      if (!screen.single_record && !failedAtNetwork(answer)) in_background(drop_deleted_rows(screen.data));
+      return false;
+    }
   }
   // A reload may have put others in their places meanwhile.
   const again = screen.data.records.filter(({ id }) => ids.includes(id));

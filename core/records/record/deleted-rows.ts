@@ -8,7 +8,7 @@ import type { RecordGroup } from '../record-group';
  */
 export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   const { screen, connection } = list;
-  const known = list.records.filter(({ id }) => id > 0);
+  const known = list.records.filter(({ id, grouped_by }) => id > 0 && !grouped_by);
   if (!known.length || (screen.data_origin ?? 'standard') !== 'standard') return;
   const ids = known.map(({ id }) => id);
   const stored = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });
@@ -18,6 +18,6 @@ export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   if (!gone.length) return;
   list.removeStored(gone);
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
-  const text = translated(connection.locale, 'Deleted by someone else, and taken off the list: {names}');
+  const text = translated(connection.locale, 'Deleted meanwhile, and taken off the list: {names}');
   connection.notifications.addSnack({ message: text.replace('{names}', () => names), level: 'warning' });
 }
