@@ -2,12 +2,13 @@
 import '../host/random';
 import { UIManager } from 'react-native';
 import { registerNativeStore, registerTexts } from '../../core';
+import { chat_spanish } from '../chat/texts.es';
 import { hold_splash } from '../host/splash';
 import { storage } from '../host/storage';
 import { spanish } from './texts.es';
 
 hold_splash();
 registerNativeStore(storage);
-registerTexts('es', spanish);
+registerTexts('es', { ...spanish, ...chat_spanish });
 // Only older Androids offer the switch; elsewhere layout animations are always on.
 UIManager?.setLayoutAnimationEnabledExperimental?.(true);

@@ -28,13 +28,16 @@ export interface VirtualListProps<Row>
     | 'initialNumToRender'
     | 'inverted'
     | 'maintainVisibleContentPosition'
+    | 'maxToRenderPerBatch'
     | 'onContentSizeChange'
     | 'onEndReached'
     | 'onScroll'
     | 'onStartReached'
+    | 'removeClippedSubviews'
     | 'scrollEnabled'
     | 'stickyHeaderIndices'
     | 'testID'
+    | 'windowSize'
   > {
   rows: readonly Row[];
   /** The row's identity, such as its record id: rows keep their state when others come and go. */

@@ -1,0 +1,116 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  type ConversationEntry,
+  type DelegationActivity,
+  type DelegationGroup,
+  normalizeReloadEntries,
+  reduceDelegationActivity,
+  summarizeDelegationActivity,
+} from '../../../core';
+import { in_foreground, poll_in_foreground } from '../../host/app-state';
+import type { SessionReaders } from '../types';
+
+/** In ms. */
+const pace = 3000;
+
+/** Follows a teammate's session until its work is done, so that the card can say what it is at. */
+export function useLiveActivity(
+  { child_session_uuid, events_since, is_done }: DelegationGroup,
+  fetchSessionEvents: SessionReaders['fetchSessionEvents'],
+) {
+  const [activity, set_activity] = useState<DelegationActivity>();
+  const latest = useRef(activity);
+  const read = useRef(fetchSessionEvents);
+  read.current = fetchSessionEvents;
+  const summary = summarizeDelegationActivity(activity);
+  const done = is_done || summary.settled;
+  const can_read = !!fetchSessionEvents;
+
+  useEffect(() => {
+    if (done || !child_session_uuid || !can_read) return;
+    let ended = false;
+    let asking = false;
+    async function poll() {
+      if (asking || !in_foreground()) return;
+      asking = true;
+      try {
+        const answer = await read.current?.(child_session_uuid, latest.current?.cursor ?? events_since);
+        if (ended) return;
+        const before = latest.current;
+        const next = reduceDelegationActivity(before, (answer || undefined)?.events);
+        if (next === before) return;
+        latest.current = next;
+        set_activity(next);
+      } catch {
+        // The next poll asks again.
+      } finally {
+        asking = false;
+      }
+    }
+    void poll();
+    const timer = setInterval(poll, pace);
+    return () => {
+      ended = true;
+      clearInterval(timer);
+    };
+  }, [done, child_session_uuid, events_since, can_read]);
+
+  return { summary, done };
+}
+
+export interface LoadedTranscript {
+  entries?: ConversationEntry[];
+  loading: boolean;
+  failed: boolean;
+}
+
+/** Another session's transcript, read again and again while `live`. Nothing is read without a uuid. */
+export function useSessionTranscript(
+  uuid: string | null | undefined,
+  fetchSession: SessionReaders['fetchSession'],
+  live: boolean,
+): LoadedTranscript {
+  const [loaded, set_loaded] = useState<LoadedTranscript & { uuid?: string | null }>({
+    loading: false,
+    failed: false,
+  });
+  const read = useRef(fetchSession);
+  read.current = fetchSession;
+  const can_read = !!fetchSession;
+
+  useEffect(() => {
+    if (!uuid || !can_read) return;
+    let ended = false;
+    let asked = 0;
+    let shown = 0;
+    set_loaded(before => {
+      const entries = before.uuid === uuid ? before.entries : undefined;
+      return { uuid, entries, loading: !entries, failed: false };
+    });
+    async function load() {
+      const request = ++asked;
+      const answer = await read.current?.(uuid!).catch(() => undefined);
+      // Answers may cross on a slow network; an older one shows nothing new.
+      if (ended || request < shown) return;
+      shown = request;
+      set_loaded(({ entries }) =>
+        answer === undefined
+          ? { uuid, entries, loading: false, failed: true }
+          : {
+              uuid,
+              entries: normalizeReloadEntries((answer || undefined)?.conversation),
+              loading: false,
+              failed: false,
+            },
+      );
+    }
+    const stop = poll_in_foreground(load, live ? pace : undefined);
+    return () => {
+      ended = true;
+      stop();
+    };
+  }, [uuid, can_read, live]);
+
+  if (!uuid || !can_read || loaded.uuid === uuid) return loaded;
+  return { loading: true, failed: false };
+}

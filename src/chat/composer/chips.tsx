@@ -1,0 +1,115 @@
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import type { MentionSuggestion } from '../../../core';
+import { useTranslate } from '../../shell/translate';
+import { elevation, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
+import { Spinner } from '../parts';
+import type { Chip } from './attachments';
+
+/** The files of the next message. */
+export function AttachmentChips({
+  chips,
+  onRemove,
+}: {
+  chips: readonly Chip[];
+  onRemove: (id: string) => void;
+}) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  if (!chips.length) return null;
+  return (
+    <View style={styles.chips}>
+      {chips.map(({ tmp_id, name, uploading, error }) => {
+        const { bg, fg, border } = error
+          ? colors.state.error
+          : { bg: colors.surface.muted, fg: colors.text.secondary, border: colors.border.default };
+        return (
+          <View
+            key={tmp_id}
+            role={error ? 'alert' : undefined}
+            aria-label={error ? `${name}: ${error}` : name}
+            style={[styles.chip, { backgroundColor: bg, borderColor: border }]}
+          >
+            {uploading ? <Spinner size={14} /> : <Icon name="attach-file" size={14} color={fg} />}
+            <Text numberOfLines={1} ellipsizeMode="middle" style={[styles.name, { color: fg }]}>
+              {name}
+            </Text>
+            <IconButton
+              name="close"
+              size={16}
+              color={fg}
+              label={translate('Remove file')}
+              onPress={() => onRemove(tmp_id)}
+            />
+          </View>
+        );
+      })}
+    </View>
+  );
+}
+
+/** Whom an "@" may mean, above the composer. */
+export function MentionList({
+  items,
+  onChoose,
+}: {
+  items: readonly MentionSuggestion[];
+  onChoose: (item: MentionSuggestion) => void;
+}) {
+  const { colors } = useTokens();
+  if (!items.length) return null;
+  return (
+    <ScrollView
+      role="list"
+      keyboardShouldPersistTaps="always"
+      style={[styles.mentions, { backgroundColor: colors.surface.raised, borderColor: colors.border.subtle }]}
+    >
+      {items.map((item, place) => {
+        const active = place === 0;
+        return (
+          <Pressable
+            key={`${item.type}${item.id}`}
+            role="button"
+            aria-selected={active}
+            onPress={() => onChoose(item)}
+            style={[styles.mention, active && { backgroundColor: colors.primary }]}
+          >
+            <Text
+              numberOfLines={1}
+              style={[typography.body, { color: active ? colors.text.inverse : colors.text.primary }]}
+            >
+              {item.type === 'agent' ? '🤖' : '👤'} {item.label}
+            </Text>
+          </Pressable>
+        );
+      })}
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({
+  chips: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm },
+  chip: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.xs,
+    borderWidth: 1,
+    borderRadius: radii.pill,
+    minHeight: 32,
+    paddingLeft: spacing.sm,
+    paddingRight: spacing.md,
+  },
+  name: { ...typography.labelSmall, maxWidth: 140 },
+  mentions: {
+    position: 'absolute',
+    left: spacing.md,
+    bottom: '100%',
+    marginBottom: spacing.xs,
+    width: 260,
+    maxHeight: 180,
+    borderWidth: 1,
+    borderRadius: radii.md,
+    zIndex: 10,
+    ...elevation.high,
+  },
+  mention: { minHeight: 40, justifyContent: 'center', paddingHorizontal: spacing.md },
+});

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { ConversationEntry } from '../../../core';
+import { find_awaited } from './awaited';
+import { buildMentions, caret_after, mention_query } from './mentions';
+
+test.each([
+  ['typing at the end', 'ab', 'abc', 3],
+  ['the same letter again', '@a', '@aa', 3],
+  ['typing in between', 'a c', 'a bc', 3],
+  ['deleting in between', 'abcd', 'acd', 1],
+  ['deleting at the end', '@an', '@a', 2],
+  ['replacing all', 'abc', 'x', 1],
+])('the caret after %s', (_case, before, now, caret) => expect(caret_after(before, now)).toBe(caret));
+
+test.each([
+  ['@', ''],
+  ['ask @an', 'an'],
+  ['mail@an', undefined],
+  ['@ana ', undefined],
+])('whom "%s" asks for', (text, query) => expect(mention_query(text)).toBe(query));
+
+test('only those that the text still names are mentioned', () => {
+  const chosen = [
+    { type: 'user', id: 1, label: 'Ana' },
+    { type: 'agent', id: 1, label: 'Stock' },
+    { type: 'user', id: 2, label: 'Ben' },
+  ] as const;
+  expect(buildMentions('@Ana and @Stock', chosen)).toEqual({ users: [1], agents: [1] });
+});
+
+const said = { role: 'assistant', content: 'x', content_type: 'md' };
+const approval = { role: 'assistant', content: 'x', content_type: 'hitl_approval', status: 'pending' };
+const question = { role: 'assistant', content: 'x', content_type: 'hitl_question' };
+const work = { type: 'feedback', tool: 'a' } as const;
+
+test.each<[string, ConversationEntry[], boolean, boolean]>([
+  ['an approval', [said, approval], false, true],
+  ['an approval before more work', [approval, work], false, true],
+  ['a settled approval', [approval, { ...approval, status: 'done' }], false, false],
+  ['a message after the approval', [approval, said], false, false],
+  ['a question', [approval, question], true, false],
+  ['an answered question', [approval, { ...question, status: 'done' }], false, false],
+])('what is waited for: %s', (_case, entries, asks, approves) => {
+  const awaited = find_awaited({ capabilities: { hitl: true } as never, entries });
+  expect([awaited.question, !!awaited.approval]).toEqual([asks, approves]);
+});

@@ -1,0 +1,251 @@
+import { observer } from 'mobx-react-lite';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
+import { isSessionRunStale } from '../../../core';
+import { useGrowingInput } from '../../host/growing-input';
+import { useTranslate } from '../../shell/translate';
+import { Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
+import type { SurfaceController } from '../types';
+import { useAttachments } from './attachments';
+import { find_awaited } from './awaited';
+import { AttachmentChips, MentionList } from './chips';
+import { useMentions } from './mentions';
+import { SessionControls, target_required } from './session-controls';
+
+export type FocusSlot = RefObject<(() => void) | null>;
+
+export interface UnifiedComposerProps {
+  controller: SurfaceController;
+  placeholder?: string;
+  disabled?: boolean;
+  maxLength?: number;
+  showCharacterCount?: boolean;
+  /** Receives what moves the focus into the text field. */
+  composerFocusRef?: FocusSlot;
+}
+
+/** A request that was refused, or that nobody answered: what was typed goes back into the field. */
+const not_sent = (answer: any) => answer === false || !!answer?.error;
+
+/** Where the user writes to a conversation. */
+export const UnifiedComposer = observer(
+  ({
+    controller,
+    placeholder = 'Write a message… use @ to mention',
+    disabled = false,
+    maxLength = 2000,
+    showCharacterCount = true,
+    composerFocusRef,
+  }: UnifiedComposerProps) => {
+    const translate = useTranslate();
+    const { colors } = useTokens();
+    const input = useRef<TextInput>(null);
+    const [text, set_text] = useState('');
+    const latest_text = useRef(text);
+    latest_text.current = text;
+    const mentions = useMentions(controller);
+    const files = useAttachments(controller);
+
+    useEffect(() => {
+      if (!composerFocusRef) return;
+      composerFocusRef.current = () => input.current?.focus();
+      return () => {
+        composerFocusRef.current = null;
+      };
+    }, [composerFocusRef]);
+
+    const { capabilities, loading } = controller;
+    const busy = controller.generating ?? loading;
+    const { question, approval } = find_awaited(controller);
+    const rich = !!(
+      capabilities?.composeAttachments ||
+      capabilities?.teamPicker ||
+      capabilities?.planMode ||
+      capabilities?.cancel
+    );
+    const too_long = rich && text.length > maxLength;
+    const locked = disabled || question;
+    const sendable =
+      !!text.trim() &&
+      !locked &&
+      !too_long &&
+      !files.uploading &&
+      (!!approval || ((!rich || !loading) && !target_required(controller)));
+    const hint = translate(
+      !approval
+        ? placeholder
+        : approval.plan_id
+          ? 'Reply to refine the plan, or use the buttons above…'
+          : 'Type a reason to reject, or use the buttons above…',
+    );
+    useGrowingInput(input, text, hint);
+
+    function change(now: string) {
+      mentions.typed(text, now);
+      set_text(now);
+    }
+
+    async function submit() {
+      const words = text.trim();
+      if (!sendable) return;
+      const { chips, ready } = files;
+      const { named, give_back } = approval ? { give_back: undefined } : mentions.take(words);
+      set_text('');
+      files.clear();
+      mentions.close();
+      const send = () => {
+        if (approval)
+          return controller.on_entry_click({
+            ...approval,
+            ...(approval.plan_id
+              ? { hitl_action: 'request_changes', feedback: words }
+              : { hitl_action: 'reject', reason: words }),
+          });
+        return controller.submit(words, {
+          ...(capabilities?.mentions && { mentions: named }),
+          ...(capabilities?.composeAttachments && {
+            attachment_ids: ready.map(({ id }) => id),
+            attachments: ready,
+          }),
+        });
+      };
+      const answer = await Promise.resolve()
+        .then(send)
+        .catch(() => false);
+      if (!not_sent(answer) || latest_text.current) return;
+      set_text(text);
+      files.give_back(chips);
+      give_back?.();
+    }
+
+    const stopping = capabilities?.cancel && busy && !approval;
+    return (
+      <View style={styles.composer}>
+        <MentionList
+          items={mentions.items}
+          onChoose={item => {
+            set_text(mentions.insert(text, item));
+            input.current?.focus();
+          }}
+        />
+        <AttachmentChips chips={files.chips} onRemove={files.remove} />
+        <View
+          style={[
+            styles.row,
+            {
+              borderColor: too_long ? colors.state.error.border : colors.border.default,
+              backgroundColor: locked ? colors.surface.readonly : colors.surface.default,
+            },
+          ]}
+        >
+          {capabilities?.composeAttachments ? (
+            <IconButton
+              name="attach-file"
+              size={22}
+              color="muted"
+              label={translate('Add file')}
+              disabled={locked || !!approval}
+              containerStyle={styles.side}
+              onPress={() => void files.add()}
+            />
+          ) : null}
+          <TextInput
+            ref={input}
+            multiline
+            value={text}
+            editable={!locked}
+            aria-label={translate('Message')}
+            placeholder={hint}
+            placeholderTextColor={colors.text.muted}
+            onChangeText={change}
+            onSelectionChange={({ nativeEvent }) => mentions.set_caret(nativeEvent.selection.end)}
+            style={[styles.input, no_outline, { color: colors.text.primary }]}
+          />
+          {stopping ? (
+            <SendButton
+              icon="stop"
+              label={translate(
+                isSessionRunStale(controller.session_metadata) ? 'Reset stuck session' : 'Stop',
+              )}
+              color={colors.state.error.border}
+              onPress={() => void controller.cancel_current_run?.()}
+            />
+          ) : (
+            <SendButton
+              icon="send"
+              label={translate('Send')}
+              color={sendable ? colors.primary : undefined}
+              onPress={() => void submit()}
+            />
+          )}
+        </View>
+        <View style={styles.foot}>
+          <SessionControls controller={controller} disabled={disabled} />
+          {rich && showCharacterCount ? (
+            <Text
+              style={[styles.counter, { color: too_long ? colors.state.error.fg : colors.text.placeholder }]}
+            >
+              {text.length}/{maxLength}
+            </Text>
+          ) : null}
+        </View>
+      </View>
+    );
+  },
+);
+
+/** Without a colour it can't be pressed. */
+function SendButton({
+  icon,
+  label,
+  color,
+  onPress,
+}: {
+  icon: 'send' | 'stop';
+  label: string;
+  color?: string;
+  onPress: () => void;
+}) {
+  const { colors } = useTokens();
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      aria-disabled={!color}
+      disabled={!color}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.send,
+        { backgroundColor: color ?? colors.surface.readonly, opacity: pressed ? 0.7 : 1 },
+      ]}
+    >
+      <Icon name={icon} size={20} color={color ? colors.text.inverse : colors.text.muted} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  composer: { gap: spacing.sm, paddingHorizontal: spacing.md, paddingVertical: spacing.sm, zIndex: 1 },
+  row: { flexDirection: 'row', alignItems: 'flex-end', borderWidth: 1, borderRadius: 24, padding: 3 },
+  foot: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+  counter: { ...typography.caption, marginLeft: 'auto' },
+  side: { width: 40, height: 40, justifyContent: 'center' },
+  input: {
+    // 16 points: a phone's browser zooms into inputs with smaller text.
+    ...typography.body,
+    fontSize: 16,
+    flex: 1,
+    minHeight: 40,
+    maxHeight: 140,
+    paddingHorizontal: spacing.sm,
+    paddingTop: 9,
+    paddingBottom: 9,
+  },
+  send: {
+    width: 40,
+    height: 40,
+    borderRadius: radii.pill,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+});

@@ -1,0 +1,82 @@
+import { useRef, useState } from 'react';
+import type { ChatController, MentionSuggestion } from '../../../core';
+
+/** Where the caret stands after an edit: inputs report their selection too late, or not at all. */
+export function caret_after(before: string, now: string): number {
+  let start = 0;
+  while (start < before.length && before[start] === now[start]) start++;
+  let rest = 0;
+  const most = Math.min(before.length, now.length) - start;
+  while (rest < most && before.at(-1 - rest) === now.at(-1 - rest)) rest++;
+  return now.length - rest;
+}
+
+/** What was typed behind the "@" that the caret stands at. */
+export const mention_query = (text: string) => /(?:^|\s)@([\w.-]*)$/.exec(text)?.[1];
+
+export type Mention = Pick<MentionSuggestion, 'type' | 'id' | 'label'>;
+
+/** The people and agents that the text still names. */
+export function buildMentions(text: string, mentions: readonly Mention[]) {
+  const named = mentions.filter(({ label }) => text.includes(`@${label}`));
+  const ids = (agents: boolean) =>
+    named.filter(({ type }) => (type === 'agent') === agents).map(({ id }) => id);
+  return { users: ids(false), agents: ids(true) };
+}
+
+const nobody: readonly MentionSuggestion[] = [];
+
+/** Suggests whom an "@" may mean, and remembers who was chosen. */
+export function useMentions(controller: ChatController) {
+  const [items, set_items] = useState(nobody);
+  const open_at = useRef(-1);
+  const caret = useRef(0);
+  const chosen = useRef<Mention[]>([]);
+  const newest = useRef(0);
+
+  function close() {
+    open_at.current = -1;
+    newest.current++;
+    set_items(nobody);
+  }
+
+  async function search(query: string) {
+    const request = ++newest.current;
+    const found = await controller.search_mentions?.(query).catch(() => nobody);
+    if (request === newest.current) set_items(found ?? nobody);
+  }
+
+  return {
+    items,
+    close,
+    set_caret: (place: number) => (caret.current = place),
+    typed(before: string, now: string) {
+      if (!controller.capabilities?.mentions) return;
+      caret.current = caret_after(before, now);
+      const query = mention_query(now.slice(0, caret.current));
+      if (query === undefined) {
+        if (open_at.current >= 0) close();
+        return;
+      }
+      open_at.current = caret.current - query.length - 1;
+      void search(query);
+    },
+    /** The text with the typed name replaced. */
+    insert(text: string, { type, id, label }: MentionSuggestion): string {
+      const name = label || (type === 'agent' ? 'agent' : 'user');
+      const start = `${text.slice(0, open_at.current)}@${name} `;
+      const rest = text.slice(caret.current);
+      caret.current = start.length;
+      if (!chosen.current.some(other => other.type === type && other.id === id))
+        chosen.current.push({ type, id, label: name });
+      close();
+      return start + rest;
+    },
+    /** Whom the text names; they are forgotten, unless it comes back. */
+    take(text: string) {
+      const taken = chosen.current;
+      chosen.current = [];
+      return { named: buildMentions(text, taken), give_back: () => chosen.current.push(...taken) };
+    },
+  };
+}

@@ -1,0 +1,76 @@
+import { memo } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { ChatEntryClick } from '../../../core';
+import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { resolveFileType } from './file-types';
+
+/** The sign of a file's type. */
+export function FileTile({ name, type }: { name?: string | null; type?: string | null }) {
+  const { colors } = useTokens();
+  const { icon, tile, fg } = resolveFileType(name, type, colors.palette);
+  return (
+    <View style={[styles.tile, { backgroundColor: tile }]}>
+      <Icon name={icon} size={22} color={fg} />
+    </View>
+  );
+}
+
+export interface AttachmentChatEntryProps {
+  attachment_id?: number | null;
+  attachment_name?: string | null;
+  mime_type?: string;
+  onClick?: (payload: ChatEntryClick) => void;
+}
+
+export const AttachmentChatEntry = memo(
+  ({ attachment_id, attachment_name, mime_type, onClick }: AttachmentChatEntryProps) => {
+    const { colors } = useTokens();
+    const name = attachment_name ?? '';
+    return (
+      <Pressable
+        role="button"
+        aria-label={name}
+        onPress={() => onClick?.({ attachment_id, attachment_name: name, content_type: 'attachment' })}
+        style={({ pressed }) => [
+          styles.row,
+          {
+            borderColor: colors.border.subtle,
+            backgroundColor: pressed ? colors.surface.muted : colors.surface.default,
+          },
+        ]}
+      >
+        <FileTile name={name} type={mime_type} />
+        <View style={styles.text}>
+          <Text
+            numberOfLines={1}
+            ellipsizeMode="middle"
+            style={[styles.name, { color: colors.text.primary }]}
+          >
+            {name}
+          </Text>
+          <Text style={[styles.kind, { color: colors.text.muted }]}>
+            {resolveFileType(name, mime_type, colors.palette).subLabel}
+          </Text>
+        </View>
+        <Icon name="file-download" size={20} color={colors.text.muted} />
+      </Pressable>
+    );
+  },
+);
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    borderWidth: 1,
+    borderRadius: radii.lg,
+    padding: spacing.sm,
+    paddingRight: spacing.md,
+    maxWidth: 420,
+  },
+  tile: { width: 40, height: 40, borderRadius: radii.md, alignItems: 'center', justifyContent: 'center' },
+  text: { flex: 1 },
+  name: { ...typography.body, fontWeight: '500' },
+  kind: { ...typography.caption, textTransform: 'uppercase' },
+});

@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { radii, spacing, useTokens } from '../../ui';
+
+export type CardTone = 'info' | 'success' | 'warning' | 'error';
+
+/** What asks something of the user, or tells what became of it. */
+export function Card({ tone, children }: { tone: CardTone; children: ReactNode }) {
+  const { bg, border } = useTokens().colors.state[tone];
+  return <View style={[styles.card, { backgroundColor: bg, borderColor: border }]}>{children}</View>;
+}
+
+export const card_styles = StyleSheet.create({
+  actions: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: spacing.sm },
+  row: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+  input: {
+    flex: 1,
+    minWidth: 120,
+    minHeight: 40,
+    // 16 points: a phone's browser zooms into inputs with smaller text.
+    fontSize: 16,
+    borderWidth: 1,
+    borderRadius: radii.md,
+    paddingHorizontal: spacing.md,
+    paddingVertical: spacing.sm,
+  },
+});
+
+const styles = StyleSheet.create({
+  card: { borderLeftWidth: 4, borderRadius: radii.md, padding: spacing.md, gap: spacing.md },
+});

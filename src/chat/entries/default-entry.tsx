@@ -1,0 +1,192 @@
+import { memo } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import type { ChatEntryClick, ConversationEntry } from '../../../core';
+import { useTranslate } from '../../shell/translate';
+import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { MarkdownChatEntry } from '../markdown';
+import { CopyButton, EntryHeader, Pill, Spinner } from '../parts';
+import type { EntryProps } from '../types';
+import { AttachmentChatEntry } from './attachment';
+import { PlanApprovalChatEntry } from './plan-approval';
+import { HITLQuestionChatEntry } from './question';
+import { UserActionChatEntry } from './user-action';
+import { ViewLinkChatEntry } from './view-link';
+
+/** What an assistant entry shows as a card, without a label. */
+const CARD_CONTENT_TYPES = new Set(['user_action', 'hitl_question', 'hitl_approval', 'view_link']);
+
+export interface DefaultChatEntryProps extends EntryProps {
+  entry: ConversationEntry;
+}
+
+function AssistantContent({
+  entry,
+  planModeActive,
+  onEntryClick,
+  focusComposer,
+  currentViewId,
+}: DefaultChatEntryProps) {
+  const { colors } = useTokens();
+  const { content, status } = entry;
+  const choose = (choice: Partial<ChatEntryClick>) => void onEntryClick?.({ ...entry, ...choice });
+  switch (entry.content_type) {
+    case 'md':
+      return <MarkdownChatEntry content={content} />;
+    case 'user_action':
+      return (
+        <UserActionChatEntry
+          {...{ icon: entry.icon, content, status, success_message: entry.success_message }}
+          onActionClick={() => onEntryClick?.(entry)}
+        />
+      );
+    case 'view_link':
+      return (
+        <ViewLinkChatEntry
+          entry={entry}
+          currentViewId={currentViewId}
+          onAction={view_link_action => choose({ view_link_action })}
+        />
+      );
+    case 'hitl_question':
+      return (
+        <HITLQuestionChatEntry
+          question={content}
+          questions={entry.questions ?? undefined}
+          options={entry.options ?? undefined}
+          allow_text={entry.allow_text !== false}
+          status={status}
+          onOptionSelect={selected_option => choose({ selected_option })}
+          onTextSubmit={text_response => choose({ text_response })}
+          onWizardSubmit={hitl_wizard_answers => choose({ hitl_wizard_answers })}
+        />
+      );
+    case 'hitl_approval':
+      return (
+        <PlanApprovalChatEntry
+          {...{ content, status, tool_name: entry.tool_name, plan_id: entry.plan_id }}
+          plan_mode_active={planModeActive}
+          onFocusComposer={focusComposer}
+          onApprove={() => choose({ hitl_action: 'approve' })}
+          onReject={reason => choose({ hitl_action: 'reject', reason })}
+          onRequestChanges={feedback => choose({ hitl_action: 'request_changes', feedback })}
+          onOpenPlan={() => choose({ hitl_action: 'open_plan' })}
+          onBuild={() => choose({ hitl_action: 'build' })}
+        />
+      );
+    default:
+      return <Text style={[typography.body, { color: colors.text.secondary }]}>{content}</Text>;
+  }
+}
+
+function WorkingRow({ entry }: { entry: ConversationEntry }) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  return (
+    <View style={styles.entry}>
+      <EntryHeader label={entry.author_name || translate('Assistant')} />
+      <View style={styles.row}>
+        <Spinner />
+        <Text style={[styles.working, { color: colors.text.muted }]}>
+          {entry.content || translate('Working…')}
+        </Text>
+      </View>
+    </View>
+  );
+}
+
+function UserBubble({ entry, copyToClipboard }: DefaultChatEntryProps) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { bg, border, fg } = colors.state.info;
+  return (
+    <View style={[styles.bubble, { backgroundColor: bg, borderColor: border }]}>
+      <View style={styles.row}>
+        <Text numberOfLines={1} style={[styles.author, { color: fg }]}>
+          {entry.author_name || translate('You')}
+        </Text>
+        <CopyButton onPress={() => copyToClipboard?.(entry.content)} />
+      </View>
+      <Text selectable style={[typography.body, { color: colors.text.primary }]}>
+        {entry.content}
+      </Text>
+    </View>
+  );
+}
+
+/** A message, a file, or something that waits for the user's choice. */
+function DrawnEntry(props: DefaultChatEntryProps) {
+  const { entry, copyToClipboard, onEntryClick } = props;
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { role, content, content_type, tool_used } = entry;
+  if (entry.status_state === 'working') return <WorkingRow entry={entry} />;
+  if (content_type === 'attachment') {
+    const author = entry.author_name || translate(role === 'user' ? 'You' : 'Assistant');
+    return (
+      <View style={[styles.entry, role === 'user' && styles.own]}>
+        <View style={styles.row}>
+          <Icon name="attach-file" size={14} color={colors.text.muted} />
+          <Text style={[styles.label, { color: colors.text.muted }]}>
+            {author} {translate('attached')}
+          </Text>
+        </View>
+        <AttachmentChatEntry
+          attachment_id={entry.attachment_id}
+          attachment_name={entry.attachment_name || content}
+          mime_type={entry.mime_type}
+          onClick={onEntryClick}
+        />
+      </View>
+    );
+  }
+  if (role === 'user') return <UserBubble {...props} />;
+  if (CARD_CONTENT_TYPES.has(content_type ?? '')) return <AssistantContent {...props} />;
+  const can_copy = content_type === 'md' && !!content;
+  return (
+    <View style={styles.entry}>
+      <EntryHeader
+        label={translate('Assistant')}
+        onCopy={can_copy ? () => copyToClipboard?.(content) : undefined}
+      />
+      {tool_used ? (
+        <View style={styles.row}>
+          <Icon name="check-circle" size={14} color={colors.state.info.fg} />
+          <Pill {...colors.state.info}>
+            {translate('Tool used')}: {tool_used}
+          </Pill>
+        </View>
+      ) : null}
+      <AssistantContent {...props} />
+    </View>
+  );
+}
+
+/** The functions that read sessions may change: entries draw again only when they show something else. */
+export const DefaultChatEntry = memo(
+  DrawnEntry,
+  (before, after) =>
+    before.entry === after.entry &&
+    before.copyToClipboard === after.copyToClipboard &&
+    before.onEntryClick === after.onEntryClick &&
+    before.currentViewId === after.currentViewId &&
+    before.planModeActive === after.planModeActive,
+);
+
+const styles = StyleSheet.create({
+  entry: { gap: spacing.xs },
+  own: { alignSelf: 'flex-end', width: '88%', maxWidth: 420 },
+  row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
+  label: { ...typography.labelSmall, fontWeight: '600' },
+  working: { ...typography.body, fontStyle: 'italic', flex: 1 },
+  bubble: {
+    alignSelf: 'flex-end',
+    minWidth: 120,
+    maxWidth: '88%',
+    borderLeftWidth: 3,
+    borderRadius: radii.lg,
+    paddingVertical: spacing.sm,
+    paddingHorizontal: spacing.md,
+    gap: 2,
+  },
+  author: { ...typography.labelSmall, fontWeight: '600', flex: 1 },
+});

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { palette } from '../../ui/tokens';
+import { resolveCategory, resolveFileType } from './file-types';
+import {
+  buildWizardPayloadList,
+  parseNumberedQuestionsFromContent,
+  resolveHitlQuestionSteps,
+} from './question-steps';
+
+test.each([
+  ['report.final.PDF', '', 'pdf', 'PDF'],
+  ['photo', 'image/heic', 'image', 'Image'],
+  ['drawing', 'image/svg+xml', 'image', 'Image'],
+  ['data.bin', 'application/octet-stream', 'file', 'BIN'],
+  ['notes.csv', 'application/xml', 'code', 'CSV'],
+  ['notes.txt', 'text/plain', 'document', 'TXT'],
+  ['sheet', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'spreadsheet', 'Sheet'],
+  ['ends in a dot.', null, 'file', 'File'],
+  ['constructor', null, 'file', 'File'],
+])('the kind of a file: %s (%s)', (name, type, category, label) => {
+  expect(resolveCategory(name, type)).toBe(category);
+  expect(resolveFileType(name, type, palette).subLabel).toBe(label);
+});
+
+const numbered = 'Before I start:\n1. How many?\r\n\n2) By when?\n  any day works\n5.';
+
+test('numbered lines become steps, with the lines that follow them', () => {
+  expect(parseNumberedQuestionsFromContent(numbered).map(({ id, question }) => [id, question])).toEqual([
+    ['q1', 'How many?'],
+    ['q2', 'By when?\nany day works'],
+  ]);
+});
+
+test('a question with options of its own is asked as a whole', () => {
+  const steps = resolveHitlQuestionSteps(numbered, [], [{ id: 3 }]);
+  expect(steps).toEqual([
+    { id: 'q1', question: numbered, options: [{ id: '3', label: '3' }], allow_text: true },
+  ]);
+});
+
+test('steps numbered alike keep answers of their own', () => {
+  const steps = resolveHitlQuestionSteps('Size:\n1. Width?\n2. Height?\nColour:\n1. Inside?');
+  expect(steps.map(({ id }) => id)).toEqual(['q1', 'q2', 'q1']);
+  const option = { id: 'r', label: 'Red' };
+  expect(buildWizardPayloadList(steps, [{ text: '4' }, undefined, { text: 'Red', option }])).toEqual([
+    { id: 'q1', text: '4' },
+    { id: 'q2', text: '' },
+    { id: 'q1', text: 'Red', option },
+  ]);
+});

@@ -1,0 +1,132 @@
+import { useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { useTranslate } from '../../shell/translate';
+import { Button, spacing, typography, useTokens } from '../../ui';
+import { Markdown } from '../markdown';
+import { AnswerInput } from './answer-input';
+import { Card, type CardTone, card_styles } from './card';
+import { is_pending } from './pending';
+
+const tones = new Map<unknown, CardTone>([
+  ['done', 'success'],
+  ['rejected', 'error'],
+  ['revised', 'info'],
+]);
+
+const outcomes = new Map<unknown, [text: string, tone: CardTone]>([
+  ['done', ['Approved', 'success']],
+  ['revised', ['Changes requested', 'info']],
+]);
+
+export interface PlanApprovalChatEntryProps {
+  content?: string | null;
+  tool_name?: string;
+  status?: string | null;
+  plan_id?: number | string | null;
+  plan_mode_active?: boolean;
+  onApprove?: () => void;
+  onReject?: (reason: string) => void;
+  onRequestChanges?: (feedback: string) => void;
+  /** Where there is a composer, changes are typed there. */
+  onFocusComposer?: () => void;
+  onOpenPlan?: () => void;
+  onBuild?: () => void;
+}
+
+/** Asks the user to let an agent go on: with a tool call, or with a plan. */
+export function PlanApprovalChatEntry({
+  content,
+  tool_name,
+  status,
+  plan_id,
+  plan_mode_active,
+  onApprove,
+  onReject,
+  onRequestChanges,
+  onFocusComposer,
+  onOpenPlan,
+  onBuild,
+}: PlanApprovalChatEntryProps) {
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const [open, set_open] = useState(false);
+  const [text, set_text] = useState('');
+  const has_plan = !!plan_id;
+  const can_open = has_plan && !!onOpenPlan;
+  const can_build = !!plan_mode_active && has_plan && !!onBuild;
+  const pending = is_pending(status);
+
+  function ask() {
+    if (has_plan && onFocusComposer) onFocusComposer();
+    else set_open(!open);
+  }
+
+  function secondaryConfirm() {
+    if (has_plan) onRequestChanges?.(text.trim());
+    else onReject?.(text.trim());
+    set_open(false);
+    set_text('');
+  }
+
+  const button = (title: string, variant: string, onPress?: () => void) => (
+    <Button size="sm" title={translate(title)} variant={variant} onPress={onPress} />
+  );
+  const open_plan = can_open ? button('Open plan', 'transparent_border', onOpenPlan) : null;
+  const build = can_build ? button('Exit Plan Mode & Build', 'primary', onBuild) : null;
+  const [outcome, outcome_tone] = outcomes.get(status) ?? ['Rejected', 'error'];
+  const muted = { color: colors.text.muted };
+
+  return (
+    <Card tone={tones.get(status) ?? 'warning'}>
+      {tool_name ? (
+        <Text style={[typography.caption, muted]}>
+          {translate('Tool')}: {tool_name}
+        </Text>
+      ) : null}
+      <Markdown content={content} />
+      {pending ? (
+        <View style={card_styles.actions}>
+          {open_plan}
+          {button('Approve', 'transparent_border', onApprove)}
+          {build}
+          {has_plan
+            ? button('Request changes', 'transparent_border', ask)
+            : button('Reject', 'warning_border', ask)}
+        </View>
+      ) : (
+        <View style={styles.outcome}>
+          <Text style={[typography.label, styles.wide, { color: colors.state[outcome_tone].fg }]}>
+            {translate(outcome)}
+          </Text>
+          {open_plan}
+          {status === 'done' ? build : null}
+        </View>
+      )}
+      {pending && has_plan && !open ? (
+        <Text style={[styles.hint, muted]}>
+          {translate('Or just type in the chat below to ask a question or request changes.')}
+        </Text>
+      ) : null}
+      {pending && open ? (
+        <View style={card_styles.row}>
+          <AnswerInput
+            autoFocus
+            value={text}
+            placeholder={translate(has_plan ? 'What should change? (optional)' : 'Optional reason…')}
+            onChangeText={set_text}
+            onSubmitEditing={secondaryConfirm}
+          />
+          {has_plan
+            ? button('Send', 'primary', secondaryConfirm)
+            : button('Confirm reject', 'danger', secondaryConfirm)}
+        </View>
+      ) : null}
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  outcome: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: spacing.sm },
+  wide: { flexGrow: 1 },
+  hint: { ...typography.labelSmall, fontStyle: 'italic', textAlign: 'right' },
+});

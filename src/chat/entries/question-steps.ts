@@ -1,0 +1,70 @@
+import type { HitlOption, HitlStep } from '../../../core';
+
+export interface QuestionStep {
+  id: string;
+  question: string;
+  options: { id: string; label: string }[];
+  allow_text: boolean;
+}
+
+export interface WizardAnswer {
+  id: string;
+  text: string;
+  option?: QuestionStep['options'][number];
+}
+
+/** What was answered to one step: a choice or a typed text. */
+export type StepAnswer = Pick<WizardAnswer, 'text' | 'option'>;
+
+const text_of = (value: unknown) => (value == null ? '' : String(value));
+
+function normalizeQuestionStep(step: HitlStep, position: number): QuestionStep {
+  return {
+    id: text_of(step?.id) || text_of(step?.key) || `q${position + 1}`,
+    question: text_of(step?.question),
+    options: (Array.isArray(step?.options) ? step.options : []).map(option => ({
+      id: text_of(option?.id),
+      label: text_of(option?.label ?? option?.id),
+    })),
+    allow_text: step?.allow_text !== false,
+  };
+}
+
+/** Agents also ask several things at once as numbered lines of one text. */
+export function parseNumberedQuestionsFromContent(text: unknown): QuestionStep[] {
+  if (typeof text !== 'string') return [];
+  const steps: QuestionStep[] = [];
+  for (const line of text.trim().split(/\r?\n/)) {
+    const [, number, rest = ''] = /^\s*(\d+)[.)]\s*(.*)$/.exec(line) ?? [];
+    const step = steps.at(-1);
+    if (number) steps.push({ id: `q${number}`, question: rest.trim(), options: [], allow_text: true });
+    else if (step && line.trim()) step.question += `${step.question && '\n'}${line.trim()}`;
+  }
+  return steps.filter(({ question }) => question);
+}
+
+/**
+ * The steps of a question. One that brings options of its own is answered as a whole: its numbered lines explain
+ * the choice.
+ */
+export function resolveHitlQuestionSteps(
+  question: string | null | undefined,
+  questions?: readonly HitlStep[] | null,
+  options: readonly HitlOption[] = [],
+  allow_text = true,
+): QuestionStep[] {
+  if (questions?.length) return questions.map(normalizeQuestionStep);
+  const numbered = options.length ? [] : parseNumberedQuestionsFromContent(question);
+  if (numbered.length) return numbered;
+  return [
+    normalizeQuestionStep({ id: 'q1', question: question ?? '', options: [...options], allow_text }, 0),
+  ];
+}
+
+/** The answers by the position of their step: lists may number their lines alike. */
+export function buildWizardPayloadList(
+  steps: readonly QuestionStep[],
+  answers: readonly (StepAnswer | undefined)[],
+): WizardAnswer[] {
+  return steps.map(({ id }, position) => ({ id, ...(answers[position] ?? { text: '' }) }));
+}

@@ -1,0 +1,172 @@
+import { useMemo, useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import type { HitlOption, HitlStep } from '../../../core';
+import { useTranslate } from '../../shell/translate';
+import { Button, radii, spacing, typography, useTokens } from '../../ui';
+import { AnswerInput } from './answer-input';
+import { Card, card_styles } from './card';
+import { is_pending } from './pending';
+import {
+  buildWizardPayloadList,
+  resolveHitlQuestionSteps,
+  type StepAnswer,
+  type WizardAnswer,
+} from './question-steps';
+
+const none: never[] = [];
+
+export interface HITLQuestionChatEntryProps {
+  question?: string | null;
+  questions?: readonly HitlStep[];
+  options?: readonly HitlOption[];
+  allow_text?: boolean;
+  status?: string | null;
+  onOptionSelect?: (option: HitlOption) => void;
+  onTextSubmit?: (text: string) => void;
+  onWizardSubmit?: (answers: WizardAnswer[]) => void;
+}
+
+/** A question of an agent to the user; one with several parts is answered step by step. */
+export function HITLQuestionChatEntry({
+  question,
+  questions = none,
+  options = none,
+  allow_text = true,
+  status,
+  onOptionSelect,
+  onTextSubmit,
+  onWizardSubmit,
+}: HITLQuestionChatEntryProps) {
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const [text, set_text] = useState('');
+  const [place, set_place] = useState(0);
+  const [answers, set_answers] = useState<readonly (StepAnswer | undefined)[]>(none);
+  const [submitted, set_submitted] = useState<WizardAnswer[]>();
+  const steps = useMemo(
+    () => resolveHitlQuestionSteps(question, questions, options, allow_text),
+    [question, questions, options, allow_text],
+  );
+  const step = steps[place] ?? steps[0]!;
+  const is_wizard = steps.length > 1;
+  const is_last = place === steps.length - 1;
+  const editable = is_pending(status);
+  const shown_options: readonly HitlOption[] = is_wizard ? step.options : options;
+
+  function answer(given: StepAnswer) {
+    const all = steps.map((_, at) => (at === place ? given : answers[at]));
+    set_answers(all);
+    if (!is_last) {
+      set_place(place + 1);
+      set_text('');
+      return;
+    }
+    const list = buildWizardPayloadList(steps, all);
+    set_submitted(list);
+    onWizardSubmit?.(list);
+  }
+
+  function handleOptionClick(option: HitlOption) {
+    if (!editable) return;
+    if (!is_wizard) return onOptionSelect?.(option);
+    const chosen = { id: String(option.id), label: option.label ?? '' };
+    answer({ text: chosen.label || chosen.id, option: chosen });
+  }
+
+  function handleTextSend() {
+    const words = text.trim();
+    if (!editable || !words) return;
+    if (is_wizard) answer({ text: words });
+    else if (onTextSubmit) onTextSubmit(words);
+    else return;
+    set_text('');
+  }
+
+  function goBack() {
+    set_place(place - 1);
+    set_text(typed(answers[place - 1]));
+  }
+
+  return (
+    <Card tone="info">
+      {is_wizard && editable ? (
+        <Text style={[typography.caption, { color: colors.state.info.fg }]}>
+          {translate('Question {place} of {count}')
+            .replace('{place}', String(place + 1))
+            .replace('{count}', String(steps.length))}
+        </Text>
+      ) : null}
+      <Text selectable style={[styles.question, { color: colors.text.primary }]}>
+        {step.question}
+      </Text>
+      {shown_options.length ? (
+        <View style={[card_styles.actions, styles.options]}>
+          {shown_options.map((option, at) => (
+            <Button
+              key={at}
+              size="sm"
+              variant="transparent_border"
+              title={option.label || String(option.id ?? '')}
+              disabled={!editable}
+              onPress={() => handleOptionClick(option)}
+              style={{ backgroundColor: colors.surface.default }}
+            />
+          ))}
+        </View>
+      ) : null}
+      {(is_wizard ? step.allow_text : allow_text) ? (
+        <View style={card_styles.row}>
+          <AnswerInput
+            value={text}
+            editable={editable}
+            placeholder={translate('Or type your answer…')}
+            submitBehavior={is_wizard && !is_last ? 'submit' : 'blurAndSubmit'}
+            onChangeText={set_text}
+            onSubmitEditing={handleTextSend}
+          />
+          <Button
+            size="sm"
+            title={translate(is_wizard && is_last ? 'Submit all' : 'Next')}
+            disabled={!editable || !text.trim()}
+            onPress={handleTextSend}
+            style={styles.send}
+          />
+        </View>
+      ) : null}
+      {is_wizard && editable && place > 0 ? (
+        <Button
+          size="sm"
+          variant="transparent"
+          title={translate('Back')}
+          onPress={goBack}
+          style={styles.back}
+        />
+      ) : null}
+      {!is_wizard && !editable ? (
+        <Text style={[typography.caption, { color: colors.state.success.fg }]}>{translate('Answered')}</Text>
+      ) : null}
+      {is_wizard && !editable && submitted?.length ? (
+        <View style={[styles.summary, { backgroundColor: colors.surface.default }]}>
+          <Text style={[typography.label, { color: colors.text.secondary }]}>
+            {translate('Your answers')}
+          </Text>
+          {submitted.map((given, at) => (
+            <Text key={at} style={[typography.bodySmall, { color: colors.text.secondary }]}>
+              {`• Q${at + 1}: ${given.text || '—'}`}
+            </Text>
+          ))}
+        </View>
+      ) : null}
+    </Card>
+  );
+}
+
+const typed = (answer?: StepAnswer) => (answer && !answer.option ? answer.text : '');
+
+const styles = StyleSheet.create({
+  question: { ...typography.body, fontWeight: '600' },
+  options: { justifyContent: 'flex-start' },
+  send: { minHeight: 40 },
+  back: { alignSelf: 'flex-start' },
+  summary: { borderRadius: radii.md, padding: spacing.md, gap: spacing.xs },
+});

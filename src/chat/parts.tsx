@@ -1,0 +1,65 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, Platform, StyleSheet, Text, View } from 'react-native';
+import { useTranslate } from '../shell/translate';
+import { Icon, IconButton, type IconProps, spacing, typography, useTokens } from '../ui';
+
+export const mono = Platform.select({ ios: 'Courier', default: 'monospace', web: 'Courier, monospace' });
+
+/** A small wheel in place of an icon. */
+export const Spinner = ({ color, size = 16 }: { color?: string; size?: number }) => {
+  const { colors } = useTokens();
+  return (
+    <View style={{ width: size, height: size, alignItems: 'center', justifyContent: 'center' }}>
+      <ActivityIndicator
+        size="small"
+        color={color ?? colors.state.warning.border}
+        style={{ transform: [{ scale: size / 20 }] }}
+      />
+    </View>
+  );
+};
+
+export const CopyButton = ({ onPress }: { onPress: () => void }) => {
+  const translate = useTranslate();
+  return (
+    <IconButton name="content-copy" size={16} color="muted" label={translate('Copy')} onPress={onPress} />
+  );
+};
+
+/** The head of an entry: who speaks, and what can be done with it. */
+export const EntryHeader = ({
+  icon,
+  label,
+  onCopy,
+}: {
+  icon?: IconProps['name'];
+  label?: string;
+  onCopy?: () => void;
+}) => {
+  const { colors } = useTokens();
+  return (
+    <View style={styles.header}>
+      {icon ? <Icon name={icon} size={14} color={colors.text.muted} /> : null}
+      <Text numberOfLines={1} style={[styles.label, { color: colors.text.muted }]}>
+        {label}
+      </Text>
+      {onCopy ? <CopyButton onPress={onCopy} /> : null}
+    </View>
+  );
+};
+
+/** A word on a coloured ground. */
+export const Pill = ({ bg, fg, children }: { bg: string; fg: string; children: ReactNode }) => (
+  <View style={[styles.pill, { backgroundColor: bg }]}>
+    <Text numberOfLines={1} style={[styles.pill_text, { color: fg }]}>
+      {children}
+    </Text>
+  </View>
+);
+
+const styles = StyleSheet.create({
+  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs, minHeight: 18 },
+  label: { ...typography.labelSmall, fontWeight: '600', flex: 1 },
+  pill: { borderRadius: 999, paddingHorizontal: spacing.sm, paddingVertical: 2, flexShrink: 0 },
+  pill_text: { ...typography.caption, fontWeight: '600' },
+});

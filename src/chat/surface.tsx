@@ -1,0 +1,224 @@
+import { observer } from 'mobx-react-lite';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react';
+import {
+  ActivityIndicator,
+  type FlatList,
+  KeyboardAvoidingView,
+  Platform,
+  StyleSheet,
+  Text,
+  View,
+} from 'react-native';
+import { type ChatDisplayItem, type ChatEntryClick, groupChatEntries, groupTurnActivity } from '../../core';
+import { useTranslate } from '../shell/translate';
+import { Button, elevation, Overlay, radii, spacing, typography, useTokens, VirtualList } from '../ui';
+import { useActivityLevel } from './activity/level';
+import { AttachmentsListPanel } from './attachments-panel';
+import { type FocusSlot, UnifiedComposer, type UnifiedComposerProps } from './composer/composer';
+import { ChatEntry, item_key } from './entries/entry';
+import { Spinner } from './parts';
+import { PlanBar } from './plan-bar';
+import { ChatScopeBar } from './scope-bar';
+import { BackgroundTaskSessionBanner } from './tasks/banner';
+import { BackgroundTasksBar } from './tasks/bar';
+import { BackgroundTaskPanel } from './tasks/panel';
+import { Bar, SmallButton } from './tasks/parts';
+import { useChatCopy } from './use-chat-copy';
+
+export interface ChatSurfaceProps extends Omit<UnifiedComposerProps, 'composerFocusRef'> {
+  header?: ReactNode;
+  onEntryClick?: (click: ChatEntryClick) => unknown;
+}
+
+const no_entries: never[] = [];
+
+type TranscriptProps = Pick<ChatSurfaceProps, 'controller' | 'onEntryClick'> & { focus: FocusSlot };
+
+/** The messages, the newest one at the foot. */
+const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProps) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [defaultLevel, onLevelChange] = useActivityLevel();
+  const copyToClipboard = useChatCopy();
+  const { entries = no_entries, loading_session } = controller;
+  const busy = !!(controller.generating ?? controller.loading);
+  const rows = useMemo(() => groupTurnActivity(groupChatEntries(entries)).reverse(), [entries]);
+
+  // The same functions for as long as the conversation stays: rows that show the same don't draw again.
+  const common = useMemo(
+    () => ({
+      copyToClipboard,
+      focusComposer: () => focus.current?.(),
+      onEntryClick: onEntryClick ?? ((click: ChatEntryClick) => controller.on_entry_click?.(click)),
+      fetchSession: controller._get_session_detail?.bind(controller),
+      fetchSessionEvents: controller._get_session_events?.bind(controller),
+    }),
+    [controller, onEntryClick, copyToClipboard, focus],
+  );
+  const planModeActive = !!controller.selected_plan_mode;
+  const currentViewId = controller.chat_scope?.view_id;
+
+  const list = useRef<FlatList<ChatDisplayItem>>(null);
+  const newest = rows[0];
+  const own = newest && 'role' in newest && newest.role === 'user' ? newest.id : undefined;
+  // Whoever reads back and then writes wants to see what becomes of it.
+  useEffect(() => {
+    if (own) list.current?.scrollToOffset({ offset: 0, animated: false });
+  }, [own]);
+
+  if (!rows.length)
+    return (
+      <View style={styles.empty}>
+        {loading_session ? <ActivityIndicator size="large" color={colors.primary} /> : null}
+        <Text style={[typography.bodySmall, { color: colors.text.muted }]}>
+          {translate(loading_session ? 'Loading conversation…' : 'No messages yet')}
+        </Text>
+      </View>
+    );
+  return (
+    <VirtualList
+      ref={list}
+      inverted
+      rows={rows}
+      // Counted from the oldest: a new message must not give its neighbours another identity.
+      row_key={(row, place) => item_key(row, rows.length - 1 - place)}
+      render_row={(entry, place) => (
+        <View style={styles.entry}>
+          <ChatEntry
+            {...{ entry, defaultLevel, onLevelChange, planModeActive, currentViewId }}
+            {...common}
+            running={busy && place === 0}
+          />
+        </View>
+      )}
+      extraData={busy}
+      initialNumToRender={12}
+      maxToRenderPerBatch={8}
+      windowSize={9}
+      removeClippedSubviews={false}
+      maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: 80 }}
+      label={translate('Messages')}
+      contentContainerStyle={styles.entries}
+    />
+  );
+});
+
+/** One conversation, whoever it is with. Its owner starts and ends the controller. */
+export const ChatSurface = observer(({ header, onEntryClick, ...composer }: ChatSurfaceProps) => {
+  const { controller } = composer;
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const focus: FocusSlot = useRef(null);
+  const capabilities = controller.capabilities ?? {};
+  const attachments = (capabilities.sessionAttachments && controller.session_attachments) || no_entries;
+  const preview = capabilities.sessionAttachments ? controller.preview_attachment : null;
+  const busy = controller.generating ?? controller.loading;
+  const download = useCallback(
+    (id: number, name?: string) => void controller.download_attachment(id, name)?.catch(() => undefined),
+    [controller],
+  );
+
+  return (
+    <KeyboardAvoidingView
+      behavior={Platform.OS === 'ios' ? 'padding' : undefined}
+      keyboardVerticalOffset={90}
+      style={styles.fill}
+    >
+      {header}
+      <ChatScopeBar controller={controller} />
+      {capabilities.backgroundTasks ? <BackgroundTasksBar controller={controller} /> : null}
+      {capabilities.plans && controller.plan_ref ? <PlanBar controller={controller} /> : null}
+      {attachments.length ? (
+        <Bar
+          icon="attach-file"
+          tone="warning"
+          text={`${translate('Session attachments')} (${attachments.length})`}
+          action={
+            <SmallButton label={translate('View')} onPress={() => controller.open_attachments_panel()} />
+          }
+        />
+      ) : null}
+      <Transcript {...{ controller, onEntryClick, focus }} />
+      {busy && capabilities.cancel ? (
+        <View style={[styles.busy, styles.column]}>
+          <Spinner size={14} />
+          <Text style={[typography.labelSmall, { color: colors.text.muted }]}>
+            {translate('Generating…')}
+          </Text>
+        </View>
+      ) : null}
+      <View style={[styles.foot, { borderColor: colors.border.subtle }]}>
+        <View style={styles.column}>
+          {controller.is_background_task_session ? (
+            <BackgroundTaskSessionBanner controller={controller} />
+          ) : (
+            <UnifiedComposer {...composer} composerFocusRef={focus} />
+          )}
+        </View>
+      </View>
+      {capabilities.backgroundTasks ? <BackgroundTaskPanel controller={controller} /> : null}
+      {capabilities.sessionAttachments && controller.attachments_panel ? (
+        <AttachmentsListPanel
+          attachments={attachments}
+          onOpen={attachment => controller.open_attachment(attachment)}
+          onDownload={({ id, name }) => download(id, name)}
+          onClose={() => controller.close_attachments_panel()}
+        />
+      ) : null}
+      {preview ? (
+        <Overlay open label={preview.name} onClose={() => controller.close_attachment_preview()}>
+          <View style={[styles.preview, { backgroundColor: colors.surface.raised }]}>
+            <Text numberOfLines={2} style={[typography.title, { color: colors.text.primary }]}>
+              {preview.name}
+            </Text>
+            <Button
+              title={translate('Download / Open')}
+              onPress={() => {
+                download(preview.id, preview.name);
+                controller.close_attachment_preview();
+              }}
+            />
+            <Button
+              variant="transparent"
+              title={translate('Close')}
+              onPress={() => controller.close_attachment_preview()}
+            />
+          </View>
+        </Overlay>
+      ) : null}
+    </KeyboardAvoidingView>
+  );
+});
+
+/** Lines longer than this are hard to read. */
+const reading_width = 760;
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  column: { width: '100%', maxWidth: reading_width, alignSelf: 'center' },
+  empty: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: spacing.md },
+  entries: { paddingVertical: spacing.md },
+  entry: {
+    width: '100%',
+    maxWidth: reading_width,
+    alignSelf: 'center',
+    paddingHorizontal: spacing.lg,
+    paddingVertical: spacing.sm,
+  },
+  busy: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    paddingHorizontal: spacing.lg,
+    paddingVertical: spacing.xs,
+  },
+  foot: { borderTopWidth: 1 },
+  preview: {
+    width: '85%',
+    maxWidth: 400,
+    borderRadius: radii.xl,
+    padding: spacing.xl,
+    gap: spacing.md,
+    ...elevation.high,
+  },
+});

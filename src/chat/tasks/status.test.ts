@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { deleteConfirmMessage, statusMeta, taskStatusMeta, tasksSummary } from './status';
+
+const task = (status: string, more = {}) => ({ uuid: status, status, ...more });
+
+test('tasks in one line', () => {
+  const tasks = ['running', 'running', 'waiting_parent', 'done'].map(status => task(status));
+  expect(tasksSummary(tasks)).toBe('3 active · 1 waiting for the agent');
+  expect(tasksSummary([task('done'), task('failed')])).toBe('2 finished');
+  expect(deleteConfirmMessage(tasks)).toBe(
+    'Delete this session permanently? It has 3 background task(s) running or waiting; deleting it will cancel them.',
+  );
+  expect(deleteConfirmMessage([])).toBe('Delete this session permanently?');
+});
+
+test('the state of a task', () => {
+  expect(taskStatusMeta(task('running', { cancel_reason: 'user' }))?.label).toBe('Stopping…');
+  expect(taskStatusMeta(task('running'))?.label).toBe('Running');
+  expect(statusMeta('odd')).toEqual({ label: 'odd', tone: 'neutral' });
+  expect(statusMeta('')).toBeNull();
+});

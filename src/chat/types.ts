@@ -1,0 +1,24 @@
+import type { ChatController, ChatEntryClick, SessionEvent } from '../../core';
+import type { CopyText } from './use-chat-copy';
+
+/** How cards read what happens in the sessions of other agents. False, where the server doesn't know the session. */
+export interface SessionReaders {
+  fetchSession?: (uuid: string) => Promise<{ conversation?: SessionEvent[] } | false>;
+  fetchSessionEvents?: (uuid: string, since?: string | null) => Promise<{ events?: SessionEvent[] } | false>;
+}
+
+/** What a transcript hands to each of its entries. */
+export interface EntryProps extends SessionReaders {
+  copyToClipboard?: CopyText;
+  planModeActive?: boolean;
+  onEntryClick?: (click: ChatEntryClick) => unknown;
+  focusComposer?: () => void;
+  currentViewId?: number | string | null;
+}
+
+/** What a conversation's pane uses of an agent session beyond the common members. */
+export type SurfaceController = ChatController & {
+  on_open_session?: ((uuid: string, path: string) => void) | null;
+  _get_session_detail?: SessionReaders['fetchSession'];
+  _get_session_events?: SessionReaders['fetchSessionEvents'];
+};

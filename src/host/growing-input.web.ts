@@ -1,0 +1,23 @@
+import { type RefObject, useLayoutEffect } from 'react';
+import type { TextInput } from 'react-native';
+
+const by_style = globalThis.CSS?.supports?.('field-sizing', 'content');
+
+/**
+ * Browsers keep a text area's height. The newer ones let it follow its content; in others it is measured after
+ * each change of what it shows. Its style holds the limits.
+ */
+export function useGrowingInput(input: RefObject<TextInput | null>, text: string, placeholder: string): void {
+  const shown = by_style ? '' : text || placeholder;
+  useLayoutEffect(() => {
+    const area = input.current as unknown as HTMLTextAreaElement | null;
+    if (!area) return;
+    area.rows = 1;
+    if (by_style) {
+      area.style.setProperty('field-sizing', 'content');
+      return;
+    }
+    area.style.height = 'auto';
+    area.style.height = `${area.scrollHeight + area.offsetHeight - area.clientHeight}px`;
+  }, [input, shown]);
+}
