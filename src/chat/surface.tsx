@@ -9,9 +9,25 @@ import {
   Text,
   View,
 } from 'react-native';
-import { type ChatDisplayItem, type ChatEntryClick, groupChatEntries, groupTurnActivity } from '../../core';
+import {
+  type ChatDisplayItem,
+  type ChatEntryClick,
+  type ConversationEntry,
+  groupChatEntries,
+  groupTurnActivity,
+} from '../../core';
 import { useTranslate } from '../shell/translate';
-import { Button, elevation, Overlay, radii, spacing, typography, useTokens, VirtualList } from '../ui';
+import {
+  Button,
+  ErrorState,
+  elevation,
+  Overlay,
+  radii,
+  spacing,
+  typography,
+  useTokens,
+  VirtualList,
+} from '../ui';
 import { useActivityLevel } from './activity/level';
 import { AttachmentsListPanel } from './attachments-panel';
 import { type FocusSlot, UnifiedComposer, type UnifiedComposerProps } from './composer/composer';
@@ -48,6 +64,7 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
   const common = useMemo(
     () => ({
       copyToClipboard,
+      onResend: (entry: ConversationEntry) => controller.resend_entry?.(entry),
       focusComposer: () => focus.current?.(),
       onEntryClick: onEntryClick ?? ((click: ChatEntryClick) => controller.on_entry_click?.(click)),
       fetchSession: controller._get_session_detail?.bind(controller),
@@ -66,6 +83,17 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
     if (own) list.current?.scrollToOffset({ offset: 0, animated: false });
   }, [own]);
 
+  const retry = {
+    title: translate('Try again'),
+    onPress: () =>
+      void (controller.start_session ? controller.start_session() : controller.load_sessions?.())?.catch(
+        () => undefined,
+      ),
+  };
+  if (!rows.length && controller.load_failed && !loading_session)
+    return (
+      <ErrorState icon="cloud-off" title={translate("The conversation couldn't be loaded")} action={retry} />
+    );
   if (!rows.length)
     return (
       <View style={styles.empty}>

@@ -134,6 +134,9 @@ export const chat_spanish: Record<string, string> = {
   You: 'Usted',
   "You can't message a background task. It reports to the agent; ask the agent if you want to change something.":
     'No puede escribir a una tarea en segundo plano. Informa al agente: pídale a él los cambios.',
+  "The conversation couldn't be loaded": 'No se pudo cargar la conversación',
+  'Waiting for the connection…': 'Esperando la conexión…',
+  'Not sent. Press to try again.': 'No enviado. Pulse para intentarlo de nuevo.',
   'Your answers': 'Sus respuestas',
   active: 'activas',
   attached: 'adjuntó',

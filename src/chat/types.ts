@@ -1,4 +1,4 @@
-import type { ChatController, ChatEntryClick, SessionEvent } from '../../core';
+import type { ChatController, ChatEntryClick, ConversationEntry, SessionEvent } from '../../core';
 import type { CopyText } from './use-chat-copy';
 
 /** How cards read what happens in the sessions of other agents. False, where the server doesn't know the session. */
@@ -12,6 +12,8 @@ export interface EntryProps extends SessionReaders {
   copyToClipboard?: CopyText;
   planModeActive?: boolean;
   onEntryClick?: (click: ChatEntryClick) => unknown;
+  /** Sends an own message once more. */
+  onResend?: (entry: ConversationEntry) => unknown;
   focusComposer?: () => void;
   currentViewId?: number | string | null;
 }
@@ -19,6 +21,8 @@ export interface EntryProps extends SessionReaders {
 /** What a conversation's pane uses of an agent session beyond the common members. */
 export type SurfaceController = ChatController & {
   on_open_session?: ((uuid: string, path: string) => void) | null;
+  /** Reads the rooms again. */
+  load_sessions?(): Promise<unknown>;
   _get_session_detail?: SessionReaders['fetchSession'];
   _get_session_events?: SessionReaders['fetchSessionEvents'];
 };

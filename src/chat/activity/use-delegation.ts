@@ -1,3 +1,4 @@
+import { useIsFocused } from '@react-navigation/native';
 import { useEffect, useRef, useState } from 'react';
 import {
   type ConversationEntry,
@@ -24,7 +25,8 @@ export function useLiveActivity(
   read.current = fetchSessionEvents;
   const summary = summarizeDelegationActivity(activity);
   const done = is_done || summary.settled;
-  const can_read = !!fetchSessionEvents;
+  const focused = useIsFocused();
+  const can_read = focused && !!fetchSessionEvents;
 
   useEffect(() => {
     if (done || !child_session_uuid || !can_read) return;
@@ -76,7 +78,8 @@ export function useSessionTranscript(
   });
   const read = useRef(fetchSession);
   read.current = fetchSession;
-  const can_read = !!fetchSession;
+  const focused = useIsFocused();
+  const can_read = focused && !!fetchSession;
 
   useEffect(() => {
     if (!uuid || !can_read) return;

@@ -1,15 +1,16 @@
 import { observer } from 'mobx-react-lite';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
-import { isSessionRunStale } from '../../../core';
+import { type ChatAttachment, type ConversationEntry, isSessionRunStale } from '../../../core';
 import { useGrowingInput } from '../../host/growing-input';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
+import { was_refused } from '../delivery';
 import type { SurfaceController } from '../types';
 import { useAttachments } from './attachments';
 import { find_awaited } from './awaited';
 import { AttachmentChips, MentionList } from './chips';
-import { useMentions } from './mentions';
+import { type NamedMentions, useMentions } from './mentions';
 import { SessionControls, target_required } from './session-controls';
 
 export type FocusSlot = RefObject<(() => void) | null>;
@@ -23,9 +24,6 @@ export interface UnifiedComposerProps {
   /** Receives what moves the focus into the text field. */
   composerFocusRef?: FocusSlot;
 }
-
-/** A request that was refused, or that nobody answered: what was typed goes back into the field. */
-const not_sent = (answer: any) => answer === false || !!answer?.error;
 
 /** Where the user writes to a conversation. */
 export const UnifiedComposer = observer(
@@ -85,37 +83,41 @@ export const UnifiedComposer = observer(
       set_text(now);
     }
 
+    const reply = (to: ConversationEntry, words: string) =>
+      controller.on_entry_click({
+        ...to,
+        ...(to.plan_id
+          ? { hitl_action: 'request_changes', feedback: words }
+          : { hitl_action: 'reject', reason: words }),
+      });
+
+    /** A message that shows in the transcript is looked after there, also when it could not be sent. */
+    async function was_withdrawn(words: string, attachments: ChatAttachment[], named: NamedMentions) {
+      const answer = await controller
+        .submit(words, {
+          ...(capabilities?.mentions && { mentions: named }),
+          ...(capabilities?.composeAttachments && {
+            attachment_ids: attachments.map(({ id }) => id),
+            attachments,
+          }),
+        })
+        .catch(() => undefined);
+      return !!answer?.refused;
+    }
+
     async function submit() {
       const words = text.trim();
       if (!sendable) return;
       const { chips, ready } = files;
-      const { named, give_back } = approval ? { give_back: undefined } : mentions.take(words);
+      const { named, give_back } = mentions.take(approval ? '' : words);
       set_text('');
       files.clear();
       mentions.close();
-      const send = () => {
-        if (approval)
-          return controller.on_entry_click({
-            ...approval,
-            ...(approval.plan_id
-              ? { hitl_action: 'request_changes', feedback: words }
-              : { hitl_action: 'reject', reason: words }),
-          });
-        return controller.submit(words, {
-          ...(capabilities?.mentions && { mentions: named }),
-          ...(capabilities?.composeAttachments && {
-            attachment_ids: ready.map(({ id }) => id),
-            attachments: ready,
-          }),
-        });
-      };
-      const answer = await Promise.resolve()
-        .then(send)
-        .catch(() => false);
-      if (!not_sent(answer) || latest_text.current) return;
+      const came_back = approval ? was_refused(reply(approval, words)) : was_withdrawn(words, ready, named);
+      if (!(await came_back) || latest_text.current) return;
       set_text(text);
       files.give_back(chips);
-      give_back?.();
+      give_back();
     }
 
     const stopping = capabilities?.cancel && busy && !approval;

@@ -16,8 +16,13 @@ export const mention_query = (text: string) => /(?:^|\s)@([\w.-]*)$/.exec(text)?
 
 export type Mention = Pick<MentionSuggestion, 'type' | 'id' | 'label'>;
 
+export interface NamedMentions {
+  users: number[];
+  agents: number[];
+}
+
 /** The people and agents that the text still names. */
-export function buildMentions(text: string, mentions: readonly Mention[]) {
+export function buildMentions(text: string, mentions: readonly Mention[]): NamedMentions {
   const named = mentions.filter(({ label }) => text.includes(`@${label}`));
   const ids = (agents: boolean) =>
     named.filter(({ type }) => (type === 'agent') === agents).map(({ id }) => id);

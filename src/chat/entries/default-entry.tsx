@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { StyleSheet, Text, View } from 'react-native';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { ChatEntryClick, ConversationEntry } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
@@ -28,7 +28,7 @@ function AssistantContent({
 }: DefaultChatEntryProps) {
   const { colors } = useTokens();
   const { content, status } = entry;
-  const choose = (choice: Partial<ChatEntryClick>) => void onEntryClick?.({ ...entry, ...choice });
+  const choose = (choice: Partial<ChatEntryClick>) => onEntryClick?.({ ...entry, ...choice });
   switch (entry.content_type) {
     case 'md':
       return <MarkdownChatEntry content={content} />;
@@ -94,7 +94,7 @@ function WorkingRow({ entry }: { entry: ConversationEntry }) {
   );
 }
 
-function UserBubble({ entry, copyToClipboard }: DefaultChatEntryProps) {
+function UserBubble({ entry, copyToClipboard, onResend }: DefaultChatEntryProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
   const { bg, border, fg } = colors.state.info;
@@ -109,6 +109,19 @@ function UserBubble({ entry, copyToClipboard }: DefaultChatEntryProps) {
       <Text selectable style={[typography.body, { color: colors.text.primary }]}>
         {entry.content}
       </Text>
+      {entry.delivery === 'waiting' ? (
+        <Text style={[typography.caption, { color: colors.text.muted }]}>
+          {translate('Waiting for the connection…')}
+        </Text>
+      ) : null}
+      {entry.delivery === 'failed' ? (
+        <Pressable role="button" hitSlop={8} onPress={() => onResend?.(entry)} style={styles.row}>
+          <Icon name="error-outline" size={14} color={colors.state.error.fg} />
+          <Text style={[typography.caption, { color: colors.state.error.fg }]}>
+            {translate('Not sent. Press to try again.')}
+          </Text>
+        </Pressable>
+      ) : null}
     </View>
   );
 }

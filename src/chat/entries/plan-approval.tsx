@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
 import { Button, spacing, typography, useTokens } from '../../ui';
+import { was_refused } from '../delivery';
 import { Markdown } from '../markdown';
 import { AnswerInput } from './answer-input';
 import { Card, type CardTone, card_styles } from './card';
@@ -25,8 +26,8 @@ export interface PlanApprovalChatEntryProps {
   plan_id?: number | string | null;
   plan_mode_active?: boolean;
   onApprove?: () => void;
-  onReject?: (reason: string) => void;
-  onRequestChanges?: (feedback: string) => void;
+  onReject?: (reason: string) => unknown;
+  onRequestChanges?: (feedback: string) => unknown;
   /** Where there is a composer, changes are typed there. */
   onFocusComposer?: () => void;
   onOpenPlan?: () => void;
@@ -61,11 +62,14 @@ export function PlanApprovalChatEntry({
     else set_open(!open);
   }
 
-  function secondaryConfirm() {
-    if (has_plan) onRequestChanges?.(text.trim());
-    else onReject?.(text.trim());
+  async function secondaryConfirm() {
+    const words = text.trim();
+    const sending = has_plan ? onRequestChanges?.(words) : onReject?.(words);
     set_open(false);
     set_text('');
+    if (!words || !(await was_refused(sending))) return;
+    set_open(true);
+    set_text(now => now || words);
   }
 
   const button = (title: string, variant: string, onPress?: () => void) => (

@@ -3,6 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import type { HitlOption, HitlStep } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Button, radii, spacing, typography, useTokens } from '../../ui';
+import { was_refused } from '../delivery';
 import { AnswerInput } from './answer-input';
 import { Card, card_styles } from './card';
 import { is_pending } from './pending';
@@ -22,8 +23,8 @@ export interface HITLQuestionChatEntryProps {
   allow_text?: boolean;
   status?: string | null;
   onOptionSelect?: (option: HitlOption) => void;
-  onTextSubmit?: (text: string) => void;
-  onWizardSubmit?: (answers: WizardAnswer[]) => void;
+  onTextSubmit?: (text: string) => unknown;
+  onWizardSubmit?: (answers: WizardAnswer[]) => unknown;
 }
 
 /** A question of an agent to the user; one with several parts is answered step by step. */
@@ -63,7 +64,7 @@ export function HITLQuestionChatEntry({
     }
     const list = buildWizardPayloadList(steps, all);
     set_submitted(list);
-    onWizardSubmit?.(list);
+    return onWizardSubmit?.(list);
   }
 
   function handleOptionClick(option: HitlOption) {
@@ -73,13 +74,13 @@ export function HITLQuestionChatEntry({
     answer({ text: chosen.label || chosen.id, option: chosen });
   }
 
-  function handleTextSend() {
+  async function handleTextSend() {
     const words = text.trim();
     if (!editable || !words) return;
-    if (is_wizard) answer({ text: words });
-    else if (onTextSubmit) onTextSubmit(words);
-    else return;
+    if (!is_wizard && !onTextSubmit) return;
+    const sending = is_wizard ? answer({ text: words }) : onTextSubmit?.(words);
     set_text('');
+    if (await was_refused(sending)) set_text(now => now || words);
   }
 
   function goBack() {

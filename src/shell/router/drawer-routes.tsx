@@ -4,6 +4,8 @@ import { type ReactNode, useContext } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext, type ViewDefinition } from '../../../core';
 import { type FixedScreen, screen_names } from '../../../core/session/screen-names';
+import { AgentSessionsBell } from '../../chat/sessions/bell';
+import { AgentSessionsScreen } from '../../chat/sessions/screen';
 import { EmptyState, IconButton, palette, spacing, useTokens, ViewErrorBoundary } from '../../ui';
 import { SideBarMenu } from '../drawer/side-bar-menu';
 import { NotificationBell } from '../notifications/bell';
@@ -17,10 +19,13 @@ const Drawer = createDrawerNavigator<Record<string, Record<string, string> | und
 /** From this width on the menu stays beside the content. */
 const wide = 1024;
 
-const AgentSessionsScreen = () => <EmptyState icon="smart-toy" title="Agent sessions" />;
 const RoomsInboxScreen = () => <EmptyState icon="forum" title="Chat" />;
 
-const fixed: { name: FixedScreen; title: string; Content: () => ReactNode }[] = [
+const fixed: {
+  name: FixedScreen;
+  title: string;
+  Content: (props: { route: any; navigation: any }) => ReactNode;
+}[] = [
   { name: 'Status', title: 'Status', Content: SyncStatusView },
   { name: 'Notifications', title: 'Notifications', Content: NotificationsScreen },
   { name: 'AgentSessions', title: 'Agent sessions', Content: AgentSessionsScreen },
@@ -55,6 +60,7 @@ function useScreenOptions(): (props: { navigation: any }) => DrawerNavigationOpt
         ),
     headerRight: () => (
       <View style={styles.bells}>
+        <AgentSessionsBell navigation={navigation} />
         <NotificationBell navigation={navigation} />
       </View>
     ),
@@ -89,9 +95,9 @@ export const DrawerRoutes = observer(() => {
       ))}
       {fixed.map(({ name, title, Content }) => (
         <Drawer.Screen key={name} name={name} options={{ title: translate(title) }}>
-          {() => (
+          {props => (
             <ViewErrorBoundary label={title}>
-              <Content />
+              <Content {...props} />
             </ViewErrorBoundary>
           )}
         </Drawer.Screen>

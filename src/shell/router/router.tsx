@@ -5,7 +5,7 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useMemo } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
-import { NotificationContext, SessionContext, ThemeContext } from '../../../core';
+import { NavigationContext, NotificationContext, SessionContext, ThemeContext } from '../../../core';
 import { Button, clear_toasts, EmptyState, ErrorState, LoadingIndicator, palette } from '../../ui';
 import { download } from '../files';
 import { ConfirmationDialogNative } from '../notices/dialog';
@@ -16,7 +16,7 @@ import { built_in_theme } from '../theme-tokens';
 import { useTranslate } from '../translate';
 import { useBackKey } from './back-key';
 import { DrawerRoutes } from './drawer-routes';
-import { nativeLinkOpener } from './link-opener';
+import { link_opener } from './link-opener';
 import type { NavigationRef } from './navigation-provider';
 
 const Stack = createNativeStackNavigator();
@@ -28,11 +28,12 @@ function useHostCallbacks() {
   const connection = useContext(SessionContext);
   const notifications = useContext(NotificationContext);
   const theme = useContext(ThemeContext);
+  const navigation = useContext(NavigationContext);
 
   useEffect(() => {
     notifications.setSnackComponent(SnackBarNative);
     connection.fileHandler = download;
-    connection.linkOpener = nativeLinkOpener;
+    connection.linkOpener = link_opener(navigation);
     const stops = [
       reaction(
         () => theme.values,
@@ -56,7 +57,7 @@ function useHostCallbacks() {
     return () => {
       for (const stop of stops) stop();
     };
-  }, [connection, notifications, theme]);
+  }, [connection, notifications, theme, navigation]);
 }
 
 const Loading = () => (

@@ -1,0 +1,278 @@
+import { useIsFocused } from '@react-navigation/native';
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import {
+  type AgentDefinition,
+  type AgentSessionRecord,
+  AgentSessionsStore,
+  SessionContext,
+} from '../../../core';
+import { on_back } from '../../host/back';
+import { useReconnect } from '../../shell/reconnect';
+import { useTranslate } from '../../shell/translate';
+import {
+  Button,
+  EmptyState,
+  Icon,
+  LoadingState,
+  radii,
+  spacing,
+  typography,
+  useTokens,
+  VirtualList,
+} from '../../ui';
+import { AgentPicker } from './agent-picker';
+import { useAgents } from './agents';
+import { SessionColumn, type ShownSession } from './column';
+import { formatRelative } from './relative-time';
+import { boundLabel, SessionStatusBadge } from './status';
+
+export const SESSION_TABS = [
+  { key: 'active', label: 'Active', status: 'active' },
+  { key: 'archived', label: 'Archived', status: 'archived' },
+] as const;
+
+type Tab = (typeof SESSION_TABS)[number];
+
+/** The conversation that takes the list's place. */
+interface Detail {
+  /** Stays when a draft becomes a session. */
+  key: string;
+  session: ShownSession;
+  agent?: AgentDefinition;
+}
+
+export interface AgentSessionsScreenProps {
+  route: { params?: { open?: string } };
+  navigation: { setParams?(params: { open?: string }): void };
+}
+
+function SessionRow({ session, onPress }: { session: AgentSessionRecord; onPress: () => void }) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const muted = { color: colors.text.muted };
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.row,
+        { borderColor: colors.border.subtle, backgroundColor: pressed ? colors.surface.muted : undefined },
+      ]}
+    >
+      <View style={styles.line}>
+        <Text numberOfLines={1} style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>
+          {session.title || translate('Untitled')}
+        </Text>
+        <SessionStatusBadge session={session} showLabel={false} />
+      </View>
+      <Text numberOfLines={1} style={[typography.bodySmall, { color: colors.text.secondary }]}>
+        {session.agent_name || 'Agent'} · {translate(boundLabel(session))}
+      </Text>
+      <Text style={[typography.labelSmall, muted]}>
+        {formatRelative(session.last_activity_at, translate)}
+      </Text>
+    </Pressable>
+  );
+}
+
+/** The user's conversations with agents. */
+export const AgentSessionsScreen = observer(({ route, navigation }: AgentSessionsScreenProps) => {
+  const connection = useContext(SessionContext);
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const focused = useIsFocused();
+  const [store] = useState(() => new AgentSessionsStore(connection, { chat_only: true }));
+  const { agents, loaded, load, agent_of, remember } = useAgents(connection);
+  const [tab, set_tab] = useState<Tab>(SESSION_TABS[0]);
+  const [picking, set_picking] = useState(false);
+  const [detail, set_detail] = useState<Detail>();
+  const { token } = connection;
+
+  useEffect(() => {
+    store.attachConnection(connection);
+    store.set_filter({ status: tab.status, scope: 'all' });
+    if (token) void store.load_sessions();
+  }, [store, connection, tab, token]);
+
+  useReconnect(() => {
+    void store.load_sessions();
+    if (!agents.length) void load();
+  });
+
+  const show = (session: AgentSessionRecord) =>
+    set_detail({ key: session.uuid, session, agent: agent_of(session.agent_id) });
+
+  async function openSession(uuid?: string) {
+    if (!uuid) return;
+    let session = store.sessions.find(each => each.uuid === uuid);
+    if (!session && token) {
+      const path = `/ai/sessions/${encodeURIComponent(uuid)}`;
+      const answer = await connection
+        .dispatch('GET', path, {}, undefined, undefined, undefined, new AbortController())
+        .catch(() => undefined);
+      session = answer?.session?.uuid ? answer.session : undefined;
+    }
+    if (session) show(session);
+  }
+
+  const { open } = route.params ?? {};
+  useEffect(() => {
+    if (!open || !loaded || !token) return;
+    void openSession(open);
+    navigation.setParams?.({ open: undefined });
+  }, [open, loaded, token]);
+
+  function close() {
+    set_detail(undefined);
+    void store.load_sessions();
+  }
+
+  const has_detail = !!detail;
+  useEffect(() => {
+    if (!has_detail || !focused) return;
+    return on_back(() => {
+      close();
+      return true;
+    });
+  }, [has_detail, focused]);
+
+  function onPickAgent(agent: AgentDefinition) {
+    remember(agent);
+    set_picking(false);
+    set_detail({
+      key: `draft:${agent.id}:${Date.now()}`,
+      agent,
+      session: {
+        uuid: null,
+        agent_id: agent.id,
+        agent_name: agent.name,
+        title: translate('New conversation'),
+        bound_model: null,
+        bound_record_id: null,
+        runtime_status: 'idle',
+        status: 'active',
+      },
+    });
+  }
+
+  /** Archives or deletes, and shows the list, which the store keeps up to date. */
+  const leave = (work: (uuid: string) => Promise<unknown>) => async (uuid: string | null) => {
+    if (uuid) await work(uuid);
+    set_detail(undefined);
+  };
+
+  if (!(connection.user_context && connection.user_context.ai_enabled))
+    return (
+      <View style={styles.centred}>
+        <Text style={[typography.body, { color: colors.text.muted }]}>
+          {translate('AI is not enabled for your account.')}
+        </Text>
+      </View>
+    );
+
+  if (detail)
+    return (
+      <SessionColumn
+        key={detail.key}
+        session={detail.session}
+        agent={detail.agent ?? agent_of(detail.session.agent_id)}
+        onBack={close}
+        onArchive={leave(uuid => store.archive_session(uuid))}
+        onDelete={leave(uuid => store.delete_session(uuid))}
+        onSessionCreated={(uuid, metadata) => {
+          if (metadata) store.add_session(metadata);
+          set_detail(before => before && { ...before, session: { ...before.session, ...metadata, uuid } });
+        }}
+        onOpenSession={uuid => void openSession(uuid)}
+      />
+    );
+
+  const { sessions, loading, error } = store;
+  return (
+    <View style={styles.screen}>
+      <View style={[styles.bar, { borderColor: colors.border.subtle }]}>
+        {SESSION_TABS.map(each => {
+          const chosen = each === tab;
+          return (
+            <Pressable
+              key={each.key}
+              role="tab"
+              aria-selected={chosen}
+              onPress={() => set_tab(each)}
+              style={[
+                styles.tab,
+                { borderColor: chosen ? colors.primary : colors.border.default },
+                chosen && { backgroundColor: colors.primary },
+              ]}
+            >
+              <Text
+                style={[typography.label, { color: chosen ? colors.text.inverse : colors.text.secondary }]}
+              >
+                {translate(each.label)}
+              </Text>
+            </Pressable>
+          );
+        })}
+        <Button
+          size="sm"
+          variant="transparent"
+          title={translate('New session')}
+          icon={<Icon name="add" size={20} color={colors.primary} />}
+          style={styles.new}
+          onPress={() => {
+            set_picking(true);
+            if (!agents.length) void load();
+          }}
+        />
+      </View>
+      <VirtualList
+        rows={sessions}
+        row_key={({ uuid }) => uuid}
+        render_row={session => <SessionRow session={session} onPress={() => show(session)} />}
+        empty={
+          loading ? (
+            <LoadingState label={translate('Loading…')} />
+          ) : error ? (
+            <EmptyState
+              icon="cloud-off"
+              title={translate("The server can't be reached")}
+              action={{ title: translate('Try again'), onPress: () => void store.load_sessions() }}
+            />
+          ) : (
+            <EmptyState icon="smart-toy" title={translate('No sessions.')} />
+          )
+        }
+        refreshing={loading}
+        onRefresh={() => void store.load_sessions()}
+        label={translate('Agent sessions')}
+      />
+      <AgentPicker open={picking} agents={agents} onPick={onPickAgent} onClose={() => set_picking(false)} />
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  centred: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: spacing.xl },
+  screen: { flex: 1, width: '100%', maxWidth: 760, alignSelf: 'center' },
+  bar: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    paddingHorizontal: spacing.lg,
+    paddingVertical: spacing.sm,
+    borderBottomWidth: 1,
+  },
+  tab: {
+    borderWidth: 1,
+    borderRadius: radii.pill,
+    minHeight: 32,
+    justifyContent: 'center',
+    paddingHorizontal: spacing.md,
+  },
+  new: { marginLeft: 'auto', paddingHorizontal: spacing.xs },
+  row: { paddingHorizontal: spacing.lg, paddingVertical: spacing.md, gap: 2, borderBottomWidth: 1 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+  title: { flexShrink: 1 },
+});
