@@ -13,7 +13,7 @@ export const agents = [
     key: 'operation_agent',
     name: 'Operations',
     description: 'Sales, stock and tasks',
-    presentation_message: 'Hello! Ask me about **sales**, **stock** or **tasks**.',
+    presentation_message: 'Hello! Ask me about sales, stock or tasks.',
     allow_plan_mode: true,
     builds_views: false,
     allow_background_tasks: true,

@@ -12,6 +12,7 @@ import { alert } from '../../host/alerts';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
+import { PlanPanelView } from '../plan-panel';
 import { ChatSurface } from '../surface';
 import { deleteConfirmMessage } from '../tasks/status';
 import { useMobileSessionHeartbeat } from './heartbeat';
@@ -114,7 +115,12 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
       <TouchedRecordsList agent_manager={manager} />
     </>
   );
-  return <ChatSurface controller={manager} header={header} placeholder="Message the agent…" />;
+  return (
+    <>
+      <ChatSurface controller={manager} header={header} placeholder="Message the agent…" />
+      <PlanPanelView controller={manager} />
+    </>
+  );
 });
 
 const styles = StyleSheet.create({

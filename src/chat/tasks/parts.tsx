@@ -90,6 +90,6 @@ const styles = StyleSheet.create({
   button_text: { ...typography.caption, fontWeight: '700' },
   bar: { borderBottomWidth: StyleSheet.hairlineWidth },
   head: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, paddingHorizontal: spacing.lg },
-  title: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 40 },
+  title: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 36 },
   text: { ...typography.label, flexShrink: 1 },
 });

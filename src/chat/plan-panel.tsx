@@ -1,0 +1,76 @@
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useState } from 'react';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { AppContext, type ChatController, type PlanPanel, type SearchState } from '../../core';
+import type { Screen } from '../../core/screens/screen/screen';
+import { add_screen } from '../../core/session/add-screen';
+import { useTranslate } from '../shell/translate';
+import { View_, ViewWrapper } from '../shell/view-host/view';
+import { ErrorState, IconButton, LoadingState, Overlay, spacing, typography, useTokens } from '../ui';
+
+/** The plan's record in a screen of its own; false when the server has no view for it. */
+function usePlanScreen({ plan_id, view_key }: PlanPanel): Screen | false | undefined {
+  const app = useContext(AppContext);
+  const [screen, set_screen] = useState<Screen | false>();
+  useEffect(() => {
+    const { connection } = app;
+    const group = app.createGroup(connection);
+    let wanted = true;
+    async function open() {
+      const route = connection.getRouteDefinitionByKey(view_key);
+      const view = route && (await connection.ensureRouteDefinition(route.id));
+      if (!wanted) return;
+      const search: SearchState = { current_search: [['id', '=', plan_id]], action_params: [] };
+      set_screen(view ? add_screen(group, view, { search, set_active: true }) : false);
+    }
+    open().catch(() => wanted && set_screen(false));
+    return () => {
+      wanted = false;
+      group.clear();
+    };
+  }, [app, plan_id, view_key]);
+  return screen;
+}
+
+function ShownPlan({ panel, onClose }: { panel: PlanPanel; onClose: () => void }) {
+  const screen = usePlanScreen(panel);
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { width, height } = useWindowDimensions();
+  return (
+    <Overlay open label={translate('Plan')} onBack={onClose} animation="slide">
+      <View style={{ width, height, maxHeight: '100%', backgroundColor: colors.surface.default }}>
+        <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+          <IconButton name="close" color="primary" label={translate('Close')} onPress={onClose} />
+          <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
+            {translate('Plan')}
+          </Text>
+        </View>
+        {screen ? (
+          <ViewWrapper screen={screen} Component={View_} />
+        ) : screen === undefined ? (
+          <LoadingState label={translate('Loading…')} />
+        ) : (
+          <ErrorState title={translate("This view couldn't be loaded")} />
+        )}
+      </View>
+    </Overlay>
+  );
+}
+
+/** A plan over a conversation that no screen owns; where there is one, the plan opens on that. */
+export const PlanPanelView = observer(({ controller }: { controller: ChatController }) => {
+  const panel = controller.plan_panel;
+  return panel ? <ShownPlan panel={panel} onClose={() => controller.close_plan_panel()} /> : null;
+});
+
+const styles = StyleSheet.create({
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.lg,
+    minHeight: 56,
+    paddingHorizontal: spacing.lg,
+    borderBottomWidth: 1,
+  },
+});
