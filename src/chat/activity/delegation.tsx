@@ -75,12 +75,14 @@ export function DelegationGroup({ entry, Transcript, ...common }: DelegationGrou
         onPress={() => set_expanded(!expanded)}
         style={({ pressed }) => [styles.head, { opacity: pressed ? 0.6 : 1 }]}
       >
-        <Pill bg={colors.state.info.bg} fg={colors.state.info.fg}>
-          {translate('SUBAGENT')}
-        </Pill>
-        <Text numberOfLines={1} style={[styles.title, { color: colors.text.secondary }]}>
-          {delegationHeaderText(entry.teammate_name, { isDone: done, isError: went_wrong }, translate)}
-        </Text>
+        <View style={styles.titles}>
+          <Pill bg={colors.state.info.bg} fg={colors.state.info.fg}>
+            {translate('SUBAGENT')}
+          </Pill>
+          <Text numberOfLines={1} style={[styles.title, { color: colors.text.secondary }]}>
+            {delegationHeaderText(entry.teammate_name, { isDone: done, isError: went_wrong }, translate)}
+          </Text>
+        </View>
         {done && summary.steps ? (
           <Text style={[typography.caption, muted]}>{plural(summary.steps, 'step', translate)}</Text>
         ) : null}
@@ -122,8 +124,10 @@ const styles = StyleSheet.create({
     gap: spacing.sm,
     minHeight: 44,
     paddingHorizontal: spacing.md,
+    paddingVertical: spacing.sm,
   },
-  title: { ...typography.label, flex: 1 },
+  titles: { flex: 1, alignItems: 'flex-start', gap: 2 },
+  title: { ...typography.label },
   live: { paddingHorizontal: spacing.md, paddingBottom: spacing.sm, gap: spacing.xs },
   mono: { fontFamily: mono, fontSize: 12, lineHeight: 17 },
   body: { borderTopWidth: 1, padding: spacing.md, gap: spacing.sm },

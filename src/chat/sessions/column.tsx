@@ -73,6 +73,19 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
     if (!session.uuid && session_uuid) created.current(session_uuid, manager.session_metadata);
   }, [session.uuid, session_uuid, manager]);
 
+  // The server names a session after its first prompt.
+  const unnamed = !!session_uuid && !session_metadata?.title && !manager.generating;
+  useEffect(() => {
+    if (!unnamed || !focused) return;
+    manager._get_session_detail(session_uuid).then(
+      detail => {
+        const named = detail?.session;
+        if (named?.title && named.uuid === manager.session_uuid) manager.set_session_metadata(named);
+      },
+      () => undefined,
+    );
+  }, [manager, unnamed, session_uuid, focused]);
+
   useMobileSessionHeartbeat(connection, focused ? session.uuid : null);
 
   const name = session_metadata?.agent_name || session.agent_name || agent?.name || 'Agent';

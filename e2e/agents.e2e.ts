@@ -1,0 +1,86 @@
+import type { Page } from 'playwright-core';
+import { button, expect, field, journey, sign_in } from './harness.ts';
+
+/** From the drawer's first screen to a conversation that has not begun yet. */
+async function pick_agent(page: Page, name = 'Operations') {
+  await button(page, 'Agent sessions').first().click();
+  await button(page, 'New session').click();
+  await page.getByRole('dialog', { name: 'Start a session' }).getByRole('button', { name }).click();
+}
+
+async function say(page: Page, text: string) {
+  await field(page, 'Message').fill(text);
+  await button(page, 'Send').click();
+}
+
+journey('an agent is asked with a file, answered, and its plan approved', async ({ page, server }) => {
+  server.world.agents.pace = 100;
+  await sign_in(page, server.url);
+  await pick_agent(page);
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Add file').click();
+  await (await chooser).setFiles({ name: 'late.csv', mimeType: 'text/csv', buffer: Buffer.from('a,b') });
+  await say(page, 'Ask me about the stock');
+  await page.getByText('Session attachments (1)').waitFor();
+
+  // The connection is lost while the agent works: what it did meanwhile comes afterwards.
+  await page.context().setOffline(true);
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
+  await page.context().setOffline(false);
+  await button(page, 'Southfield').click();
+  await page.getByText('has 40 products in stock').waitFor();
+
+  await say(page, 'Make a plan');
+  await button(page, 'View plan').click();
+  await page
+    .getByRole('dialog', { name: 'Plan' })
+    .getByText('Deliver what is late')
+    .or(field(page, 'Name'))
+    .waitFor();
+  await button(page, 'Close').click();
+  await button(page, 'Approve').click();
+  await page.getByText('Done: the truck is booked').waitFor();
+  await page.getByText('Approved', { exact: true }).waitFor();
+});
+
+journey('a run is stopped, its record opened, and the session archived', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await pick_agent(page);
+  server.world.agents.pace = 100;
+  await say(page, 'Write a note');
+  await page.getByText('I have written a note').waitFor();
+  await button(page, 'Open record').click();
+  await page.getByRole('combobox', { name: 'Customer', exact: true }).waitFor();
+
+  // The conversation stands as it was left.
+  await button(page, 'Agent sessions').first().click();
+  server.world.agents.pace = 60_000;
+  await say(page, 'Work long');
+  await button(page, 'Stop').click();
+  await page.getByText('Stopped by the user').waitFor();
+  await button(page, 'Send').waitFor();
+
+  await button(page, 'Archive').click();
+  await page.getByText('No sessions.').waitFor();
+  await page.getByRole('tab', { name: 'Archived' }).click();
+  await page.getByText('Write a note').waitFor();
+});
+
+journey('a prompt that finds no server stays, and goes out when it is pressed', async ({ page, server }) => {
+  server.world.agents.pace = 50;
+  await sign_in(page, server.url);
+  await pick_agent(page);
+  await say(page, 'Hello');
+  await button(page, 'Send').waitFor();
+  await page.getByText('Generating…').waitFor({ state: 'detached' });
+  server.world.faults.add({ path: '/ai/sessions/*/run', drop: 'before', times: 1 });
+  await say(page, 'Are you there?');
+  await page.getByText('Not sent. Press to try again.').click();
+  await page.getByText('Not sent. Press to try again.').waitFor({ state: 'detached' });
+  expect(await page.getByText('Are you there?', { exact: true }).count()).toBe(1);
+
+  // A text that is too long waits in full.
+  await field(page, 'Message').fill('long '.repeat(500));
+  await page.getByText('2500/2000').waitFor();
+  expect(await button(page, 'Send').isDisabled()).toBe(true);
+});
