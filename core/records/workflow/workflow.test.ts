@@ -65,6 +65,8 @@ async function step_form(screen: Screen): Promise<Screen> {
 }
 
 test('a sale is confirmed: checked in the background, approved by a person, done', async () => {
+  // It ends when the test says so, also on a busy machine.
+  server.world.workflows.pace.check = 60_000;
   const id = draft();
   const screen = await open_sale(id);
   const offered = () => screen.workflow && screen.workflow.visible_buttons.map(({ name }) => name);
