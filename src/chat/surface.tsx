@@ -1,14 +1,6 @@
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react';
-import {
-  ActivityIndicator,
-  type FlatList,
-  KeyboardAvoidingView,
-  Platform,
-  StyleSheet,
-  Text,
-  View,
-} from 'react-native';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { ActivityIndicator, type FlatList, KeyboardAvoidingView, StyleSheet, Text, View } from 'react-native';
 import {
   type ChatDisplayItem,
   type ChatEntryClick,
@@ -131,6 +123,26 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
   );
 });
 
+/**
+ * Keeps the composer in sight. Its place in the window counts, which differs between a drawer screen and a dialog.
+ * Where the system itself makes room for the keyboard nothing is left to avoid.
+ */
+function AboveKeyboard({ children }: { children: ReactNode }) {
+  const pane = useRef<View>(null);
+  const [top, set_top] = useState(90);
+  return (
+    <View
+      ref={pane}
+      style={styles.fill}
+      onLayout={() => pane.current?.measureInWindow((_x, y) => Number.isFinite(y) && set_top(y))}
+    >
+      <KeyboardAvoidingView behavior="padding" keyboardVerticalOffset={top} style={styles.fill}>
+        {children}
+      </KeyboardAvoidingView>
+    </View>
+  );
+}
+
 /** One conversation, whoever it is with. Its owner starts and ends the controller. */
 export const ChatSurface = observer(({ header, onEntryClick, ...composer }: ChatSurfaceProps) => {
   const { controller } = composer;
@@ -147,11 +159,7 @@ export const ChatSurface = observer(({ header, onEntryClick, ...composer }: Chat
   );
 
   return (
-    <KeyboardAvoidingView
-      behavior={Platform.OS === 'ios' ? 'padding' : undefined}
-      keyboardVerticalOffset={90}
-      style={styles.fill}
-    >
+    <AboveKeyboard>
       {header}
       <ChatScopeBar controller={controller} />
       {capabilities.backgroundTasks ? <BackgroundTasksBar controller={controller} /> : null}
@@ -214,7 +222,7 @@ export const ChatSurface = observer(({ header, onEntryClick, ...composer }: Chat
           </View>
         </Overlay>
       ) : null}
-    </KeyboardAvoidingView>
+    </AboveKeyboard>
   );
 });
 

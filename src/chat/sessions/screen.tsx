@@ -93,8 +93,11 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
   useEffect(() => {
     store.attachConnection(connection);
     store.set_filter({ status: tab.status, scope: 'all' });
-    if (token) void store.load_sessions();
-  }, [store, connection, tab, token]);
+  }, [store, connection, tab]);
+  // Again on each return: agents go on while their sessions are out of sight.
+  useEffect(() => {
+    if (token && focused) void store.load_sessions();
+  }, [store, connection, tab, token, focused]);
 
   useReconnect(() => {
     void store.load_sessions();
