@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { ActivityIndicator, Platform, StyleSheet, Text, View } from 'react-native';
 import { useTranslate } from '../shell/translate';
-import { Icon, IconButton, type IconProps, spacing, typography, useTokens } from '../ui';
+import { Icon, IconButton, type IconProps, spacing, to_edge, typography, useTokens } from '../ui';
 
 export const mono = Platform.select({ ios: 'Courier', default: 'monospace', web: 'Courier, monospace' });
 
@@ -21,8 +21,16 @@ export const Spinner = ({ color, size = 16 }: { color?: string; size?: number })
 
 export const CopyButton = ({ onPress }: { onPress: () => void }) => {
   const translate = useTranslate();
+  const { colors } = useTokens();
   return (
-    <IconButton name="content-copy" size={16} color="muted" label={translate('Copy')} onPress={onPress} />
+    <IconButton
+      name="content-copy"
+      size={16}
+      color={colors.text.placeholder}
+      label={translate('Copy')}
+      containerStyle={{ margin: to_edge(16) }}
+      onPress={onPress}
+    />
   );
 };
 

@@ -1,7 +1,7 @@
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { MentionSuggestion } from '../../../core';
 import { useTranslate } from '../../shell/translate';
-import { elevation, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
+import { elevation, Icon, IconButton, radii, spacing, to_edge, typography, useTokens } from '../../ui';
 import { Spinner } from '../parts';
 import type { Chip } from './attachments';
 
@@ -38,6 +38,7 @@ export function AttachmentChips({
               size={16}
               color={fg}
               label={translate('Remove file')}
+              containerStyle={{ margin: to_edge(16) }}
               onPress={() => onRemove(tmp_id)}
             />
           </View>

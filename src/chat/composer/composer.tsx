@@ -231,7 +231,7 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'flex-end', borderWidth: 1, borderRadius: 24, padding: 3 },
   foot: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
   counter: { ...typography.caption, marginLeft: 'auto' },
-  side: { width: 40, height: 40, justifyContent: 'center' },
+  side: { minWidth: 40, minHeight: 40 },
   input: {
     // 16 points: a phone's browser zooms into inputs with smaller text.
     ...typography.body,

@@ -79,7 +79,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
     if (!unnamed || !focused) return;
     manager._get_session_detail(session_uuid).then(
       detail => {
-        const named = detail?.session;
+        const named = detail ? detail.session : null;
         if (named?.title && named.uuid === manager.session_uuid) manager.set_session_metadata(named);
       },
       () => undefined,
@@ -140,9 +140,8 @@ const styles = StyleSheet.create({
   header: {
     flexDirection: 'row',
     alignItems: 'center',
-    gap: spacing.lg,
     minHeight: 56,
-    paddingHorizontal: spacing.lg,
+    paddingHorizontal: spacing.sm,
     borderBottomWidth: 1,
   },
   titles: { flex: 1 },
