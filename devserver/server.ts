@@ -5,7 +5,7 @@ import { type Fault, play } from './faults.ts';
 import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
 import { Router } from './router.ts';
 import { app_file } from './static.ts';
-import { is_shared } from './views/index.ts';
+import { is_shared, with_states } from './views/index.ts';
 import { World } from './world.ts';
 
 export interface ServerOptions {
@@ -73,7 +73,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       };
       const result = await route.handler(call);
       if (result instanceof Answer) return result;
-      return result === undefined ? new Answer(204, undefined) : json(result);
+      return result === undefined ? new Answer(204, undefined) : json(with_states(result, session?.lang));
     } catch (error) {
       if (error instanceof Refusal) return json(error.body, error.status);
       if (error instanceof URIError) return json({ error: 'Unreadable address' }, 400);

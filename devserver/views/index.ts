@@ -63,3 +63,11 @@ export function translated<T>(value: T, lang: string): T {
   };
   return copy(value);
 }
+
+/** Records as they stand, but for the name of their workflow's state, which people read in their language. */
+export function with_states(answer: unknown, lang: string | undefined): unknown {
+  if (lang !== 'es') return answer;
+  return JSON.parse(JSON.stringify(answer), (key, value) =>
+    key === 'state_.' && value ? { ...value, rec_name: terms[value.rec_name] ?? value.rec_name } : value,
+  );
+}

@@ -44,3 +44,15 @@ export function remember_focus(): () => void {
       if (before instanceof HTMLElement && (!now || now === document.body)) before.focus();
     });
 }
+
+/** Selects what an input holds when it gets the focus, so that typing replaces it. */
+export function select_all({ target }: { target: unknown }): void {
+  const input = target as HTMLInputElement;
+  let typed = false;
+  input.addEventListener('input', () => (typed = true), { once: true });
+  input.select();
+  // A press puts its cursor after the focus has come. By then somebody quick may have typed.
+  setTimeout(() => {
+    if (!typed && document.activeElement === input) input.select();
+  });
+}

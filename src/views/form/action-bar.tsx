@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
+import { StyleSheet, useWindowDimensions } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import { lacks_record } from '../../../core/records/group/loading';
 import type { Screen } from '../../../core/screens/screen/screen';
@@ -21,6 +21,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [open, set_open] = useState(false);
+  const is_narrow = useWindowDimensions().width < 480;
   const note_deletion = useWayOutAfterDeletion(screen);
 
   // Nothing can be done with a record that could not be read.
@@ -74,6 +75,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
         )}
         {deletes ? (
           <ActionButton
+            brief={is_narrow}
             action={delete_action}
             color={colors.state.error.border}
             onPress={() => {

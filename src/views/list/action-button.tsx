@@ -14,10 +14,12 @@ export interface ActionButtonProps {
   action: Action;
   color?: string;
   onPress(): void;
+  /** The glyph says enough where there is little room. */
+  brief?: boolean;
 }
 
 /** One action in a bar. */
-export const ActionButton = observer(({ action, color, onPress }: ActionButtonProps) => {
+export const ActionButton = observer(({ action, color, onPress, brief }: ActionButtonProps) => {
   const { colors } = useTokens();
   const tint = color || colors.primary;
   return (
@@ -28,9 +30,11 @@ export const ActionButton = observer(({ action, color, onPress }: ActionButtonPr
       style={({ pressed }) => [styles.pill, pressed && { backgroundColor: colors.lightSelected }]}
     >
       {action.button_icon ? <Icon name={action.button_icon} size={20} color={tint} /> : null}
-      <Text numberOfLines={1} style={[typography.label, { color: tint }]}>
-        {action.rec_name}
-      </Text>
+      {brief && action.button_icon ? null : (
+        <Text numberOfLines={1} style={[typography.label, { color: tint }]}>
+          {action.rec_name}
+        </Text>
+      )}
     </Pressable>
   );
 });

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
 import type { FloatField } from '../../../core/fields/number';
+import { select_all } from '../../host/keys';
 import { no_outline, typography, useTokens } from '../../ui';
 import { hold_typed_number, write_typed_number } from './typed-number';
 import { error_of, type WidgetProps } from './types';
@@ -73,7 +74,7 @@ export const BaseField = observer(
         secureTextEntry={!!field.hide_value}
         multiline={multiline}
         // What is typed into a number takes its place: 12 typed into 1 is not 112.
-        selectTextOnFocus={is_number}
+        selectTextOnFocus={is_number && Platform.OS !== 'web'}
         keyboardType={keyboards[field.type] ?? 'default'}
         autoCapitalize={field.hide_value || /mail/i.test(field.name) ? 'none' : undefined}
         autoComplete="off"
@@ -82,7 +83,8 @@ export const BaseField = observer(
         // The same for browsers, which don't know the other: the key never breaks a line.
         blurOnSubmit
         onSubmitEditing={() => field.focus_next_field()}
-        onFocus={() => {
+        onFocus={event => {
+          if (is_number) select_all(event);
           onFocus?.();
           if (!field.focused) field.set_focus(true);
         }}

@@ -5,7 +5,7 @@ import type { Record as DataRecord } from '../../../core/records/record/record';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, radii, spacing, useTokens } from '../../ui';
 import { FieldResources } from './field-resources';
-import { Tooltip } from './tooltip';
+import { beside_label, Tooltip } from './tooltip';
 
 interface Props {
   field: Field;
@@ -25,7 +25,7 @@ export const ContextMenuButton = observer(
         name="more-vert"
         size={20}
         color="muted"
-        containerStyle={styles.glyph}
+        containerStyle={beside_label}
         label={`${translate('More')}: ${field.description}`}
         onPress={() => field.open_context_menu(field, record)}
       />
@@ -52,7 +52,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           name="attachment"
           size={20}
           color="primary"
-          containerStyle={[styles.glyph, styles.narrow]}
+          containerStyle={[beside_label, styles.narrow]}
           label={about('Attachments')}
           onPress={() => field.open_attachments(record)}
         />
@@ -62,7 +62,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           name="speaker-notes"
           size={20}
           color="primary"
-          containerStyle={[styles.glyph, styles.narrow]}
+          containerStyle={[beside_label, styles.narrow]}
           label={about('Comments')}
           onPress={() => field.open_notes(record)}
         />
@@ -89,8 +89,6 @@ export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: P
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', flexShrink: 0, alignItems: 'center', marginRight: -spacing.md },
-  // The value below the label has its own room: what is higher would take the press meant for it.
-  glyph: { minHeight: 28, marginTop: -spacing.xs, marginBottom: -6 },
   narrow: { minWidth: 32 },
   own_ground: { borderRadius: radii.md },
 });

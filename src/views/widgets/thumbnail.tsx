@@ -4,6 +4,13 @@ import { radii } from '../../ui';
 
 const drawn = /\.(png|jpe?g|gif|webp|bmp)$/i;
 
+/** A photo that was just taken comes without the head of an address. */
+function address_of(data: unknown, name: string): string | undefined {
+  if (typeof data !== 'string' || !data) return undefined;
+  if (data.startsWith('data:')) return data.startsWith('data:image/') ? data : undefined;
+  return `data:image/${drawn.exec(name)![1]!.toLowerCase()};base64,${data}`;
+}
+
 /** A small picture of a photo, read when it is first shown; another file keeps its sign. */
 export function Thumbnail({
   name,
@@ -24,7 +31,7 @@ export function Thumbnail({
     if (!is_photo) return;
     let wanted = true;
     read().then(
-      data => wanted && typeof data === 'string' && data.startsWith('data:image/') && set_uri(data),
+      data => wanted && set_uri(address_of(data, name)),
       () => {},
     );
     return () => {
