@@ -41,4 +41,4 @@ export function Thumbnail({
   return uri ? <Image source={{ uri }} style={styles.photo} aria-hidden /> : children;
 }
 
-const styles = StyleSheet.create({ photo: { width: 36, height: 36, borderRadius: radii.sm } });
+const styles = StyleSheet.create({ photo: { width: 32, height: 32, borderRadius: radii.sm } });
