@@ -64,7 +64,8 @@ export function menu_of(session: Session, environment: unknown) {
       // A form comes along with the list that opens it.
       const members: number[] = definition.view_group ?? [];
       return (
-        key === 'agent_plan' ||
+        // Whoever works here may look at the agents' plans.
+        (key === 'agent_plan' && reachable.size > 0) ||
         reachable.has(key) ||
         (place === 'hidden' && members.some(id => reachable.has(views.get(id)!.key)))
       );

@@ -1,12 +1,12 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { AppContext, type ChatController, type PlanPanel, type SearchState } from '../../core';
 import type { Screen } from '../../core/screens/screen/screen';
 import { add_screen } from '../../core/session/add-screen';
 import { useTranslate } from '../shell/translate';
 import { View_, ViewWrapper } from '../shell/view-host/view';
-import { ErrorState, IconButton, LoadingState, Overlay, spacing, typography, useTokens } from '../ui';
+import { ErrorState, LoadingState } from '../ui';
+import { FullScreen } from './full-screen';
 
 /** The plan's record in a screen of its own; false when the server has no view for it. */
 function usePlanScreen({ plan_id, view_key }: PlanPanel): Screen | false | undefined {
@@ -34,27 +34,17 @@ function usePlanScreen({ plan_id, view_key }: PlanPanel): Screen | false | undef
 
 function ShownPlan({ panel, onClose }: { panel: PlanPanel; onClose: () => void }) {
   const screen = usePlanScreen(panel);
-  const { colors } = useTokens();
   const translate = useTranslate();
-  const { width, height } = useWindowDimensions();
   return (
-    <Overlay open label={translate('Plan')} onBack={onClose} animation="slide">
-      <View style={{ width, height, maxHeight: '100%', backgroundColor: colors.surface.default }}>
-        <View style={[styles.header, { borderColor: colors.border.subtle }]}>
-          <IconButton name="close" color="primary" label={translate('Close')} onPress={onClose} />
-          <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
-            {translate('Plan')}
-          </Text>
-        </View>
-        {screen ? (
-          <ViewWrapper screen={screen} Component={View_} />
-        ) : screen === undefined ? (
-          <LoadingState label={translate('Loading…')} />
-        ) : (
-          <ErrorState title={translate("This view couldn't be loaded")} />
-        )}
-      </View>
-    </Overlay>
+    <FullScreen title={translate('Plan')} onClose={onClose}>
+      {screen ? (
+        <ViewWrapper screen={screen} Component={View_} />
+      ) : screen === undefined ? (
+        <LoadingState label={translate('Loading…')} />
+      ) : (
+        <ErrorState title={translate("This view couldn't be loaded")} />
+      )}
+    </FullScreen>
   );
 }
 
@@ -62,15 +52,4 @@ function ShownPlan({ panel, onClose }: { panel: PlanPanel; onClose: () => void }
 export const PlanPanelView = observer(({ controller }: { controller: ChatController }) => {
   const panel = controller.plan_panel;
   return panel ? <ShownPlan panel={panel} onClose={() => controller.close_plan_panel()} /> : null;
-});
-
-const styles = StyleSheet.create({
-  header: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: spacing.sm,
-    minHeight: 56,
-    paddingHorizontal: spacing.sm,
-    borderBottomWidth: 1,
-  },
 });

@@ -78,7 +78,7 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
   const retry = {
     title: translate('Try again'),
     onPress: () =>
-      void (controller.start_session ? controller.start_session() : controller.load_sessions?.())?.catch(
+      void (controller.start_session ? controller.start_session() : controller.read_again?.())?.catch(
         () => undefined,
       ),
   };

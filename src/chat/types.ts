@@ -21,8 +21,8 @@ export interface EntryProps extends SessionReaders {
 /** What a conversation's pane uses of an agent session beyond the common members. */
 export type SurfaceController = ChatController & {
   on_open_session?: ((uuid: string, path: string) => void) | null;
-  /** Reads the rooms again. */
-  load_sessions?(): Promise<unknown>;
+  /** Reads a room again. */
+  read_again?(): Promise<unknown>;
   _get_session_detail?: SessionReaders['fetchSession'];
   _get_session_events?: SessionReaders['fetchSessionEvents'];
 };

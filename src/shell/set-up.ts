@@ -2,6 +2,7 @@
 import '../host/random';
 import { UIManager } from 'react-native';
 import { registerNativeStore, registerTexts } from '../../core';
+import { rooms_spanish } from '../chat/rooms/texts.es';
 import { chat_spanish } from '../chat/texts.es';
 import { hold_splash } from '../host/splash';
 import { storage } from '../host/storage';
@@ -9,6 +10,6 @@ import { spanish } from './texts.es';
 
 hold_splash();
 registerNativeStore(storage);
-registerTexts('es', { ...spanish, ...chat_spanish });
+registerTexts('es', { ...spanish, ...chat_spanish, ...rooms_spanish });
 // Only older Androids offer the switch; elsewhere layout animations are always on.
 UIManager?.setLayoutAnimationEnabledExperimental?.(true);

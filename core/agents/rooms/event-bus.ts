@@ -12,6 +12,7 @@ export interface RoomListener {
   readonly connection: Connection;
   readonly clock?: Clock;
   _on_messages(messages: readonly ConversationEntry[]): void;
+  _on_poll?(answered: boolean): void;
   _on_plan_ref?(plan: Json): void;
   _on_plan_refs?(plans: Json): void;
 }
@@ -62,7 +63,11 @@ export class ChatEventBus {
     const since = this.last_since;
     const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;
     const answer = await ask(connection, path, since ? { since } : {}, is_messages, { abort: request });
-    if (answer && this.is_connected) runInAction(() => this.take(answer));
+    if (!this.is_connected) return;
+    runInAction(() => {
+      if (answer) this.take(answer);
+      this.manager._on_poll?.(!!answer);
+    });
   }
 
   private take(answer: RoomMessages) {

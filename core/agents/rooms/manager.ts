@@ -61,6 +61,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @observable accessor active_session_uuid: string | null = null;
   @observable accessor loading_sessions = false;
   @observable accessor load_failed = false;
+  /** The open room's messages are being read for the first time. */
+  @observable accessor loading_session = false;
   @observable accessor focus_message_id: number | null = null;
   @observableRef accessor room_plan_ref: Json = null;
   @observableRef accessor room_plan_refs: readonly PlanSummary[] = [];
@@ -137,7 +139,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.sessions = [room, ...this.sessions.filter(({ uuid }) => uuid !== room.uuid)];
   }
   @action set_active(uuid: string | null) {
+    // A room that is opened again shows what is known of it until it has been read.
+    if (uuid === this.active_session_uuid) return;
     this.active_session_uuid = uuid;
+    this.loading_session = !!uuid;
     this.entries = this.outbox.entries_of(uuid);
     this.room_plan_ref = null;
     this.room_plan_refs = [];
@@ -148,6 +153,11 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   @action merge_messages(messages: readonly ConversationEntry[]) {
     this.entries = merge_messages(this.entries, messages);
+  }
+  /** The open room was asked for its messages. */
+  @action _on_poll(answered: boolean) {
+    this.loading_session = false;
+    this.load_failed = !answered;
   }
   _on_messages(messages: readonly ConversationEntry[]) {
     this.merge_messages(messages);
@@ -230,6 +240,15 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this._inbox_archived === null ? this.load_sessions() : this.load_inbox(this._inbox_archived);
   }
 
+  /** Follows the open room again after `dispose()`. */
+  resume() {
+    if (this.active_session_uuid && !this.event_bus) this.switch_session(this.active_session_uuid);
+  }
+  /** After a failure. */
+  async read_again(): Promise<void> {
+    if (this.event_bus) await this.event_bus.flush();
+    else await this._reload_sessions();
+  }
   switch_session(uuid: string | null) {
     this.closed = false;
     this.activate(uuid);

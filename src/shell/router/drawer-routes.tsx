@@ -4,9 +4,11 @@ import { type ReactNode, useContext } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext, type ViewDefinition } from '../../../core';
 import { type FixedScreen, screen_names } from '../../../core/session/screen-names';
+import { ChatRoomsBell } from '../../chat/rooms/bell';
+import { RoomsInboxScreen } from '../../chat/rooms/inbox';
 import { AgentSessionsBell } from '../../chat/sessions/bell';
 import { AgentSessionsScreen } from '../../chat/sessions/screen';
-import { EmptyState, IconButton, palette, spacing, useTokens, ViewErrorBoundary } from '../../ui';
+import { IconButton, palette, spacing, useTokens, ViewErrorBoundary } from '../../ui';
 import { SideBarMenu } from '../drawer/side-bar-menu';
 import { NotificationBell } from '../notifications/bell';
 import { NotificationsScreen } from '../notifications/screen';
@@ -18,8 +20,6 @@ const Drawer = createDrawerNavigator<Record<string, Record<string, string> | und
 
 /** From this width on the menu stays beside the content. */
 const wide = 1024;
-
-const RoomsInboxScreen = () => <EmptyState icon="forum" title="Chat" />;
 
 const fixed: {
   name: FixedScreen;
@@ -61,6 +61,7 @@ function useScreenOptions(): (props: { navigation: any }) => DrawerNavigationOpt
     headerRight: () => (
       <View style={styles.bells}>
         <AgentSessionsBell navigation={navigation} />
+        <ChatRoomsBell navigation={navigation} />
         <NotificationBell navigation={navigation} />
       </View>
     ),

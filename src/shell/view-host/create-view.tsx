@@ -113,6 +113,8 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     };
     reopen.current = open;
     const former = group.getScreen(definition.id);
+    // A chat would hide what the link leads to. One that the link names opens afterwards.
+    if (former?.chat_open) former.toggle_chat();
     if (former && has_edits(former)) {
       // Opening another record must not take the edits of this one away.
       shown.current = former;

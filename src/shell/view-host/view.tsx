@@ -1,5 +1,12 @@
 import { observer } from 'mobx-react-lite';
-import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, useState } from 'react';
+import {
+  type ComponentType,
+  type ReactElement,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useState,
+} from 'react';
 import { StyleSheet, View } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
 import { ask_relations_again } from '../../../core/screens/screen/reload';
@@ -8,7 +15,7 @@ import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import type { BoardScreen } from '../../../core/views/board/board';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import type { HTMLScreen } from '../../../core/views/html';
-import { EmptyState, show_toast, Window } from '../../ui';
+import { EmptyState, OverWindowsContext, show_toast, Window } from '../../ui';
 import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
 import { FormActionBar } from '../../views/form/action-bar';
@@ -72,6 +79,7 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
 /** The one place that draws a screen, and the dialogs that it has opened. */
 export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
+  const over_windows = useContext(OverWindowsContext);
   if (screen.load_failed) return <UnreadView retry={() => void screen.retry_load()} />;
   // In a dialog a form is as high as its fields.
   const fill =
@@ -82,9 +90,12 @@ export const View_ = observer((props: ViewProps) => {
   return (
     <View style={fill}>
       <Content {...props} />
-      {dialogs.map(child => (
-        <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
-      ))}
+      {/* What a chat about the record opens stands over the chat. */}
+      <OverWindowsContext value={over_windows || screen.chat_open}>
+        {dialogs.map(child => (
+          <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
+        ))}
+      </OverWindowsContext>
     </View>
   );
 });

@@ -6,6 +6,7 @@ import { lacks_record } from '../../../core/records/group/loading';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
+import { RecordChatButton } from '../../chat/rooms/record-chat';
 import { useTranslate } from '../../shell/translate';
 import { Button, Icon, IconButton, Paper, Sideways, useTokens } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
@@ -38,7 +39,8 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     ask_before_leaving(screen, back, () => give_up_edits(screen));
   };
   const has_list = !screen.modal && !!screen.back_view_id;
-  if (!buttons.length && !deletes && !options.length && !has_list) return null;
+  const has_chat = is_read && !!screen.chat_enabled && !!screen.active_record && screen.active_record.id > 0;
+  if (!buttons.length && !deletes && !options.length && !has_list && !has_chat) return null;
   return (
     <Paper style={styles.bar}>
       {has_list ? (
@@ -85,6 +87,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           />
         ) : null}
       </Sideways>
+      {has_chat ? <RecordChatButton screen={screen} /> : null}
       {options.length ? (
         <IconButton
           name="more-vert"

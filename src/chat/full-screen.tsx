@@ -1,0 +1,48 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { useTranslate } from '../shell/translate';
+import { IconButton, Overlay, spacing, typography, useTokens } from '../ui';
+
+export interface FullScreenProps {
+  title: string;
+  /** A cross for what lies over a conversation, an arrow for a conversation itself. */
+  icon?: 'close' | 'arrow-back';
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** A window of its own, as large as the app. */
+export function FullScreen({ title, icon = 'close', onClose, children }: FullScreenProps) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { width, height } = useWindowDimensions();
+  return (
+    <Overlay open label={title} onBack={onClose} animation="slide">
+      <View style={{ width, height, maxHeight: '100%', backgroundColor: colors.surface.default }}>
+        <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+          <IconButton
+            name={icon}
+            color="primary"
+            label={translate(icon === 'close' ? 'Close' : 'Back')}
+            onPress={onClose}
+          />
+          <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
+            {title}
+          </Text>
+        </View>
+        {children}
+      </View>
+    </Overlay>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    minHeight: 56,
+    paddingHorizontal: spacing.sm,
+    borderBottomWidth: 1,
+  },
+});

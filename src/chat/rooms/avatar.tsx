@@ -1,0 +1,24 @@
+import { StyleSheet, Text, View } from 'react-native';
+import { avatar_colour, initials } from './initials';
+
+export interface AvatarProps {
+  user: { id?: number | string | null; name?: string | null };
+  size?: number;
+}
+
+/** A person as a coloured circle. Their name stands beside it, so screen readers pass it over. */
+export const Avatar = ({ user, size = 24 }: AvatarProps) => (
+  <View
+    aria-hidden
+    style={[styles.circle, { width: size, height: size, backgroundColor: avatar_colour(user) }]}
+  >
+    <Text style={[styles.initials, { fontSize: Math.round(size * 0.42), lineHeight: size }]}>
+      {initials(user.name)}
+    </Text>
+  </View>
+);
+
+const styles = StyleSheet.create({
+  circle: { borderRadius: 999, alignItems: 'center', justifyContent: 'center' },
+  initials: { color: '#fff', fontWeight: '600' },
+});

@@ -1,0 +1,129 @@
+import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { ChatRoomManager, ChatUser } from '../../../core';
+import { useTranslate } from '../../shell/translate';
+import { Icon, IconButton, palette, spacing, typography, useTokens } from '../../ui';
+import { was_refused } from '../delivery';
+import { Avatar } from './avatar';
+import { InputDialog } from './input-dialog';
+import { ParticipantsDialog } from './participants-dialog';
+
+const nobody: readonly ChatUser[] = [];
+const shown_faces = 3;
+
+/** The first people of a room, and how many more there are. */
+function Faces({ people, onPress }: { people: readonly ChatUser[]; onPress?: () => void }) {
+  const { colors } = useTokens();
+  const more = people.length - shown_faces;
+  return (
+    <Pressable
+      role={onPress ? 'button' : 'img'}
+      aria-label={people.map(({ name }) => name).join(', ')}
+      disabled={!onPress}
+      onPress={onPress}
+      style={styles.faces}
+    >
+      {people.slice(0, shown_faces).map(user => (
+        <View key={user.id} style={styles.face}>
+          <Avatar user={user} />
+        </View>
+      ))}
+      {more > 0 ? (
+        <View style={[styles.face, styles.more, { backgroundColor: colors.surface.readonly }]}>
+          <Text style={[styles.count, { color: colors.text.secondary }]}>+{more}</Text>
+        </View>
+      ) : null}
+    </Pressable>
+  );
+}
+
+export interface ChatRoomHeaderProps {
+  manager: ChatRoomManager;
+  /** Without it, only rooms of their own take in more people. */
+  canInvite?: boolean;
+}
+
+/** What the open room is called, and who is in it. */
+export const ChatRoomHeader = observer(
+  ({ manager, canInvite = manager.anchor_kind === 'standalone' }: ChatRoomHeaderProps) => {
+    const { colors } = useTokens();
+    const translate = useTranslate();
+    /** The text that the dialog for a new name starts with, while it is open. */
+    const [new_name, set_new_name] = useState<string>();
+    const [inviting, set_inviting] = useState(false);
+    const room = manager.active_session;
+    if (!room) return null;
+    const { uuid, name, participants = nobody } = room;
+
+    async function rename(text: string) {
+      set_new_name(undefined);
+      const refused = await was_refused(manager.rename_session(uuid, text));
+      // What was typed stays, unless the server did it after all.
+      const { active_session } = manager;
+      if (refused && active_session?.uuid === uuid && (active_session.name ?? '') !== text)
+        set_new_name(text);
+    }
+
+    return (
+      <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+        <Pressable
+          role="button"
+          aria-label={`${translate('Rename conversation')}: ${name || translate('Untitled conversation')}`}
+          onPress={() => set_new_name(name ?? '')}
+          style={({ pressed }) => [styles.title, pressed && styles.pressed]}
+        >
+          <Text numberOfLines={1} style={[styles.name, { color: colors.text.primary }]}>
+            {name || translate('Untitled conversation')}
+          </Text>
+          <Icon name="edit" size={14} color={colors.text.muted} />
+        </Pressable>
+        {participants.length ? (
+          <Faces people={participants} onPress={canInvite ? () => set_inviting(true) : undefined} />
+        ) : null}
+        {canInvite ? (
+          <IconButton
+            name="person-add"
+            color="primary"
+            label={translate('Manage participants')}
+            onPress={() => set_inviting(true)}
+          />
+        ) : null}
+        <InputDialog
+          open={new_name !== undefined}
+          title={translate('Rename conversation')}
+          label={translate('Conversation name')}
+          initialValue={new_name}
+          placeholder={translate('e.g. Q3 planning')}
+          confirmLabel={translate('Rename')}
+          onCancel={() => set_new_name(undefined)}
+          onConfirm={text => void rename(text)}
+        />
+        <ParticipantsDialog
+          open={inviting}
+          manager={manager}
+          session={room}
+          onClose={() => set_inviting(false)}
+        />
+      </View>
+    );
+  },
+);
+
+const styles = StyleSheet.create({
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: 48,
+    paddingLeft: spacing.lg,
+    paddingRight: spacing.sm,
+    borderBottomWidth: 1,
+  },
+  title: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 44 },
+  pressed: { opacity: 0.6 },
+  name: { ...typography.titleSmall, flexShrink: 1 },
+  faces: { flexDirection: 'row', alignItems: 'center', minHeight: 44, paddingHorizontal: spacing.sm },
+  face: { marginLeft: -6, borderWidth: 2, borderColor: palette.white, borderRadius: 999 },
+  more: { width: 28, height: 28, alignItems: 'center', justifyContent: 'center' },
+  count: { ...typography.caption, fontWeight: '600' },
+});

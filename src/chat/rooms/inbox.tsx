@@ -1,0 +1,137 @@
+import { useIsFocused } from '@react-navigation/native';
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useMemo, useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { ChatRoomManager, NavigationContext, SessionContext } from '../../../core';
+import { in_background } from '../../../core/session/background';
+import { poll_in_foreground } from '../../host/app-state';
+import { on_back } from '../../host/back';
+import { useReconnect } from '../../shell/reconnect';
+import { useTranslate } from '../../shell/translate';
+import { Icon, IconButton, spacing, typography, useTokens } from '../../ui';
+import { PlanPanelView } from '../plan-panel';
+import { ChatRoomHeader } from './header';
+import { recordHref } from './record-href';
+import { RoomList } from './room-list';
+import { RoomPane } from './room-pane';
+import { is_own_room } from './room-row';
+
+/** How often the list shows what is new, while it is looked at. */
+const list_interval = 15_000;
+
+export interface RoomsInboxScreenProps {
+  route: { params?: { open?: string } };
+  navigation: { setParams?(params: { open?: string }): void };
+}
+
+/** The user's rooms, and the one that is open. */
+export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScreenProps) => {
+  const connection = useContext(SessionContext);
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const focused = useIsFocused();
+  const [archived, set_archived] = useState(false);
+  const manager = useMemo(
+    () =>
+      new ChatRoomManager({ connection, get_live_context: () => null }, { anchor: { kind: 'standalone' } }),
+    [connection],
+  );
+  const { token, user_context } = connection;
+  const may_chat = !!token && !!user_context && !!user_context.chat_enabled;
+  const in_use = may_chat && focused;
+  const is_open = !!manager.active_session_uuid;
+
+  // The drawer keeps screens that were left: nothing is asked for those.
+  useEffect(() => {
+    if (!in_use) return;
+    manager.resume();
+    return () => manager.dispose();
+  }, [manager, in_use]);
+
+  const { open } = route.params ?? {};
+  useEffect(() => {
+    if (!open || !may_chat) return;
+    manager.switch_session(open);
+    navigation.setParams?.({ open: undefined });
+  }, [open, may_chat, manager]);
+
+  useEffect(() => {
+    if (!in_use || (is_open && manager.active_session)) return;
+    const load = () => in_background(manager.load_inbox(archived));
+    return poll_in_foreground(load, is_open ? undefined : list_interval);
+  }, [manager, archived, in_use, is_open]);
+  useReconnect(() => {
+    if (in_use && !is_open) in_background(manager.load_inbox(archived));
+  });
+
+  useEffect(() => {
+    if (!is_open || !focused) return;
+    return on_back(() => {
+      manager.switch_session(null);
+      return true;
+    });
+  }, [manager, is_open, focused]);
+
+  if (!may_chat)
+    return (
+      <View style={styles.centred}>
+        <Text style={[typography.body, { color: colors.text.muted }]}>
+          {translate(token ? 'Chat is not enabled for your account.' : 'Sign in to use chat.')}
+        </Text>
+      </View>
+    );
+  if (!is_open) return <RoomList manager={manager} archived={archived} onArchivedChange={set_archived} />;
+  return (
+    <>
+      <RoomPane manager={manager} header={<OpenRoomHeader manager={manager} />} />
+      <PlanPanelView controller={manager} />
+    </>
+  );
+});
+
+/** The way back, what the room is about, and who is in it. */
+const OpenRoomHeader = observer(({ manager }: { manager: ChatRoomManager }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const navigation = useContext(NavigationContext);
+  const room = manager.active_session;
+  const is_about_record = !!room?.kind && !is_own_room(room);
+  const href = recordHref(room);
+  const { bg, fg } = colors.state.info;
+  return (
+    <>
+      <View style={styles.strip}>
+        <IconButton
+          name="arrow-back"
+          color="primary"
+          label={translate('Back')}
+          onPress={() => manager.switch_session(null)}
+        />
+        <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Inbox')}</Text>
+      </View>
+      {is_about_record ? (
+        <View style={[styles.banner, { backgroundColor: bg }]}>
+          <Icon name="description" size={18} color={fg} />
+          <Text numberOfLines={1} style={[typography.bodySmall, styles.fill, { color: fg }]}>
+            {room.record_link?.record_name || translate('Record conversation')}
+          </Text>
+          {href ? (
+            <Pressable role="link" onPress={() => navigation.push(href)} style={styles.link}>
+              <Text style={[typography.label, { color: colors.primary }]}>{translate('Open record')}</Text>
+              <Icon name="open-in-new" size={16} color={colors.primary} />
+            </Pressable>
+          ) : null}
+        </View>
+      ) : null}
+      <ChatRoomHeader manager={manager} canInvite={!!room && is_own_room(room)} />
+    </>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  centred: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: spacing.xl },
+  strip: { flexDirection: 'row', alignItems: 'center', paddingHorizontal: spacing.xs },
+  banner: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, paddingHorizontal: spacing.lg },
+  link: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs, minHeight: 44 },
+});

@@ -1,0 +1,17 @@
+const colours = ['#3b82f6', '#10b981', '#8b5cf6', '#f59e0b', '#f43f5e', '#06b6d4', '#6366f1', '#14b8a6'];
+
+/** The same person has the same colour on every device. */
+export function avatar_colour({ id, name }: { id?: number | string | null; name?: string | null }): string {
+  const key = String(id || name || '');
+  let hash = 0;
+  for (let i = 0; i < key.length; i++) hash = (Math.imul(hash, 31) + key.charCodeAt(i)) >>> 0;
+  return colours[hash % colours.length]!;
+}
+
+export function initials(name?: string | null): string {
+  const words = (name ?? '').trim().split(/\s+/).filter(Boolean);
+  const [first, ...others] = words;
+  if (!first) return '?';
+  const last = others.at(-1);
+  return (last ? first.slice(0, 1) + last.slice(0, 1) : first.slice(0, 2)).toUpperCase();
+}

@@ -1,0 +1,99 @@
+import { observer } from 'mobx-react-lite';
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import type { ChatRoomManager, ChatRoomSession } from '../../../core';
+import { alert } from '../../host/alerts';
+import { useTranslate } from '../../shell/translate';
+import { Button, chip_room, Icon, radii, spacing, typography, useTokens } from '../../ui';
+
+interface PillProps {
+  room: ChatRoomSession;
+  active: boolean;
+  onPress: () => void;
+  onLongPress: () => void;
+}
+
+function RoomPill({ room, active, onPress, onLongPress }: PillProps) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const unread = !!room.unread && !active;
+  const label = room.name || translate('Chat');
+  return (
+    <Pressable
+      role="tab"
+      aria-selected={active}
+      aria-label={unread ? `${label}, ${translate('unread')}` : label}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      style={chip_room}
+    >
+      <View style={[styles.pill, { backgroundColor: active ? colors.primary : colors.surface.readonly }]}>
+        {unread ? <View style={[styles.dot, { backgroundColor: colors.primary }]} /> : null}
+        <Text
+          numberOfLines={1}
+          style={[styles.label, { color: active ? colors.text.inverse : colors.text.secondary }]}
+        >
+          {label}
+        </Text>
+      </View>
+    </Pressable>
+  );
+}
+
+/** The rooms of one record, side by side. */
+export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManager }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const ask_to_delete = (uuid: string) =>
+    alert(translate('Delete this chat?'), '', [
+      { text: translate('Cancel'), style: 'cancel' },
+      {
+        text: translate('Delete'),
+        style: 'destructive',
+        onPress: () => void manager.delete_session(uuid).catch(() => undefined),
+      },
+    ]);
+  return (
+    <View style={[styles.rail, { borderColor: colors.border.subtle }]}>
+      <ScrollView
+        horizontal
+        role="tablist"
+        keyboardShouldPersistTaps="handled"
+        showsHorizontalScrollIndicator={false}
+        contentContainerStyle={styles.pills}
+      >
+        {manager.sessions.map(room => (
+          <RoomPill
+            key={room.uuid}
+            room={room}
+            active={room.uuid === manager.active_session_uuid}
+            onPress={() => manager.switch_session(room.uuid)}
+            onLongPress={() => ask_to_delete(room.uuid)}
+          />
+        ))}
+        <Button
+          size="sm"
+          variant="transparent"
+          icon={<Icon name="add" size={18} color={colors.primary} />}
+          title={translate('New chat')}
+          onPress={() => void manager.create_session().catch(() => undefined)}
+        />
+      </ScrollView>
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  rail: { borderBottomWidth: 1 },
+  pills: { alignItems: 'center', gap: spacing.sm, paddingHorizontal: spacing.md },
+  pill: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    minHeight: 32,
+    maxWidth: 200,
+    paddingHorizontal: spacing.md,
+    borderRadius: radii.pill,
+  },
+  dot: { width: 8, height: 8, borderRadius: 4 },
+  label: { ...typography.label, flexShrink: 1 },
+});

@@ -1,0 +1,79 @@
+import { useIsFocused } from '@react-navigation/native';
+import { observer } from 'mobx-react-lite';
+import { useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { in_background } from '../../../core/session/background';
+import { useReconnect } from '../../shell/reconnect';
+import { useTranslate } from '../../shell/translate';
+import { IconButton, palette, useTokens } from '../../ui';
+import { FullScreen } from '../full-screen';
+import { ChatRoomHeader } from './header';
+import { RoomSessionsRail } from './rail';
+import { RoomPane } from './room-pane';
+
+/** Talks about the record that a form shows. A link can open it as well: the screen knows whether it is open. */
+export const RecordChatButton = observer(({ screen }: { screen: Screen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const focused = useIsFocused();
+  const { active_record } = screen;
+  const record_id = screen.chat_enabled && active_record ? active_record.id : 0;
+  const is_saved = record_id > 0;
+  useEffect(() => {
+    if (is_saved) in_background(screen.refresh_chat_unread());
+  }, [screen, record_id, is_saved]);
+  if (!is_saved) return null;
+  const unread = screen.chat_scope_unread;
+  return (
+    <>
+      <View>
+        <IconButton
+          name="forum"
+          color="primary"
+          label={unread ? `${translate('Chat')}, ${translate('unread')}` : translate('Chat')}
+          onPress={() => screen.toggle_chat()}
+        />
+        {unread ? <View style={[styles.dot, { backgroundColor: colors.state.error.border }]} /> : null}
+      </View>
+      {screen.chat_open && focused ? <RecordChat screen={screen} record_id={record_id} /> : null}
+    </>
+  );
+});
+
+function RecordChat({ screen, record_id }: { screen: Screen; record_id: number }) {
+  const translate = useTranslate();
+  const manager = screen.get_chat_manager(record_id);
+  useEffect(() => {
+    in_background(manager.load_sessions());
+    return () => manager.dispose();
+  }, [manager]);
+  useReconnect(() => {
+    if (manager.load_failed) in_background(manager.load_sessions());
+  });
+  const header = (
+    <>
+      <RoomSessionsRail manager={manager} />
+      <ChatRoomHeader manager={manager} canInvite={false} />
+    </>
+  );
+  return (
+    <FullScreen title={translate('Chat')} icon="arrow-back" onClose={() => screen.toggle_chat()}>
+      <RoomPane manager={manager} header={header} />
+    </FullScreen>
+  );
+}
+
+const styles = StyleSheet.create({
+  dot: {
+    position: 'absolute',
+    top: 8,
+    right: 8,
+    width: 10,
+    height: 10,
+    borderRadius: 5,
+    borderWidth: 1,
+    borderColor: palette.white,
+    pointerEvents: 'none',
+  },
+});

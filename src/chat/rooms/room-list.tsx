@@ -1,0 +1,169 @@
+import { observer } from 'mobx-react-lite';
+import { useContext, useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { type ChatRoomManager, type ChatRoomSession, NavigationContext, SessionContext } from '../../../core';
+import { in_background } from '../../../core/session/background';
+import { alert } from '../../host/alerts';
+import { useTranslate } from '../../shell/translate';
+import {
+  Button,
+  EmptyState,
+  ErrorState,
+  Icon,
+  LoadingState,
+  spacing,
+  typography,
+  useTokens,
+  VirtualList,
+} from '../../ui';
+import { InputDialog } from './input-dialog';
+import { recordHref } from './record-href';
+import { is_own_room, RoomRow } from './room-row';
+
+const tabs = [
+  { label: 'Active', archived: false, none: 'No conversations yet.' },
+  { label: 'Archived', archived: true, none: 'No archived conversations.' },
+];
+
+export interface RoomListProps {
+  manager: ChatRoomManager;
+  archived: boolean;
+  onArchivedChange: (archived: boolean) => void;
+}
+
+export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomListProps) => {
+  const connection = useContext(SessionContext);
+  const navigation = useContext(NavigationContext);
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  const [pulled, set_pulled] = useState(false);
+  /** The text that the dialog for a new room starts with, while it is open. */
+  const [new_name, set_new_name] = useState<string>();
+  const { sessions, loading_sessions, load_failed } = manager;
+  const { none } = tabs[archived ? 1 : 0]!;
+  const { user_context } = connection;
+
+  function choose(now: boolean) {
+    if (now === archived) return;
+    // What can be done with a room depends on the tab: those of the other one go at once.
+    manager.set_sessions([]);
+    onArchivedChange(now);
+  }
+  async function refresh() {
+    set_pulled(true);
+    try {
+      await manager.load_inbox(archived);
+    } finally {
+      set_pulled(false);
+    }
+  }
+  async function create(typed: string) {
+    set_new_name(undefined);
+    choose(false);
+    const known = new Set(manager.sessions.map(({ uuid }) => uuid));
+    const name = typed.trim();
+    const answer = await manager.create_session(name || null);
+    await manager.load_inbox(false);
+    if (answer?.uuid) return;
+    // It may have been made though the answer was lost; otherwise the name waits for another try.
+    const made = manager.sessions.find(room => !known.has(room.uuid) && (room.name ?? '') === name);
+    if (made) manager.switch_session(made.uuid);
+    else set_new_name(typed);
+  }
+  const ask_to_delete = ({ uuid }: ChatRoomSession) =>
+    alert(translate('Delete this room?'), '', [
+      { text: translate('Cancel'), style: 'cancel' },
+      {
+        text: translate('Delete'),
+        style: 'destructive',
+        onPress: () => in_background(manager.delete_session(uuid)),
+      },
+    ]);
+
+  const empty =
+    loading_sessions && !pulled ? (
+      <LoadingState label={translate('Loading…')} />
+    ) : load_failed ? (
+      <ErrorState
+        icon="cloud-off"
+        title={translate("The conversations couldn't be loaded")}
+        action={{ title: translate('Try again'), onPress: () => void refresh() }}
+      />
+    ) : (
+      <EmptyState icon="forum" title={translate(none)} />
+    );
+  return (
+    <View style={styles.fill}>
+      <View style={[styles.bar, { borderColor: colors.border.subtle }]}>
+        {tabs.map(tab => {
+          const selected = tab.archived === archived;
+          return (
+            <Pressable
+              key={tab.label}
+              role="tab"
+              aria-selected={selected}
+              onPress={() => choose(tab.archived)}
+              style={[styles.tab, selected && { borderColor: colors.primary }]}
+            >
+              <Text style={[typography.label, { color: selected ? colors.primary : colors.text.muted }]}>
+                {translate(tab.label)}
+              </Text>
+            </Pressable>
+          );
+        })}
+        <Button
+          variant="transparent"
+          icon={<Icon name="add" size={20} color={colors.primary} />}
+          title={translate('New room')}
+          style={styles.end}
+          onPress={() => set_new_name('')}
+        />
+      </View>
+      <VirtualList
+        rows={sessions}
+        row_key={({ uuid }) => uuid}
+        empty={empty}
+        refreshing={pulled}
+        onRefresh={() => void refresh()}
+        label={translate('Conversations')}
+        render_row={room => {
+          const href = recordHref(room);
+          return (
+            <RoomRow
+              room={room}
+              archived={archived}
+              user_id={user_context ? user_context.base_values.id : undefined}
+              onPress={() => manager.switch_session(room.uuid)}
+              onOpenRecord={href ? () => navigation.push(href) : undefined}
+              onArchive={() => in_background(manager.archive_session(room.uuid, !archived, archived))}
+              onDelete={is_own_room(room) ? () => ask_to_delete(room) : undefined}
+            />
+          );
+        }}
+      />
+      <InputDialog
+        open={new_name !== undefined}
+        title={translate('New room')}
+        label={translate('Room name')}
+        placeholder={translate('e.g. Release planning')}
+        initialValue={new_name}
+        confirmLabel={translate('Create')}
+        onCancel={() => set_new_name(undefined)}
+        onConfirm={typed => void create(typed)}
+      />
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  fill: { flex: 1, width: '100%', maxWidth: 760, alignSelf: 'center' },
+  bar: { flexDirection: 'row', alignItems: 'stretch', borderBottomWidth: 1, paddingHorizontal: spacing.sm },
+  tab: {
+    minHeight: 48,
+    justifyContent: 'center',
+    paddingHorizontal: spacing.md,
+    borderBottomWidth: 2,
+    borderColor: 'transparent',
+  },
+  end: { marginLeft: 'auto' },
+});

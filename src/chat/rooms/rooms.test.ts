@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { avatar_colour, initials } from './initials';
+import { recordHref } from './record-href';
+
+test.each([
+  [{ id: 1, name: 'Ana' }, '#10b981'],
+  [{ id: 42 }, '#6366f1'],
+  [{ name: 'abc' }, '#8b5cf6'],
+  [{ id: 0 }, '#3b82f6'],
+  // Long enough to leave 32 bits.
+  [{ name: 'Maximiliana Fernández' }, '#14b8a6'],
+])('a person keeps their colour: %j', (user, colour) => {
+  expect(avatar_colour(user)).toBe(colour);
+});
+
+test.each([
+  ['first last', 'FL'],
+  ['solo', 'SO'],
+  [' a  b c ', 'AC'],
+  ['  ', '?'],
+  [undefined, '?'],
+])('initials of %j', (name, letters) => {
+  expect(initials(name)).toBe(letters);
+});
+
+test.each([
+  [{ route: 'Sale', record_id: 3, record_name: 'S-3' }, '/Sale?id==;3&_chat=a%20b%26'],
+  [{ route: 'Sale' }, '/Sale'],
+  [{ record_id: 3 }, undefined],
+  [null, undefined],
+])('the address of a room’s record: %j', (record_link, path) => {
+  expect(recordHref({ uuid: 'a b&', record_link: record_link as never })).toBe(path);
+});

@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'react';
+import type { ChatRoomManager, ChatUser } from '../../../core';
+
+const nobody: readonly ChatUser[] = [];
+
+/** People that fit what is being typed. Only the answer to the newest text counts. */
+export function useUserSearch(manager: ChatRoomManager, query: string, active: boolean) {
+  const [results, set_results] = useState(nobody);
+  const [searching, set_searching] = useState(false);
+  useEffect(() => {
+    if (!active) return;
+    let wanted = true;
+    set_searching(true);
+    const timer = setTimeout(async () => {
+      const found = await manager.search_users(query).catch(() => nobody);
+      if (!wanted) return;
+      set_results(found);
+      set_searching(false);
+    }, 200);
+    return () => {
+      wanted = false;
+      clearTimeout(timer);
+    };
+  }, [manager, query, active]);
+  return { results, searching };
+}
