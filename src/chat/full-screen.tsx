@@ -7,12 +7,14 @@ export interface FullScreenProps {
   title: string;
   /** A cross for what lies over a conversation, an arrow for a conversation itself. */
   icon?: 'close' | 'arrow-back';
+  /** Stands in the bar, behind the title. */
+  tools?: ReactNode;
   onClose: () => void;
   children: ReactNode;
 }
 
 /** A window of its own, as large as the app. */
-export function FullScreen({ title, icon = 'close', onClose, children }: FullScreenProps) {
+export function FullScreen({ title, icon = 'close', tools, onClose, children }: FullScreenProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
   const { width, height } = useWindowDimensions();
@@ -29,6 +31,7 @@ export function FullScreen({ title, icon = 'close', onClose, children }: FullScr
           <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
             {title}
           </Text>
+          {tools}
         </View>
         {children}
       </View>

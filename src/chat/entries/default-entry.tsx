@@ -7,6 +7,7 @@ import { MarkdownChatEntry } from '../markdown';
 import { CopyButton, EntryHeader, Pill, Spinner } from '../parts';
 import type { EntryProps } from '../types';
 import { AttachmentChatEntry } from './attachment';
+import { ColleagueBubble } from './colleague';
 import { PlanApprovalChatEntry } from './plan-approval';
 import { HITLQuestionChatEntry } from './question';
 import { UserActionChatEntry } from './user-action';
@@ -153,6 +154,8 @@ function DrawnEntry(props: DefaultChatEntryProps) {
     );
   }
   if (role === 'user') return <UserBubble {...props} />;
+  if (entry.kind === 'human' && content_type === 'text')
+    return <ColleagueBubble entry={entry} copyToClipboard={copyToClipboard} />;
   if (CARD_CONTENT_TYPES.has(content_type ?? '')) return <AssistantContent {...props} />;
   const can_copy = content_type === 'md' && !!content;
   return (

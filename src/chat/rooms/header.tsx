@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
@@ -42,11 +42,13 @@ export interface ChatRoomHeaderProps {
   manager: ChatRoomManager;
   /** Without it, only rooms of their own take in more people. */
   canInvite?: boolean;
+  /** The way back, in the same row. */
+  back?: ReactNode;
 }
 
 /** What the open room is called, and who is in it. */
 export const ChatRoomHeader = observer(
-  ({ manager, canInvite = manager.anchor_kind === 'standalone' }: ChatRoomHeaderProps) => {
+  ({ manager, canInvite = manager.anchor_kind === 'standalone', back }: ChatRoomHeaderProps) => {
     const { colors } = useTokens();
     const translate = useTranslate();
     /** The text that the dialog for a new name starts with, while it is open. */
@@ -66,7 +68,8 @@ export const ChatRoomHeader = observer(
     }
 
     return (
-      <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+      <View style={[styles.header, !back && styles.without_back, { borderColor: colors.border.subtle }]}>
+        {back}
         <Pressable
           role="button"
           aria-label={`${translate('Rename conversation')}: ${name || translate('Untitled conversation')}`}
@@ -115,10 +118,11 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     alignItems: 'center',
     minHeight: 48,
-    paddingLeft: spacing.lg,
+    paddingLeft: spacing.xs,
     paddingRight: spacing.sm,
     borderBottomWidth: 1,
   },
+  without_back: { paddingLeft: spacing.lg },
   title: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 44 },
   pressed: { opacity: 0.6 },
   name: { ...typography.titleSmall, flexShrink: 1 },

@@ -98,17 +98,24 @@ const OpenRoomHeader = observer(({ manager }: { manager: ChatRoomManager }) => {
   const is_about_record = !!room?.kind && !is_own_room(room);
   const href = recordHref(room);
   const { bg, fg } = colors.state.info;
+  const back = (
+    <IconButton
+      name="arrow-back"
+      color="primary"
+      label={translate('Inbox')}
+      onPress={() => manager.switch_session(null)}
+    />
+  );
   return (
     <>
-      <View style={styles.strip}>
-        <IconButton
-          name="arrow-back"
-          color="primary"
-          label={translate('Back')}
-          onPress={() => manager.switch_session(null)}
-        />
-        <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Inbox')}</Text>
-      </View>
+      {room ? (
+        <ChatRoomHeader manager={manager} canInvite={is_own_room(room)} back={back} />
+      ) : (
+        <View style={styles.strip}>
+          {back}
+          <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Inbox')}</Text>
+        </View>
+      )}
       {is_about_record ? (
         <View style={[styles.banner, { backgroundColor: bg }]}>
           <Icon name="description" size={18} color={fg} />
@@ -123,7 +130,6 @@ const OpenRoomHeader = observer(({ manager }: { manager: ChatRoomManager }) => {
           ) : null}
         </View>
       ) : null}
-      <ChatRoomHeader manager={manager} canInvite={!!room && is_own_room(room)} />
     </>
   );
 });

@@ -53,7 +53,7 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
       },
     ]);
   return (
-    <View style={[styles.rail, { borderColor: colors.border.subtle }]}>
+    <View style={styles.rail}>
       <ScrollView
         horizontal
         role="tablist"
@@ -83,8 +83,8 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
 });
 
 const styles = StyleSheet.create({
-  rail: { borderBottomWidth: 1 },
-  pills: { alignItems: 'center', gap: spacing.sm, paddingHorizontal: spacing.md },
+  rail: { flex: 1 },
+  pills: { alignItems: 'center', gap: spacing.sm, paddingLeft: spacing.sm },
   pill: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -51,15 +51,14 @@ function RecordChat({ screen, record_id }: { screen: Screen; record_id: number }
   useReconnect(() => {
     if (manager.load_failed) in_background(manager.load_sessions());
   });
-  const header = (
-    <>
-      <RoomSessionsRail manager={manager} />
-      <ChatRoomHeader manager={manager} canInvite={false} />
-    </>
-  );
   return (
-    <FullScreen title={translate('Chat')} icon="arrow-back" onClose={() => screen.toggle_chat()}>
-      <RoomPane manager={manager} header={header} />
+    <FullScreen
+      title={translate('Chat')}
+      icon="arrow-back"
+      tools={<RoomSessionsRail manager={manager} />}
+      onClose={() => screen.toggle_chat()}
+    >
+      <RoomPane manager={manager} header={<ChatRoomHeader manager={manager} canInvite={false} />} />
     </FullScreen>
   );
 }

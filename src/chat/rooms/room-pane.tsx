@@ -1,7 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useRef } from 'react';
-import type { ChatRoomManager } from '../../../core';
+import type { ChatRoomManager, ChatUser } from '../../../core';
+import { PeopleContext } from '../entries/colleague';
 import { ChatSurface } from '../surface';
+
+const nobody: readonly ChatUser[] = [];
 
 /**
  * Another room is another conversation, with a composer of its own. A room that is made for what is being written
@@ -16,10 +19,12 @@ function useConversationKey(uuid: string | null): number {
 
 /** The open room of a manager. */
 export const RoomPane = observer(({ manager, header }: { manager: ChatRoomManager; header: ReactNode }) => (
-  <ChatSurface
-    key={useConversationKey(manager.active_session_uuid)}
-    controller={manager}
-    placeholder="Message… use @ to mention"
-    header={header}
-  />
+  <PeopleContext value={manager.active_session?.participants ?? nobody}>
+    <ChatSurface
+      key={useConversationKey(manager.active_session_uuid)}
+      controller={manager}
+      placeholder="Message… use @ to mention"
+      header={header}
+    />
+  </PeopleContext>
 ));

@@ -1,5 +1,7 @@
+import { useContext } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
-import type { NotificationStore, ServerNotification } from '../../../core';
+import { NavigationContext, type NotificationStore, type ServerNotification } from '../../../core';
+import { resolveNotificationPath } from '../../../core/session/notification-target';
 import { palette, spacing, typography, useTokens } from '../../ui';
 
 /** Epoch milliseconds, as a number or as digits, in the device's own format; empty for anything else. */
@@ -15,8 +17,16 @@ export function notification_time(created_at: unknown): string {
 export const notification_body = (body: unknown) =>
   typeof body === 'string' ? body.replaceAll('\\n', '\n') : body;
 
+/** The conversation that a notification speaks of. Other targets are for browsers. */
+function conversation_of(n: ServerNotification): string | undefined {
+  const target = /^(agent_session|chat):/.test(n.reference ?? '') ? resolveNotificationPath(n) : null;
+  return target && 'path' in target ? target.path : undefined;
+}
+
 export function NotificationRow({ n, store }: { n: ServerNotification; store: NotificationStore }) {
   const { colors } = useTokens();
+  const navigation = useContext(NavigationContext);
+  const conversation = conversation_of(n);
   const body = notification_body(n.body);
   // Read rows are drawn fainter as a whole, so their texts start darker to stay legible.
   const detail = n.is_read ? palette.gray800 : colors.text.secondary;
@@ -24,8 +34,11 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
   return (
     <Pressable
       role="button"
-      disabled={n.is_read}
-      onPress={() => void store.markAsRead(n.id)}
+      disabled={n.is_read && !conversation}
+      onPress={() => {
+        if (!n.is_read) void store.markAsRead(n.id);
+        if (conversation) navigation.push(conversation);
+      }}
       style={({ pressed }) => [
         styles.row,
         {

@@ -1,0 +1,42 @@
+import type { ServerNotification } from './notification-store';
+
+/** Where a notification leads: a place in the app, or a page elsewhere. */
+export type NotificationTarget = { path: string } | { href: string; external: true };
+
+export const currentOrigin = (): string | null => globalThis.location?.origin || null;
+
+export function resolveUrlTarget(address: unknown): NotificationTarget | null {
+  if (typeof address !== 'string' || !address) return null;
+  const origin = currentOrigin();
+  let url: URL;
+  try {
+    url = new URL(address, origin ?? undefined);
+  } catch {
+    return null;
+  }
+  if (url.protocol !== 'http:' && url.protocol !== 'https:') return null;
+  if (url.origin === origin && !url.hash) return { path: url.pathname + url.search };
+  return { href: url.href, external: true };
+}
+
+const agents = 'agent_session:';
+const rooms = 'chat:';
+
+/** Where a notification leads, or null when it leads nowhere. */
+export function resolveNotificationPath(
+  notification?: Pick<ServerNotification, 'reference' | 'metadata'> | null,
+): NotificationTarget | null {
+  if (!notification) return null;
+  const reference = typeof notification.reference === 'string' ? notification.reference : '';
+  const { link, url, route, record_id, chat_session_uuid } = notification.metadata ?? {};
+  if (reference.startsWith(agents)) {
+    const uuid = reference.slice(agents.length);
+    return uuid ? { path: `/agent-sessions?open=${encodeURIComponent(uuid)}` } : null;
+  }
+  if (!reference.startsWith(rooms)) return resolveUrlTarget(link || url);
+  const uuid = chat_session_uuid || reference.split(':').at(-1);
+  if (!uuid) return null;
+  const room = encodeURIComponent(uuid);
+  const is_about_record = route && record_id !== null && record_id !== undefined;
+  return { path: is_about_record ? `/${route}?id==;${record_id}&_chat=${room}` : `/rooms?open=${room}` };
+}
