@@ -1,0 +1,113 @@
+import type { Page } from 'playwright-core';
+import { button, expect, field, journey, open_route, sign_in, the_bell } from './harness.ts';
+
+async function open_room(page: Page, name: string) {
+  await button(page, 'Chat').first().click();
+  await page.getByRole('button', { name: new RegExp(`^${name}`) }).click();
+}
+
+async function say(page: Page, text: string) {
+  await field(page, 'Message').fill(text);
+  await button(page, 'Send').click();
+}
+
+journey(
+  'two people talk, with a mention and a file, also through a lost connection',
+  async ({ page, open, server }) => {
+    const ben = await open();
+    await Promise.all([sign_in(page, server.url), sign_in(ben, server.url, 'ben@example.com')]);
+    await Promise.all([open_room(page, 'Warehouse desk'), open_room(ben, 'Warehouse desk')]);
+
+    await field(page, 'Message').fill('Look at this, @be');
+    await button(page, '👤 Ben Tanaka').click();
+    const chooser = page.waitForEvent('filechooser');
+    await button(page, 'Add file').click();
+    await (await chooser).setFiles({
+      name: 'load.pdf',
+      mimeType: 'application/pdf',
+      buffer: Buffer.from('%PDF'),
+    });
+    await button(page, 'Send').click();
+    await ben.getByText('Look at this, @Ben Tanaka').waitFor();
+    const download = ben.waitForEvent('download');
+    await button(ben, 'load.pdf').click();
+    expect((await download).suggestedFilename()).toBe('load.pdf');
+    expect(server.world.notifications.at(-1)).toMatchObject({ user: 4, title: 'Ana Weller mentioned you' });
+
+    // What is written without a connection goes out by itself, in its order and once.
+    await page.context().setOffline(true);
+    await say(page, 'First');
+    await page.getByText('Waiting for the connection…').waitFor();
+    await say(page, 'Second');
+    await say(ben, 'Meanwhile');
+    await page.context().setOffline(false);
+    await ben.getByText('Second', { exact: true }).waitFor();
+    await page.getByText('Meanwhile', { exact: true }).waitFor();
+    const texts = await ben.getByText(/^(First|Second)$/).allTextContents();
+    expect(texts.toSorted()).toEqual(['First', 'Second']);
+    await expect.poll(() => page.getByText('Waiting for the connection…').count()).toBe(0);
+  },
+);
+
+journey(
+  'a record shows that its chat has something new, and a notification opens it',
+  async ({ page, server }) => {
+    const { rooms } = server.world;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0003 -').click();
+    await button(page, 'Chat, unread').click();
+    const chat = page.getByRole('dialog', { name: 'Chat' });
+    await chat.getByText('Who signs for this one?').waitFor();
+    await say(page, 'I do');
+    await chat.getByText('I do', { exact: true }).waitFor();
+    await button(page, 'Back').click();
+    await chat.waitFor({ state: 'detached' });
+    expect(await button(page, 'Chat, unread').count()).toBe(0);
+
+    const ben = { id: 4, name: 'Ben Tanaka' } as Parameters<typeof rooms.inbox>[0];
+    const room = rooms.inbox(ben, false).find(each => each.record_link)!;
+    rooms.send(ben, room.uuid, { content: 'Then sign, @Ana Weller', mentions: { users: [1] } });
+    await the_bell(page).click();
+    await page.getByRole('button', { name: /Ben Tanaka mentioned you/ }).click();
+    // The form was open before, without its chat.
+    await chat.getByText('Then sign, @Ana Weller').waitFor();
+    await page.context().setOffline(true);
+    await say(page, 'Signed');
+    await page.context().setOffline(false);
+    await expect
+      .poll(() => rooms.messages(ben, room.uuid).messages.at(-1), { timeout: 15_000 })
+      .toMatchObject({ content: 'Signed', author_name: 'Ana Weller' });
+  },
+);
+
+journey('a room is made, filled with people, renamed and put away', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await button(page, 'Chat').first().click();
+  await page.getByRole('tab', { name: 'Archived' }).click();
+  await page.getByText('No archived conversations.').waitFor();
+  // The name is kept when the server could not be reached.
+  server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'before', times: 1 });
+  await button(page, 'New room').click();
+  await field(page, 'Room name').fill('Fair');
+  await button(page, 'Create').click();
+  await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
+  expect(await field(page, 'Room name').inputValue()).toBe('Fair');
+  await button(page, 'Create').click();
+  await page.getByText('No messages yet').waitFor();
+
+  await button(page, 'Manage participants').click();
+  await field(page, 'Search people to add…').fill('lui');
+  await button(page, 'Add Luis Ortega').click();
+  await button(page, 'Save').click();
+  await page.getByLabel('Ana Weller, Luis Ortega').waitFor();
+  await button(page, 'Rename conversation: Fair').click();
+  await field(page, 'Conversation name').fill('Spring fair');
+  await button(page, 'Rename').click();
+  await button(page, 'Inbox').click();
+  await button(page, 'Archive: Spring fair').click();
+  await page.getByRole('tab', { name: 'Archived' }).click();
+  await button(page, 'Delete: Spring fair').click();
+  await button(page, 'Delete').click();
+  await page.getByText('No archived conversations.').waitFor();
+});
