@@ -177,11 +177,11 @@ export class CodeEditorScreen extends FormScreen {
       if (is_wanted()) runInAction(change);
     };
     const set = (name: string, value: Json) => show(() => Object.assign(this, { [name]: value }));
-    const unsaved = await this.save_first();
-    if (unsaved) return set(error, unsaved);
-    set(busy, true);
-    set(error, null);
     try {
+      const unsaved = await this.save_first();
+      if (unsaved) throw new Error(unsaved);
+      set(busy, true);
+      set(error, null);
       await work({ ask: (method, path, keys) => pkg.request(method, path, keys), show });
     } catch (failure) {
       set(error, message_of(failure));

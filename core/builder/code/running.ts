@@ -19,13 +19,13 @@ async function run(screen: CodeEditorScreen, endpoint: string, keys: Json, marks
     if (is_wanted()) screen.output = output;
   };
   const fail = (error: string) => show({ success: false, error, ...marks });
-  const unsaved = await screen.save_first();
-  if (unsaved) return fail(unsaved);
-  runInAction(() => {
-    if (is_wanted()) screen.loading = true;
-    show(null);
-  });
   try {
+    const unsaved = await screen.save_first();
+    if (unsaved) return fail(unsaved);
+    runInAction(() => {
+      if (is_wanted()) screen.loading = true;
+      show(null);
+    });
     const answer = await copy.pkg.request('POST', endpoint, keys);
     if (answer === false || failedAtNetwork(answer)) fail('Request failed');
     else show(endpoint === '/run' ? answer : { ...answer, ...marks });

@@ -178,7 +178,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     const id = Number.parseInt(this.previewRecordId, 10);
     return { current_search: id > 0 ? [['id', '=', id]] : [] };
   }
-  async _mountPreviewScreen(is_wanted = this.tasks.begin('build')): Promise<void> {
+  async _mountPreviewScreen(is_wanted = this.tasks.begin('mount')): Promise<void> {
     const view_id = this.previewView;
     if (!view_id) {
       this.previewError = 'Select a preview view to render.';

@@ -39,9 +39,12 @@ test('a report is previewed as it is typed, in its language', async () => {
   editor.onCodeChange('{{ name');
   await editor.generatePreview();
   expect([editor.previewError, editor.previewHtml]).toEqual(['report.html: a field never ends', before]);
+  server.world.faults.add({ path: '*/run', delay: 80 });
+  const slow = editor.generatePreview();
+  await until(() => editor.previewLoading);
   server.world.faults.add({ path: '*/file', method: 'PUT', status: 504 });
   editor.onCodeChange('typed');
-  await editor.generatePreview();
+  await Promise.all([slow, editor.generatePreview()]);
   expect([editor.previewError, editor.previewLoading]).toEqual(['Could not save report.html', false]);
 });
 
