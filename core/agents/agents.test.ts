@@ -107,6 +107,29 @@ test.each(['after', 504] as const)(
   },
 );
 
+test('without a connection a prompt waits to know whether it arrived, and can be given up', async () => {
+  await manager.submit('now');
+  server.world.faults.add({ path: '*', drop: 'before' });
+  const sent = manager.submit('hello');
+  await until(() => snackTexts(connection).length);
+  expect(manager.loading).toBe(true);
+  server.world.faults.clear();
+  expect(await sent).toEqual({ error: 'retry' });
+  expect([last().delivery, manager.loading]).toEqual(['failed', false]);
+
+  server.world.faults.add({ path: '*', drop: 'before' });
+  const given_up = manager.resend_entry(last());
+  await until(() => manager._run_abort && manager._lost_run === manager._run_abort);
+  await manager.cancel_current_run();
+  expect(manager.loading).toBe(false);
+  server.world.faults.clear();
+  await given_up;
+  expect(texts(manager).filter(text => text === 'hello')).toHaveLength(1);
+  await manager.resend_entry(last());
+  await idle();
+  expect(last().content).toContain('Shall I go through them');
+});
+
 test('a run is stopped; one that could not be stopped is followed on', async () => {
   server.world.agents.pace = 300;
   await manager.submit('a long task');
