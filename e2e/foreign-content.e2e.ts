@@ -18,10 +18,11 @@ journey(
     });
     await sign_in(page, server.url);
     await open_specimen(page);
-    const frame = page.frameLocator('iframe[title="Formatted text"]');
-    const link = frame.getByRole('link', { name: 'Price list' });
-    await link.scrollIntoViewIfNeeded();
-    expect(asked).toEqual([]);
+    const frame = page.getByTitle('Formatted text', { exact: true });
+  await frame.scrollIntoViewIfNeeded();
+  const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
+  await link.waitFor();
+  expect(asked).toEqual([]);
     const opened = page.context().waitForEvent('page');
     await link.click();
     await (await opened).waitForURL('https://example.com/prices');
