@@ -53,6 +53,7 @@ test.each(strange)('%o neither stays in the place of an answer nor empties what 
   await theme.getTheme();
   expect(await icon_manager._get_icon({ id: 1 })).toBeFalsy();
   await expect(field.getOptions(record, '')).rejects.toThrow();
+  await expect(connection.ensureRouteDefinition(10)).rejects.toThrow();
   expect([locale.local_translations, store.unread_notifications, theme.values]).toEqual([
     terms,
     unread_notifications,

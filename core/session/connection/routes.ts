@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import type { ViewDefinition, ViewId } from '../../screens/types';
-import { isRecord, sameId } from '../answers';
+import { isRecord, sameId, Unreachable } from '../answers';
 import { ViewNavigationSession } from '../navigation-session';
 import type { Connection } from './connection';
 
@@ -71,6 +71,9 @@ export function ensureRouteDefinition(
             runInAction(() => connection.full_definitions.set(key, answer as ViewDefinition));
           }
         }
+        // The sign-in page of a network says nothing about the view.
+        if (!found && answer !== false && !(isRecord(answer) && answer.error) && !Array.isArray(answer))
+          throw new Unreachable('The definition could not be read');
         return found ? (answer as ViewDefinition) : false;
       },
       error => {
