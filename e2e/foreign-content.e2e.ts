@@ -19,10 +19,10 @@ journey(
     await sign_in(page, server.url);
     await open_specimen(page);
     const frame = page.getByTitle('Formatted text', { exact: true });
-  await frame.scrollIntoViewIfNeeded();
-  const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
-  await link.waitFor();
-  expect(asked).toEqual([]);
+    await frame.scrollIntoViewIfNeeded();
+    const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
+    await link.waitFor();
+    expect(asked).toEqual([]);
     const opened = page.context().waitForEvent('page');
     await link.click();
     await (await opened).waitForURL('https://example.com/prices');
