@@ -3,6 +3,7 @@ import { Agents } from './agents/agents.ts';
 import { models } from './data/models.ts';
 import { locales, nobody, type User, users } from './data/users.ts';
 import { Db } from './db/db.ts';
+import { Designs } from './designs.ts';
 import { Faults } from './faults.ts';
 import { structured, type Values } from './http.ts';
 import { Packages } from './packages/packages.ts';
@@ -39,6 +40,7 @@ export class World {
   db!: Db;
   workflows!: Workflows;
   packages!: Packages;
+  designs!: Designs;
   agents!: Agents;
   rooms!: Rooms;
   notifications: Notification[] = [];
@@ -64,6 +66,8 @@ export class World {
     this.db = new Db(models, this.today);
     this.workflows = new Workflows(this);
     this.packages = new Packages(this.db);
+    this.designs = new Designs(this);
+    this.db.designs = this.designs;
     this.agents = new Agents(this);
     this.rooms = new Rooms(this);
     this.outbox = [];
@@ -162,7 +166,7 @@ export class World {
       available_workspaces: [],
       single_role: false,
       locale: locales[setting.lang],
-      view_editor: false,
+      view_editor: !!user.designer,
       chat_enabled: true,
       ai_enabled: true,
       allowed_file_types: [

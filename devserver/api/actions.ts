@@ -3,14 +3,14 @@ import { type Call, file, not_found, Refusal, structured, type Values } from '..
 import { pdf } from '../pdf.ts';
 import { routes } from '../router.ts';
 import type { View } from '../views/build.ts';
-import { find_action, view_of } from '../views/index.ts';
+import { view_of } from '../views/index.ts';
 import type { World } from '../world.ts';
 import { present } from './rows.ts';
 
-function action_of(id: unknown) {
-  const found = find_action(id);
+function action_of({ world, args }: Call) {
+  const found = world.designs.find('actions', args.action_id);
   if (!found) throw not_found('No such action');
-  return found;
+  return { view: found.view, action: found.item };
 }
 
 const id_of = (value: unknown) => Number((value as Values)?.id ?? value);
@@ -43,7 +43,7 @@ function run(call: Call, view: View, name: string, ids: unknown, values: Values)
 }
 
 function classmethod(call: Call) {
-  const { view, action } = action_of(call.args.action_id);
+  const { view, action } = action_of(call);
   const values = structured<Values>(call.args.values, {});
   const rows = run(call, view, action.name, values.ids ?? values.records ?? values.id ?? [], values);
   return answered(call.world, view, rows);
@@ -58,7 +58,7 @@ function method(call: Call) {
 
 /** What mails and custom methods were given, for tests to read: nothing leaves this server. */
 const noted = (call: Call) => {
-  const { action } = action_of(call.args.action_id);
+  const { action } = action_of(call);
   call.world.outbox.push({ action: action.name, data: structured(call.args.data, []) });
   return { done: true };
 };
@@ -88,7 +88,7 @@ export const action_routes = routes({
   'GET /actions/report': call => {
     const ids = structured<unknown[]>(call.args.ids, []);
     if (!ids.length) throw new Refusal(400, 'Choose what to print');
-    return action_of(call.args.action_id).action.send_to_queue
+    return action_of(call).action.send_to_queue
       ? { queued: true, message: `${ids.length} in the print queue` }
       : sales_report(call, ids);
   },

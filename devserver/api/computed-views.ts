@@ -37,31 +37,7 @@ function run({ world, params, args }: Call) {
   return { success: true, rows: rows.slice(0, Number(args.sample) || 20), calls, contract };
 }
 
-function save_field({ world, args }: Call) {
-  const view = computed_view(world, args.view_id);
-  const [[key = '', values = {}] = []] = Object.entries(structured<Values>(args.values, {}));
-  if (!view) throw new Refusal(400, 'Only computed views take new fields here');
-  if (!values.name) throw new Refusal(400, 'A field needs a name');
-  const { name, description, type } = values;
-  const id = Number(key) > 0 ? Number(key) : view.id * 1000 + view.fields.length + 1;
-  const field = { id, name, original_name: name, description, type, visible: true };
-  view.fields = [...view.fields.filter(each => each.id !== id), field];
-  return { [key]: field };
-}
-
-function delete_field({ world, args }: Call) {
-  const ids = Object.keys(structured<Values>(args.values, {})).map(Number);
-  for (const id of ids) {
-    const view = computed_view(world, Math.floor(id / 1000));
-    if (!view?.fields.some(field => field.id === id)) throw new Refusal(400, 'No such field');
-    view.fields = view.fields.filter(field => field.id !== id);
-  }
-  return { done: true };
-}
-
 export const computed_view_routes = routes({
   'POST /view_handler/wizards/new_computed_view': create,
   'POST /view_handler/computed/:id/run': run,
-  'POST /view_handler/field/new_save': save_field,
-  'POST /view_handler/field/delete': delete_field,
 });

@@ -2,7 +2,7 @@ import { type Domain, read_domain } from '../db/domain.ts';
 import type { Row } from '../db/model.ts';
 import { groups, search, shown } from '../db/search.ts';
 import { type Call, file, not_found, Refusal, structured, type Values } from '../http.ts';
-import { computed_rows, made_view } from '../packages/made-views.ts';
+import { computed_rows } from '../packages/made-views.ts';
 import { routes } from '../router.ts';
 import { find_action, view_of, views } from '../views/index.ts';
 import { present, wire } from './rows.ts';
@@ -53,7 +53,7 @@ function paged<T>(rows: T[], { limit, offset }: Values): T[] {
 
 function read(call: Call) {
   const { world, args } = call;
-  const view = view_of(args.view_id) ?? made_view(world, args.view_id);
+  const view = world.designs.view(args.view_id);
   if (view?.definition.data_origin === 'computed') {
     const { rows, error } = computed_rows(world, view.id);
     if (error) throw new Refusal(400, error);
@@ -95,7 +95,7 @@ function remove({ world, session, args }: Call) {
 }
 
 function on_change({ world, args }: Call) {
-  const view = view_of(args.view_id);
+  const view = world.designs.view(args.view_id);
   const model = world.db.model(view?.model);
   if (!view || !model) throw not_found('No such view');
   const values = structured<Values>(args.values, {});

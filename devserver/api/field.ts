@@ -2,19 +2,16 @@ import { type Domain, read_domain } from '../db/domain.ts';
 import { search } from '../db/search.ts';
 import { type Call, file, not_found, structured, type Values } from '../http.ts';
 import { routes } from '../router.ts';
-import { views } from '../views/index.ts';
 import { companion, read_fields } from './rows.ts';
 
-function field_of(id: unknown) {
-  for (const view of views.values()) {
-    const field = view.fields.find(each => each.id === Number(id));
-    if (field) return { view, field };
-  }
-  throw not_found('No such field');
+function field_of({ world }: Call, id: unknown) {
+  const found = world.designs.find('fields', id);
+  if (!found) throw not_found('No such field');
+  return { view: found.view, field: found.item };
 }
 
 function target_of(call: Call) {
-  const { view, field } = field_of(call.args.id);
+  const { view, field } = field_of(call, call.args.id);
   const target = call.world.db.model(view.model)?.fields[field.name]?.target;
   if (!target) throw not_found('This field links to nothing');
   return { field, target };
@@ -41,8 +38,9 @@ function option_values(call: Call) {
   return ids.map(id => companion(call.world, target, id, read_fields(field))).filter(Boolean);
 }
 
-function binary({ world, args }: Call) {
-  const { view, field } = field_of(args.field);
+function binary(call: Call) {
+  const { world, args } = call;
+  const { view, field } = field_of(call, args.field);
   const content = world.db.get(view.model, args.id)?.[field.name];
   if (!content?.data) throw not_found('No file');
   return file(content.name, content.type, Buffer.from(content.data, 'base64'));

@@ -15,6 +15,7 @@ import { report_routes } from './reports.ts';
 import { theme_routes } from './theme.ts';
 import { user_routes } from './user.ts';
 import { view_routes } from './view.ts';
+import { design_routes } from './view-handler.ts';
 import { workflow_routes } from './workflow.ts';
 
 export { dev_routes } from './dev.ts';
@@ -38,6 +39,7 @@ export const api_routes = [
   ...report_routes,
   ...custom_view_routes,
   ...computed_view_routes,
+  ...design_routes,
   ...common_package_routes,
   ...chat_routes,
 ];

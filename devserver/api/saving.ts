@@ -1,7 +1,6 @@
 import { wrong_form } from '../db/form.ts';
 import type { Row } from '../db/model.ts';
 import { type Call, Refusal, structured, type Values } from '../http.ts';
-import { find_action, view_of } from '../views/index.ts';
 import type { World } from '../world.ts';
 import { present, stored } from './rows.ts';
 
@@ -64,6 +63,7 @@ function write(
   const { db } = world;
   const definition = db.model(model)!;
   Object.assign(row, back);
+  if (definition.store) return definition.store(row, db);
   let kept: Row;
   if (before) kept = Object.assign(before, row);
   else {
@@ -84,9 +84,9 @@ export function save_record({ world, session, args }: Call) {
   const [key, values] = sent[0] ?? [];
   if (sent.length !== 1 || !values || typeof values !== 'object')
     throw new Refusal(400, 'Send one record at a time');
-  const action_view = find_action(args.action_id)?.view;
+  const action_view = world.designs.find('actions', args.action_id)?.view;
   // A row of a united list names the form of its real record, not its model.
-  const real_view = args.action_id ? undefined : view_of(args.view_id);
+  const real_view = args.action_id ? undefined : world.designs.view(args.view_id);
   const model = String(real_view?.model || args.model || action_view?.model || '');
   const planned = draft(world, model, { ...values, id: Number(key) }, session.company);
 
@@ -103,6 +103,6 @@ export function save_record({ world, session, args }: Call) {
     throw new Refusal(400, { error: names.join('. '), invalid_fields });
   }
   const row = write(world, planned, session.company);
-  const view = action_view?.model === model ? action_view : view_of(args.view_id);
+  const view = action_view?.model === model ? action_view : world.designs.view(args.view_id);
   return { [key!]: present(world, view?.model === model ? view : undefined, model, row) };
 }

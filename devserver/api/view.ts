@@ -1,14 +1,20 @@
 import { dot } from '../data/samples.ts';
 import { type Call, not_found, structured, type Values } from '../http.ts';
-import { made_view } from '../packages/made-views.ts';
 import { routes } from '../router.ts';
-import { translated, view_of } from '../views/index.ts';
+import { translated } from '../views/index.ts';
 import { wire } from './rows.ts';
 
 function view_for({ args, world }: Call) {
-  const view = view_of(args.view_id) ?? made_view(world, args.view_id);
+  const view = world.designs.view(args.view_id);
   if (!view) throw not_found('No such view');
   return view;
+}
+
+function definition(call: Call) {
+  const { definition } = view_for(call);
+  const access = { view_edition: true, new_field: true };
+  const described = call.session.user.designer ? { ...definition, view_edition_access: access } : definition;
+  return translated(described, call.session.lang);
 }
 
 function defaults(call: Call) {
@@ -68,7 +74,7 @@ function html({ world, session, args }: Call) {
 }
 
 export const view_routes = routes({
-  'GET /view/definition': call => translated(view_for(call).definition, call.session.lang),
+  'GET /view/definition': definition,
   'GET /view/fields': call => translated(view_for(call).fields, call.session.lang),
   'GET /view/actions': call => translated(view_for(call).actions, call.session.lang),
   'GET /view/widgets': call => translated(view_for(call).widgets, call.session.lang),

@@ -1,6 +1,7 @@
 import type { Model } from '../db/model.ts';
 import { agent_models } from './agents.ts';
 import { code_models } from './code.ts';
+import { designer_models } from './designer.ts';
 import { party_models } from './parties.ts';
 import { sale_models } from './sales.ts';
 import { sample_models } from './samples.ts';
@@ -8,7 +9,13 @@ import { work_models } from './work.ts';
 
 /** Every model; later ones may read earlier ones when they are seeded. */
 export const models = new Map<string, Model>(
-  [...party_models, ...sale_models, ...work_models, ...sample_models, ...code_models, ...agent_models].map(
-    model => [model.name, model],
-  ),
+  [
+    ...party_models,
+    ...sale_models,
+    ...work_models,
+    ...sample_models,
+    ...code_models,
+    ...agent_models,
+    ...designer_models,
+  ].map(model => [model.name, model]),
 );

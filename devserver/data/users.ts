@@ -10,6 +10,8 @@ export interface User {
   role: number;
   /** Companies the user works for; the first is where they start. */
   companies: number[];
+  /** May change how views look and what they hold. */
+  designer?: boolean;
   note: string;
 }
 
@@ -34,6 +36,7 @@ export const users: User[] = [
     lang: 'en',
     role: 1,
     companies: [1, 2],
+    designer: true,
     note: 'English, two companies',
   },
   {

@@ -1,3 +1,4 @@
+import type { Designs } from '../designs.ts';
 import type { Values } from '../http.ts';
 import { type Model, type Row, to_many } from './model.ts';
 
@@ -5,6 +6,8 @@ import { type Model, type Row, to_many } from './model.ts';
 export class Db {
   private readonly tables = new Map<string, Map<number, Row>>();
   private readonly last_ids = new Map<string, number>();
+  /** Descriptions of views, which designers edit like records. */
+  designs?: Designs;
 
   constructor(
     readonly models: Map<string, Model>,

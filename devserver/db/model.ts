@@ -51,6 +51,8 @@ export interface Model {
   seed(db: Db): Values[];
   /** Records of other models seen as one list; then nothing is stored here. */
   union?(db: Db): Row[];
+  /** Stores a row somewhere else than here; the form gets all that is kept. */
+  store?(row: Row, db: Db): Row;
 }
 
 /** Fields that only shape a form and hold nothing. */

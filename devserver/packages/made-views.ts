@@ -20,7 +20,8 @@ export function computed_view(world: World, id: unknown): View | undefined {
     views.set(row, view);
   }
   const model = `computed.${row.id}`;
-  view.definition = { id: row.id, key: view.key, name, title, type, model, data_origin: 'computed' };
+  const own = { id: row.id, key: view.key, name, title, type, model, data_origin: 'computed' };
+  Object.assign(view.definition, own);
   return view;
 }
 

@@ -36,7 +36,7 @@ export interface View {
   widgets: Values[];
 }
 
-const server_only = ['target', 'back', 'compute'];
+export const server_only = ['target', 'back', 'compute'];
 
 function field_of(view: ViewSource, source: FieldSource, index: number): Values {
   const [name, changes] =

@@ -3,6 +3,7 @@ import type { Values } from '../http.ts';
 import { agent_views } from './agents.ts';
 import { build, type View } from './build.ts';
 import { code_views } from './code.ts';
+import { designer_views } from './designer.ts';
 import { party_views } from './parties.ts';
 import { sale_views } from './sales.ts';
 import { sample_views } from './samples.ts';
@@ -15,6 +16,7 @@ export const views = build([
   ...sample_views,
   ...code_views,
   ...agent_views,
+  ...designer_views,
 ]);
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));
