@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { users } from '../devserver/data/users.ts';
 import { button, expect, field, journey, sign_in } from './harness.ts';
 
 /** From the drawer's first screen to a conversation that has not begun yet. */
@@ -83,4 +84,30 @@ journey('a prompt that finds no server stays, and goes out when it is pressed', 
   await field(page, 'Message').fill('long '.repeat(500));
   await page.getByText('2500/2000').waitFor();
   expect(await button(page, 'Send').isDisabled()).toBe(true);
+});
+
+journey('an address leads to a subtask, and from there to its coordinator', async ({ page, server }) => {
+  const { agents } = server.world;
+  const ana = users.find(({ email }) => email === 'ana@example.com')!;
+  const main = agents.create(ana, { agent_id: 1, title: 'The whole order' });
+  const origin_session_uuid = main.record.uuid;
+  const subtask = agents.create(
+    ana,
+    { agent_id: 1, title: 'One part of it' },
+    { background_task: { status: 'running', mode: 'await', origin_session_uuid } },
+  );
+  const content = `See [the part](/agent-sessions?open=${subtask.record.uuid}) <img src=x onerror=alert(1)>`;
+  agents.post(main, { id: 'a1', role: 'assistant', content_type: 'md', content });
+
+  await sign_in(page, server.url);
+  await button(page, 'Agent sessions').first().click();
+  await page.getByText('The whole order').click();
+  await page.getByText('<img src=x').waitFor();
+  await page.getByRole('link', { name: 'the part' }).click();
+  await page.getByText('One part of it').waitFor();
+  await page.getByText("Subtask — you can't message it").waitFor();
+  expect(await field(page, 'Message').count()).toBe(0);
+  await button(page, 'Open coordinator').click();
+  await page.getByText('The whole order').waitFor();
+  await field(page, 'Message').waitFor();
 });

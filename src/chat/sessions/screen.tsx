@@ -99,10 +99,11 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     if (token && focused) void store.load_sessions();
   }, [store, connection, tab, token, focused]);
 
-  useReconnect(() => {
+  function refresh() {
     void store.load_sessions();
     if (!agents.length) void load();
-  });
+  }
+  useReconnect(refresh);
 
   const show = (session: AgentSessionRecord) =>
     set_detail({ key: session.uuid, session, agent: agent_of(session.agent_id) });
@@ -241,14 +242,14 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
             <EmptyState
               icon="cloud-off"
               title={translate("The server can't be reached")}
-              action={{ title: translate('Try again'), onPress: () => void store.load_sessions() }}
+              action={{ title: translate('Try again'), onPress: refresh }}
             />
           ) : (
             <EmptyState icon="smart-toy" title={translate('No sessions.')} />
           )
         }
         refreshing={loading}
-        onRefresh={() => void store.load_sessions()}
+        onRefresh={refresh}
         label={translate('Agent sessions')}
       />
       <AgentPicker open={picking} agents={agents} onPick={onPickAgent} onClose={() => set_picking(false)} />
