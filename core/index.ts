@@ -25,7 +25,9 @@ import { Screen } from './screens/screen/screen';
 import { screen_services } from './screens/services';
 import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
+import { Database } from './session/offline/database';
 import { registerBaseScreen, screen_type_registry } from './session/screen-types';
+import { session_services } from './session/services';
 import { BoardScreen } from './views/board/board';
 import { CalendarScreen } from './views/calendar/calendar';
 import { HTMLScreen } from './views/html';
@@ -39,6 +41,7 @@ screen_services.make_room_manager = (screen, anchor) => new ChatRoomManager(scre
 screen_services.make_agent_manager = (agent, connection, options) =>
   new StandaloneAgentManager(agent, connection, options);
 screen_services.make_screen_agent_manager = screen => new ScreenAgentManager(screen, screen.agents_config);
+session_services.OfflineStore = Database;
 
 registerBaseScreen(Screen);
 const screen_types = {
@@ -88,6 +91,7 @@ export { registerTexts } from './session/locale';
 export { Menu } from './session/menu';
 export { EventPoller } from './session/notification-poller';
 export type { NotificationStore, ServerNotification } from './session/notification-store';
+export { SyncStatus } from './session/offline/sync-status';
 export { AppContextProvider, AppRoot, ConnectionProvider } from './session/providers';
 export {
   defaultFavoriteLabel,

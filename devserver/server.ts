@@ -5,6 +5,7 @@ import { type Fault, play } from './faults.ts';
 import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
 import { Router } from './router.ts';
 import { app_file } from './static.ts';
+import { SyncEndpoint } from './sync/endpoint.ts';
 import { is_shared, with_states } from './views/index.ts';
 import { World } from './world.ts';
 
@@ -25,6 +26,7 @@ export interface DevServer {
   close(): Promise<void>;
   /** All that the server holds, for tests in the same process. */
   world: World;
+  sync: SyncEndpoint;
 }
 
 const api = '/app/v1';
@@ -42,10 +44,20 @@ function send(response: ServerResponse, answer: Answer) {
   response.end(answer.body);
 }
 
+/** The work is done, and the connection is cut where its answer would begin. */
+function lose_answer(request: IncomingMessage, response: ServerResponse) {
+  response.write = () => true;
+  response.end = () => {
+    request.socket.destroy();
+    return response;
+  };
+}
+
 export async function startServer(options: ServerOptions = {}): Promise<DevServer> {
   const world = new World(options.today);
   const business = new Router(api_routes);
   const controls = new Router(dev_routes);
+  const sync = new SyncEndpoint(world);
 
   async function work(request: IncomingMessage, url: URL): Promise<Answer> {
     const method = request.method ?? 'GET';
@@ -86,24 +98,30 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     const method = request.method ?? 'GET';
     const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
     const is_api = url.pathname.startsWith(`${api}/`);
+    const is_sync = url.pathname.startsWith('/sync/');
     const is_control = url.pathname.startsWith('/__dev/') || url.pathname.startsWith('/mid/');
     // On a connection of its own each: a browser silently repeats a request that was cut on a used one, and the
     // work would be done twice or the fault go unseen.
     response.setHeader('connection', 'close');
     if (method === 'OPTIONS') return send(response, new Answer(204, undefined));
-    if (!is_api && !is_control) {
+    if (!is_api && !is_control && !is_sync) {
       if (!options.dist) return send(response, new Answer(404, 'No app is served here'));
       return send(response, await app_file(options.dist, url.pathname));
     }
     let fault: Fault | undefined;
-    if (is_api) {
-      const path = url.pathname.slice(api.length);
+    if (is_api || is_sync) {
+      const path = is_api ? url.pathname.slice(api.length) : url.pathname;
       world.requests.push({ method, path, query: url.search });
       if (world.requests.length > 5000) world.requests.splice(0, 1000);
       fault = world.faults.take(method, path);
       const played = fault && (await play(fault));
       if (played === 'drop') return void request.socket.destroy();
       if (played) return send(response, played);
+    }
+    if (is_sync) {
+      for (const [name, value] of Object.entries(cors)) response.setHeader(name, value);
+      if (fault?.drop === 'after') lose_answer(request, response);
+      return sync.serve(request, response);
     }
     const answer = await work(request, url);
     if (fault?.drop === 'after') return void request.socket.destroy();
@@ -128,8 +146,10 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     url: `http://${shown}:${port}`,
     port,
     world,
+    sync,
     close: () =>
       new Promise(resolve => {
+        sync.close();
         server.close(() => resolve());
         server.closeAllConnections();
       }),

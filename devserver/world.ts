@@ -133,7 +133,10 @@ export class World {
   session_of(authorization: string | undefined, args: Values): Session | undefined {
     const token = authorization?.replace(/^Bearer /, '') ?? '';
     const user = this.tokens.get(token);
-    if (!user) return;
+    return user && this.session_for(user, token, args);
+  }
+
+  session_for(user: User, token: string, args: Values): Session {
     const declared = structured<Values>(args._user_context, {});
     const setting = this.setting(user);
     const company = Number(declared.portal_company);

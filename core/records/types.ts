@@ -37,8 +37,10 @@ export interface RecordGroupOptions {
 /** Why the latest load brought nothing: the server refused, was out of reach, or no longer has the one record. */
 export type LoadFailure = 'refused' | 'network' | 'gone';
 
-/** Options of one load. Every member is also sent as an argument of the request. */
+/** Options of one load. Every member but `server_only` is also sent as an argument of the request. */
 export interface LoadOptions {
+  /** The device's own copies can't answer: what counts is what the server holds. */
+  server_only?: boolean;
   /** The caller inserts the answer's rows itself. */
   partial?: boolean;
   search?: Domain;

@@ -20,6 +20,12 @@ export interface OfflineStore {
   initialize_pool(): Promise<unknown>;
   resync(): Promise<unknown>;
   dispatch(request: OfflineRequest): Promise<Json>;
+  /** A write that must not overtake others of its record, which the server has not seen yet. */
+  must_wait(path: string, args: Json): boolean;
+  /** Arguments in which records made offline go by the ids that the server has given them. */
+  with_server_ids(args: Json): Json;
+  /** Ends what it does and lets go of the device's files, which stay. */
+  close(): Promise<void>;
   mirrorAction(request: { type: string; path: string; original_args: Json; res: Json }): Promise<unknown>;
 }
 
@@ -38,6 +44,8 @@ export const session_services: {
     connection: Connection,
     couch_db: NonNullable<SessionRecord['couch_db']>,
     load_db_adapter: any,
+    /** Whose work it keeps. */
+    context?: Record<string, Json>,
   ) => OfflineStore;
   EditorConfig?: new (connection: Connection) => EditorConfiguration;
   /** Holds the bundles of custom views for a main screen group. */

@@ -1,6 +1,7 @@
 import { users } from '../data/users.ts';
 import { type Call, Refusal, type Values } from '../http.ts';
 import { routes } from '../router.ts';
+import { database_of, sync_token } from '../sync/names.ts';
 
 interface PublicForm {
   id: string;
@@ -107,7 +108,11 @@ function token({ args, world, origin }: Call) {
   return {
     token: world.sign_in(user),
     context: world.context(user),
-    couch_db: { enabled: false, database_name: '', token: '' },
+    couch_db: {
+      enabled: !!user.offline,
+      database_name: user.offline ? database_of(user) : '',
+      token: user.offline ? sync_token(user) : '',
+    },
     superset: { enabled: false, url: '' },
     url: origin,
   };

@@ -19,7 +19,7 @@ const logo = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 168 60" width
 <path d="M14 40 26 18l12 22M19 33h14" fill="none" stroke="#fff" stroke-width="4" stroke-linecap="round" stroke-linejoin="round"/>
 <path d="${wordmark}" fill="none" stroke="#1d2b32" stroke-width="3" stroke-linecap="round" stroke-linejoin="round"/></svg>`;
 
-const theme = {
+export const theme = {
   id: 1,
   name: 'Harbour',
   primary: '#1f6f78',

@@ -13,6 +13,8 @@ export interface User {
   /** May change how views look and what they hold. */
   designer?: boolean;
   note: string;
+  /** Has a database that devices synchronise with. */
+  offline?: boolean;
 }
 
 /** Reads what is shared with everybody. */
@@ -68,6 +70,28 @@ export const users: User[] = [
     role: 2,
     companies: [1],
     note: 'English, warehouse: a second person at work',
+  },
+  {
+    id: 5,
+    email: 'eva@example.com',
+    password: 'demo',
+    name: 'Eva Lind',
+    lang: 'en',
+    role: 2,
+    companies: [1],
+    note: 'English, warehouse: works without network, too',
+    offline: true,
+  },
+  {
+    id: 6,
+    email: 'tom@example.com',
+    password: 'demo',
+    name: 'Tom Haas',
+    lang: 'en',
+    role: 2,
+    companies: [1],
+    note: "English, warehouse: shares Eva's phone",
+    offline: true,
   },
 ];
 

@@ -1,3 +1,4 @@
+import type { User } from '../data/users.ts';
 import type { Values } from '../http.ts';
 import type { Session } from '../world.ts';
 import type { View } from './build.ts';
@@ -36,8 +37,15 @@ function menu(session: Session): Node[] {
 const keys = (nodes: Node[]): string[] =>
   nodes.flatMap(node => (typeof node === 'string' ? [node] : keys(node.childs)));
 
+const offline_models = new Set(['movement', 'product', 'task']);
+
+/** Whether a person works with this view without network, too: lists bring the records along. */
+export const is_offline = ({ model, place }: View, user: User) =>
+  !!user.offline && place !== 'embedded' && offline_models.has(model);
+
 /** A manifest that the client completes when it opens the view. */
-function manifest({ definition, place }: View): Values {
+function manifest(view: View, user: User): Values {
+  const { definition, place } = view;
   const { id, key, name, title, type, model, icon } = definition;
   return {
     id,
@@ -48,8 +56,8 @@ function manifest({ definition, place }: View): Values {
     model,
     icon,
     visible_menu: place === 'menu',
-    offline_master: false,
-    offline_available: false,
+    offline_master: is_offline(view, user) && definition.type === 'list',
+    offline_available: is_offline(view, user),
     __manifest: true,
   };
 }
@@ -74,8 +82,8 @@ export function menu_of(session: Session, environment: unknown) {
       // The products' route is complete as it stands, the others are completed later.
       const route =
         view.key === 'product.list'
-          ? { ...view.definition, ...manifest(view), __manifest: false }
-          : manifest(view);
+          ? { ...view.definition, ...manifest(view, session.user), __manifest: false }
+          : manifest(view, session.user);
       return environment === 'web' ? { ...route, path: `/${view.key.replace('.', '-')}` } : route;
     });
 

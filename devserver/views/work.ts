@@ -174,6 +174,7 @@ export const work_views: ViewSource[] = [
         multiple_records: true,
         visible_on_select: true,
       },
+      create('movement.form'),
     ],
   },
   {

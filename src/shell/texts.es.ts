@@ -119,6 +119,14 @@ export const spanish: Record<string, string> = {
   'Use a different server': 'Usar otro servidor',
   'Use photo': 'Usar la foto',
   Watch: 'Ver',
+  'You are offline: "{name}" can\'t be used in a search now.':
+    'No tiene conexión: "{name}" no se puede usar ahora en una búsqueda.',
+  'This record has reached the server. Open it again from its list to change it.':
+    'Este registro ya está en el servidor. Ábralo de nuevo desde su lista para cambiarlo.',
+  'This could not be stored on the device. Your changes are still here.':
+    'Esto no se pudo guardar en el dispositivo. Sus cambios siguen aquí.',
+  "This device can't keep your work for offline use. Stay connected to save your changes.":
+    'Este dispositivo no puede conservar su trabajo sin conexión. Siga conectado para guardar sus cambios.',
   'You are offline': 'No tiene conexión',
   'You have unsaved changes. Save before moving to the next record?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',

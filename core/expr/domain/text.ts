@@ -61,7 +61,7 @@ export function restore_placeholders(value: Json, kept: string[]): Json {
 }
 
 /** Texts written by hand may have single quotes and capitalised literals. */
-function parse_text(text: string): Json {
+export function parse_literal(text: string): Json {
   try {
     return JSON.parse(text);
   } catch {
@@ -84,7 +84,7 @@ export class Decoder {
       if (!text?.trim()) return null;
       const kept: string[] = [];
       const plain = text.trim().replace(/\{[^{}]*\}/g, span => `"__DOMEXPR_${kept.push(span) - 1}__"`);
-      return this._to_ast(restore_placeholders(parse_text(plain), kept));
+      return this._to_ast(restore_placeholders(parse_literal(plain), kept));
     } catch {
       return null;
     }

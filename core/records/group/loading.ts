@@ -76,11 +76,15 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
   group.setLoading(true);
   let search = '';
   try {
-    const args = group.get_args(options, reset);
+    const { server_only, ...asked } = options;
+    const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = await (asks
-      ? connection.dispatch('GET', '/data/get', args, false, false, false, abort, { tell_refusal: true })
+      ? connection.dispatch('GET', '/data/get', args, false, false, false, abort, {
+          tell_refusal: true,
+          ...(server_only && { server_only }),
+        })
       : []);
     if (!is_wanted()) return undefined;
     runInAction(() => {

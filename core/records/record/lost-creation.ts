@@ -32,7 +32,7 @@ export function is_like(record: Record, sent: RecordValues, stored: RecordValues
 /** The newest record that the search finds; false when the server can't say. Rejects when it can't be reached. */
 export async function find_sent(record: Record, search: Clause[]): Promise<RecordValues | undefined | false> {
   if (!record.group || !search.length) return false;
-  const newest = { order: [['id', 'DESC']], limit: 1, group_by: [] };
+  const newest = { order: [['id', 'DESC']], limit: 1, group_by: [], server_only: true };
   return read_apart(record.group, search, newest);
 }
 

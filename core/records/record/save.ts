@@ -13,7 +13,7 @@ import { own } from '../by-name';
 import { read_apart } from '../group/apart';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
-import type { ErrorMap, RecordValues } from '../types';
+import type { ErrorMap, LoadOptions, RecordValues } from '../types';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
 import { ask_about_twin, find_sent, search_for_sent } from './lost-creation';
@@ -214,7 +214,7 @@ async function is_free_to_create(record: Record, search: Clause[], action?: Acti
  */
 async function find_created_rows(record: Record, sent: readonly SentList[]): Promise<boolean> {
   if (record.id > 0 && sent.some(has_created_rows)) {
-    const stored = await read_row(record).catch(() => false as const);
+    const stored = await read_row(record, { server_only: true }).catch(() => false as const);
     if (stored === false) {
       tellUnsent(record.screen.connection);
       return false;
@@ -292,7 +292,7 @@ export function set_record_status(record: Record) {
 }
 
 /** The record as the server holds it: nothing when it is gone, false when it can't be read. */
-async function read_row(record: Record): Promise<RecordValues | undefined | false> {
+async function read_row(record: Record, options?: LoadOptions): Promise<RecordValues | undefined | false> {
   const { group, screen } = record;
   if (!group) return undefined;
   const mixed = screen.data_origin === 'model_mixin';
@@ -302,7 +302,7 @@ async function read_row(record: Record): Promise<RecordValues | undefined | fals
         ['model', '=', record.get_value('model')],
       ]
     : [['id', '=', record.id]];
-  return read_apart(group, search);
+  return read_apart(group, search, options);
 }
 
 export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {

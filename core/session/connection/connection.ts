@@ -14,6 +14,7 @@ import { applyConnectionConfig, type Storage } from '../storage';
 import type { ConnectionInfo, SessionRecord } from '../types';
 import type { UserContext } from '../user-context';
 import * as addresses from './addresses';
+import * as network from './network';
 import * as requests from './requests';
 import * as routes from './routes';
 import * as session from './session';
@@ -74,9 +75,9 @@ export class Connection {
   notifications: NotificationManager;
   /** The host's loader of the local document store. */
   db_adapter: any;
-  db_handler: OfflineStore | undefined;
+  @observableRef accessor db_handler: OfflineStore | undefined;
   @observable accessor offline_mode = false;
-  @observableRef accessor status_getter: () => Promise<boolean> = session.browserIsOnline;
+  @observableRef accessor status_getter: () => Promise<boolean> = network.browserIsOnline;
   @observableRef accessor main_screen_group: ScreenGroup | false = false;
   @observable accessor loading = false;
   /** The host's handler of downloaded files, and its opener of absolute links. */
@@ -170,8 +171,8 @@ export class Connection {
   resetUserContext(): Promise<void> {
     return session.resetUserContext(this);
   }
-  setLocalDB(couch_db: NonNullable<SessionRecord['couch_db']>): Promise<void> {
-    return session.setLocalDB(this, couch_db);
+  setLocalDB(couch_db: NonNullable<SessionRecord['couch_db']>, context?: Json): Promise<void> {
+    return session.setLocalDB(this, couch_db, context);
   }
   async reSync(): Promise<void> {
     await this.db_handler?.resync();
@@ -191,12 +192,9 @@ export class Connection {
   @action toogleLoading() {
     this.loading = !this.loading;
   }
-  /**
-   * Every request asks this first. The server always counts as reachable; the request itself tells, and an answer
-   * ends the offline mode.
-   */
-  async checkConnection(): Promise<boolean> {
-    return true;
+  /** Every request asks this first. False only when the device knows that it has no network. */
+  checkConnection(): Promise<boolean> {
+    return network.check(this);
   }
 
   // Addresses.

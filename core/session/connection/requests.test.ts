@@ -174,13 +174,13 @@ test('requests carry the token and the user context, and need an address', async
   expect(seen).toHaveLength(1);
 });
 
-test('writes to a view that works offline reach the store on the device', async () => {
-  connection.routes = [{ id: 7, type: 'list', offline_available: true }];
+test('the store on the device hears of answers, but not of files', async () => {
   const mirrorAction = vi.fn(async () => undefined);
-  connection.db_handler = { mirrorAction } as any;
+  const must_wait = () => false;
+  connection.db_handler = { mirrorAction, must_wait, with_server_ids: (args: unknown) => args } as any;
   next = { body: '{"1":{}}' };
   await connection.dispatch('POST', '/data/delete', { ids: [1], view: 7 });
-  await connection.dispatch('POST', '/data/delete', { ids: [1], view: 8 });
+  await connection.dispatch('GET', '/theme_logo', { theme_id: 1 }, false, false, true);
   expect(mirrorAction).toHaveBeenCalledTimes(1);
   expect(mirrorAction).toHaveBeenCalledWith(
     expect.objectContaining({ path: `${url}/app/v1/data/delete`, res: { 1: {} } }),

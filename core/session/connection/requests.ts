@@ -2,6 +2,7 @@ import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import { isRecord, Unreachable } from '../answers';
+import { answer_offline, described_offline, mirrored } from '../offline/door';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
 
@@ -12,6 +13,8 @@ export interface DispatchOptions {
   tell_refusal?: boolean;
   /** Failures are not told to the user: for polls, and for what nobody asked for. */
   silent?: boolean;
+  /** Never answered from the device's own copies, which can't know what the server holds. */
+  server_only?: boolean;
   /** POST of credentials: the caller itself says that they were refused. */
   expect_refusal?: boolean;
   /**
@@ -63,21 +66,16 @@ export async function dispatch(
   if (!address) return false;
 
   const reachable = await connection.checkConnection();
-  if (!reachable && connection.db_handler) {
-    return connection.db_handler.dispatch({
-      type,
-      path: address,
-      args,
-      raw_response,
-      cache_write,
-      blob,
-      headers,
-    });
+  const store = opts.server_only ? undefined : connection.db_handler;
+  if (store && (!reachable || (type === 'POST' && store.must_wait(address, args)))) {
+    const request = { type, path: address, args, raw_response, cache_write, blob, headers };
+    return answer_offline(connection, store, request);
   }
+  if (store) args = store.with_server_ids(args);
   switch (type) {
     case 'POST':
       return mirrored(
-        connection,
+        store,
         type,
         address,
         args,
@@ -87,20 +85,18 @@ export async function dispatch(
       return connection.Put(args, address, headers, raw_response, opts);
     case 'PATCH':
       return connection.Patch(args, address, headers, raw_response, opts);
-    case 'GET':
-      return connection.Get(
-        args,
-        address,
-        headers,
-        raw_response,
-        blob,
-        cache_write,
-        abortController || new AbortController(),
-        opts,
+    case 'GET': {
+      const abort = abortController || new AbortController();
+      const answer = connection.Get(args, address, headers, raw_response, blob, cache_write, abort, opts);
+      if (blob || !store) return answer;
+      return answer.then(
+        res => mirrored(store, type, address, args, res),
+        error => described_offline(store, { type, path: address, args }, error),
       );
+    }
     case 'DELETE':
       return mirrored(
-        connection,
+        store,
         type,
         address,
         args,
@@ -109,17 +105,6 @@ export async function dispatch(
     default:
       throw new Error(`Unknown type of request: ${type}`);
   }
-}
-
-/** Writes to a view that works offline also reach the store on the device. Nobody waits for that. */
-function mirrored(connection: Connection, type: string, path: string, args: Json, res: Json): Json {
-  const store = connection.db_handler;
-  if (store && args?.view && connection.offlineAvailable(args.view)) {
-    store
-      .mirrorAction({ type, path, original_args: args, res })
-      .catch(error => console.error('The offline copy of a write failed', error));
-  }
-  return res;
 }
 
 /**

@@ -18,11 +18,10 @@ import {
   scopedStorageKey,
   serverScopeFromApiPath,
 } from '../storage';
+import { translated } from '../translated';
 import type { ConnectionInfo, SessionRecord } from '../types';
 import { UserContext } from '../user-context';
 import type { Connection } from './connection';
-
-export const browserIsOnline = async () => globalThis.navigator?.onLine ?? true;
 
 /** Starts from nothing, with whatever session the device has stored for this server. */
 export async function initialize(
@@ -49,8 +48,8 @@ export async function initialize(
     connection.storage = createStorage();
     connection.notifications = notifications;
     connection.db_adapter = load_db_adapter;
+    close_store(connection);
     connection.user_context = false;
-    connection.status_getter = browserIsOnline;
     // A sign-in can be quicker than the device's storage, and needs both.
     connection.locale = new Locale(connection);
     connection.icon_manager = new IconManager(connection);
@@ -128,7 +127,12 @@ export async function setSession(
     if (record.url && connection.auth_proxy) connection.setApiPath(record.url);
     connection.status = true;
   });
+  const works_offline = !!record.token && record.couch_db?.enabled === true;
   try {
+    // Without a network it is the device that knows the rest. Whose store it is, the last session tells.
+    const opens_first = restore && works_offline && !!given.context?.id;
+    if (opens_first) await connection.setLocalDB(record.couch_db!, given.context);
+    if (!is_current()) return;
     if (restore) record.context = await connection.loadUserContext();
     if (!is_current()) return;
     if (!isRecord(record.context) || record.context.error) throw new Error('The server gave no user context');
@@ -136,8 +140,8 @@ export async function setSession(
     await connection.saveSessionToStorage(record).catch(logFailure);
     if (!is_current()) return;
     connection.setUserContext(record.context);
-    if (record.token && record.couch_db?.enabled === true) {
-      await connection.setLocalDB(record.couch_db);
+    if (works_offline && !opens_first) {
+      await connection.setLocalDB(record.couch_db!, record.context);
       if (!is_current()) return;
     }
     if (environment() === 'web') connection.setEditorConfig();
@@ -225,14 +229,31 @@ export async function resetUserContext(connection: Connection): Promise<void> {
   user_context.setValues(values);
 }
 
+/** A session opens without its store, too; people are told what that means. */
 export async function setLocalDB(
   connection: Connection,
   couch_db: NonNullable<SessionRecord['couch_db']>,
+  context?: Json,
 ): Promise<void> {
   const { OfflineStore } = session_services;
-  if (!OfflineStore) return;
-  connection.db_handler = new OfflineStore(connection, couch_db, connection.db_adapter);
-  await connection.db_handler.initialize();
+  close_store(connection);
+  if (!OfflineStore || !connection.db_adapter) return;
+  const store = new OfflineStore(connection, couch_db, connection.db_adapter, context);
+  connection.db_handler = store;
+  try {
+    await store.initialize();
+  } catch (error) {
+    console.error('The offline store could not be opened', error);
+    if (connection.db_handler !== store) return;
+    close_store(connection);
+    const message = "This device can't keep your work for offline use. Stay connected to save your changes.";
+    connection.notifications.addSnack({ message: translated(connection.locale, message), level: 'warning' });
+  }
+}
+
+function close_store(connection: Connection) {
+  connection.db_handler?.close().catch(logFailure);
+  connection.db_handler = undefined;
 }
 
 export function setEditorConfig(connection: Connection) {

@@ -1,11 +1,13 @@
 import { computed, observable, runInAction } from 'mobx';
 import { probeErrorMessage, probeServer } from '../../../core';
+import { is_connected } from '../../host/network';
 import {
   clearStoredMobileApiBase,
   getStoredMobileApiBase,
   mobileServerFavorites,
   seedStoredLoginEmail,
   setStoredMobileApiBase,
+  worksOffline,
 } from './stored';
 
 export interface ConnectOptions {
@@ -48,11 +50,14 @@ export class ServerChoice {
       this.probing = true;
       this.probe_error = '';
     });
-    const result = await probeServer(origin);
+    const works_offline = await worksOffline(origin);
+    // Who has no network and needs none doesn't wait for the probe to fail.
+    const result =
+      works_offline && !(await is_connected()) ? { ok: true as const } : await probeServer(origin);
     runInAction(() => {
       this.probing = false;
       if (this.origin !== origin) return; // Another server was chosen meanwhile.
-      if (result.ok) this.connected = true;
+      if (result.ok || works_offline) this.connected = true;
       else this.probe_error = probeErrorMessage(result);
     });
   };

@@ -1,6 +1,7 @@
 /** What the device remembers about servers. */
 import {
   LOGIN_INFO_STORAGE_KEY,
+  SESSION_STORAGE_KEY,
   ServerFavoritesStore,
   scopedStorageKey,
   serverScopeFromApiPath,
@@ -31,6 +32,17 @@ export async function setStoredMobileApiBase(origin: string): Promise<void> {
 
 export async function clearStoredMobileApiBase(): Promise<void> {
   await storage.removeItem(MOBILE_API_BASE_STORAGE_KEY);
+}
+
+/** Whether the app can open without this server: the last session there has a store on the device. */
+export async function worksOffline(origin: string): Promise<boolean> {
+  try {
+    const text = await storage.getItem(scopedStorageKey(SESSION_STORAGE_KEY, serverScopeFromApiPath(origin)));
+    const session = JSON.parse(text || '{}');
+    return Boolean(session?.token && session.couch_db?.enabled);
+  } catch {
+    return false;
+  }
 }
 
 export const loginInfoKey = (origin: string) =>

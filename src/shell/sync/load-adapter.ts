@@ -1,4 +1,10 @@
-/** The local document store's constructor; the session's offline store asks for it once. */
-export async function loadAdapter(): Promise<undefined> {
-  return undefined;
+/** The document database's constructor. Its code is read only where a session works offline. */
+export async function loadAdapter() {
+  return (await import('../../host/database')).Documents;
+}
+
+/** A database of the app's own, apart from those of sessions. */
+export async function loadDb() {
+  const Documents = await loadAdapter();
+  return new Documents('brimora.db');
 }

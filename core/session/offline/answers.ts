@@ -1,0 +1,29 @@
+import type { Json } from '../../expr/types';
+import type { OfflineRequest } from '../services';
+import type { Database } from './database';
+import { as_row } from './rows';
+import { save_offline } from './transactions';
+
+export type Getter = (args: Json, request: OfflineRequest) => Promise<Json>;
+
+/** The requests that the device can answer, by their path below the server's origin. */
+export function path_getters(store: Database): Map<string, Getter> {
+  const menu: Getter = async (args, { path }) => {
+    const { _id, ...routes } = await store.getRoutes();
+    return _id ? as_row(routes) : ((await store.answers.get(path, args)) ?? {});
+  };
+  return new Map<string, Getter>([
+    ['/app/v1/view/fields', args => store.fields_handler.getFields(args)],
+    ['/app/v1/field/field_options', args => store.fields_handler.getFieldOptions(args)],
+    ['/app/v1/view/actions', args => store.getActions(args)],
+    ['/app/v1/data/get', async args => store.pool.get(args.model).get_data(args)],
+    ['/app/v1/user/context', async () => as_row(await store.getUserContext())],
+    ['/app/v1/user/menu', menu],
+    ['/app/v1/theme/host_theme', async () => as_row(await store.getTheme())],
+    ['/app/v1/data/save', (_args, request) => save_offline(store, request)],
+    ['/app/v1/view/default_values', async () => [{}]],
+    ['/app/v1/view_handler/editor_definitions', async () => ({})],
+    ['/app/v1/view_handler/view_wizards', async () => []],
+    ['/app/v1/theme_logo', async () => false],
+  ]);
+}

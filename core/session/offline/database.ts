@@ -1,0 +1,434 @@
+import { action, computed, observable, observableRef, reaction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { RecordValues } from '../../records/types';
+import { isRecord, sameId, succeeded } from '../answers';
+import { in_background } from '../background';
+import type { Connection } from '../connection/connection';
+import { Retry } from '../retry';
+import type { OfflineRequest, OfflineStore } from '../services';
+import type { SessionRecord } from '../types';
+import { type Getter, path_getters } from './answers';
+import {
+  type Document,
+  type Documents,
+  type DocumentsClass,
+  documents_of,
+  read_document,
+  type Written,
+} from './documents';
+import { FieldsHandler } from './fields';
+import { KeptAnswers } from './kept-answers';
+import { Pool } from './models';
+import { is_lasting, PendingWork, with_ids } from './pending';
+import { Replications } from './replication';
+import { as_row } from './rows';
+import type { Selector } from './selectors';
+import { take_over_created } from './take-over';
+import { finish_done, free_copies, register } from './transactions';
+import { DesignViews } from './views';
+
+type Part = false | 'syncing' | 'synced';
+
+const log_names = ['struct_last_sync', 'transaction_last_sync', 'records_last_sync', 'full_synced'];
+
+/** How long copies count as new when the network comes back, in milliseconds. */
+const fresh_for = 10 * 60_000;
+
+/** Databases that are being closed, by name: the same person may sign in again at once. */
+const closing = new Map<string, Promise<unknown>>();
+
+/** Any text as part of a file's name; different texts stay different. */
+const file_name = (text: Json) =>
+  String(text ?? '').replace(/[^a-z0-9]/g, letter => `_${letter.charCodeAt(0).toString(16)}_`);
+
+/**
+ * What one person can work with when there is no network: the description of their views, copies of records, and
+ * the writes that the server has not seen yet.
+ */
+export class Database implements OfflineStore {
+  readonly token: string;
+  readonly remote_db_name: string;
+  readonly local_db_name: string;
+  readonly remote_url: string;
+  readonly allowed_log_values = log_names;
+  readonly pool: Pool;
+  readonly fields_handler: FieldsHandler;
+  /** What the server synchronises, and beside it, so that thousands of copies don't slow that down, the records. */
+  local_db: Documents | false = false;
+  records_db: Documents | false = false;
+  remote_db: Documents | false = false;
+  views!: DesignViews;
+  @observableRef accessor status: { structure: Part; transactions: Part; records: Part } = {
+    structure: false,
+    transactions: false,
+    records: false,
+  };
+  @observable accessor last_sync: string | undefined = '-';
+  @observable accessor pending_transaction_qty = 0;
+  readonly pending = new PendingWork(
+    () => this.structure,
+    () => this.records,
+  );
+  readonly answers = new KeptAnswers(() => this.structure);
+  private readonly replications = new Replications(this);
+  private readonly path_getters: Map<string, Getter>;
+  private queue: Promise<unknown> = Promise.resolve();
+  private finishing: Promise<unknown> = Promise.resolve();
+  private readonly reload = new Retry();
+  private readonly clearing = new Retry();
+  private stop_watching?: () => void;
+  /** Whether the latest first pull brought the structure. */
+  private described: Promise<boolean> = Promise.resolve(false);
+  private loaded_at = 0;
+  private opening?: Promise<void>;
+  private populating?: Promise<void>;
+  private closed = false;
+
+  constructor(
+    readonly connection: Connection,
+    couch_db: NonNullable<SessionRecord['couch_db']>,
+    private readonly load_db_adapter: () => DocumentsClass | Promise<DocumentsClass>,
+    /** As the session's record has them: the context may not be loaded yet. */
+    private readonly context: { id?: Json; role?: Json } = {},
+  ) {
+    this.token = couch_db.token ?? '';
+    this.remote_db_name = couch_db.database_name ?? '';
+    const origin = connection.getBasePath() || String(connection.api_path || '').replace(/\/app\/v1\/?$/, '');
+    this.remote_url = `${origin}/sync/${this.remote_db_name}`;
+    // Two servers may use the same names, and two people the same phone.
+    const parts = [this.remote_db_name, context.id, origin.replace(/^https?:\/\//, '')];
+    this.local_db_name = `local_${parts.map(file_name).join('-')}`;
+    this.pool = new Pool(this, connection);
+    this.fields_handler = new FieldsHandler(this, connection);
+    this.path_getters = path_getters(this);
+  }
+
+  private opened(db: Documents | false): Documents {
+    if (!db || this.closed) throw new Error('The offline store is closed');
+    return db;
+  }
+  get structure(): Documents {
+    return this.opened(this.local_db);
+  }
+  get records(): Documents {
+    return this.opened(this.records_db);
+  }
+  private get user_context() {
+    const { user_context } = this.connection;
+    return user_context && { ...user_context.base_values, role: user_context.role };
+  }
+  get user(): Json {
+    return this.context.id ?? (this.user_context && this.user_context.id);
+  }
+  get role(): Json {
+    const { role } = this.user_context || this.context;
+    return isRecord(role) ? role.id : role;
+  }
+
+  // Opening and closing
+
+  initialize(): Promise<void> {
+    this.opening = this.open();
+    return this.opening;
+  }
+
+  private async open(): Promise<void> {
+    const Database = await this.load_db_adapter();
+    await this.create_local_db(Database);
+    this.create_remote_db(Database);
+    await this.pending.read();
+    await this.setLastSync();
+    await this.updatePendingTransactionQty();
+    this.stop_watching = reaction(
+      () => this.connection.offline_mode,
+      offline => this.follow_network(offline),
+    );
+    if (!this.connection.offline_mode) this.start_live_sync();
+  }
+
+  async create_local_db(Database: DocumentsClass): Promise<Documents> {
+    await closing.get(this.local_db_name);
+    this.local_db = new Database(this.local_db_name, { auto_compaction: true });
+    this.records_db = new Database(`${this.local_db_name}-records`, { revs_limit: 1, auto_compaction: true });
+    await Promise.all([this.local_db.info(), this.records_db.info()]);
+    this.views = new DesignViews(this.local_db);
+    return this.local_db;
+  }
+
+  create_remote_db(Database: DocumentsClass): Documents {
+    const headers = { ...this.connection.getHeaders(), 'X-Auth-CouchDB-Token': this.token };
+    const remote = new Database(this.remote_url, {
+      // The server makes its databases itself.
+      skip_setup: true,
+      fetch: (address, options) => {
+        const all = new Headers(options?.headers);
+        for (const [name, value] of Object.entries(headers)) all.set(name, value);
+        return fetch(address, { ...options, headers: all });
+      },
+    });
+    // Replications ask for it to tell how far they are, and forget to mind a failure.
+    const info = remote.info.bind(remote);
+    remote.info = () => info().catch(() => ({ db_name: this.remote_db_name, update_seq: 0 }));
+    this.remote_db = remote;
+    return remote;
+  }
+
+  /** The databases stay on the device: work that was not sent yet may lie there. */
+  async close(): Promise<void> {
+    const done = this.end();
+    closing.set(this.local_db_name, done);
+    await done;
+    if (closing.get(this.local_db_name) === done) closing.delete(this.local_db_name);
+  }
+
+  private async end(): Promise<void> {
+    this.replications.stop();
+    await this.opening?.catch(() => {});
+    this.stop_watching?.();
+    this.reload.stop();
+    this.clearing.stop();
+    this.replications.stop();
+    // A save that is being stored is stored.
+    await this.queue;
+    this.closed = true;
+    const { local_db, records_db } = this;
+    await Promise.allSettled([local_db && local_db.close(), records_db && records_db.close()]);
+  }
+
+  /** One after another: copies are read, put together and written back. */
+  exclusively<T>(work: () => Promise<T>): Promise<T> {
+    const run = this.queue.then(work);
+    this.queue = run.catch(() => {});
+    return run;
+  }
+
+  // Synchronising
+
+  private follow_network(offline: boolean) {
+    this.replications.stop();
+    if (offline) return;
+    this.start_live_sync();
+    // Not at each gap between two shelves.
+    if (Date.now() - this.loaded_at > fresh_for) in_background(this.populateModels());
+  }
+
+  /** The first pull brings the descriptions; what follows runs until the session ends. */
+  start_live_sync(): void {
+    const go_on = () => {
+      if (this.closed || this.connection.offline_mode) return;
+      in_background(this.start_structure_sync());
+      in_background(this.start_transactions_sync());
+    };
+    this.described = this.replications.pull_structure(false, false, true).then(
+      () => true,
+      () => false,
+    );
+    void this.described.then(go_on);
+  }
+  async start_structure_sync(live = true, retry = true): Promise<void> {
+    await this.replications.pull_structure(live, retry);
+  }
+  async start_transactions_sync(live = true, retry = true): Promise<void> {
+    await this.replications.exchange_transactions(live, retry);
+  }
+
+  async initialize_pool(): Promise<Date> {
+    this.pool.initialize(this.connection.offline_models);
+    await this.populateModels();
+    return new Date();
+  }
+
+  populateModels(): Promise<void> {
+    this.populating ??= this.load_records().finally(() => {
+      this.populating = undefined;
+    });
+    return this.populating;
+  }
+
+  private async load_records(): Promise<void> {
+    if (!(await this.connection.checkConnection())) return;
+    this.setStatus({ records: 'syncing' });
+    try {
+      await this.getDoneTransactions();
+      await this.pool.populateModels();
+      await this.answers.load_definitions(this.connection);
+    } catch (error) {
+      this.setStatus({ records: false });
+      if (!this.closed) this.reload.later(() => in_background(this.populateModels()));
+      throw error;
+    }
+    this.reload.stop();
+    this.loaded_at = Date.now();
+    this.setStatus({ records: 'synced' });
+    await this.registerSyncDate('records_last_sync');
+    // Without the descriptions of their views the records are of no use.
+    const described = await this.described;
+    if (described) await this.views.prepare();
+    if (described && !this.is_sync_active) await this.registerSyncDate('full_synced');
+  }
+
+  async resync(): Promise<string | undefined> {
+    await this.start_structure_sync(false, false);
+    this.described = Promise.resolve(true);
+    await this.start_transactions_sync(false, false);
+    await this.initialize_pool();
+    return this.getLastSync();
+  }
+
+  @computed get is_sync_active(): boolean {
+    return Object.values(this.status).includes('syncing');
+  }
+  @action setStatus(changed: Partial<Database['status']>) {
+    this.status = { ...this.status, ...changed };
+  }
+
+  // The log
+
+  async setLastSync(time?: string): Promise<void> {
+    this.last_sync = time || (await this.getLastSync());
+  }
+  async getLastSync(): Promise<string | undefined> {
+    return (await this.getDocument('log:full_synced')).full_synced;
+  }
+  async registerSyncDate(name: string): Promise<Written> {
+    const time = new Date().toString();
+    if (name === 'full_synced') await this.setLastSync(time);
+    return this.registerLog(name, { [name]: time });
+  }
+  async registerLog(name: string, values: { [name: string]: string }): Promise<Written> {
+    if (Object.keys(values).some(key => !this.allowed_log_values.includes(key)))
+      throw new Error('You are trying to register a wrong value on the DB LOG');
+    return this.exclusively(async () =>
+      this.structure.put(await this.composeDocument(`log:${name}`, values, true)),
+    );
+  }
+
+  // Documents
+
+  getDocument(id: string): Promise<Json> {
+    return read_document(this.structure, id);
+  }
+  async composeDocument(id: string, values: Json, local_only = false): Promise<Json> {
+    const document = await this.getDocument(id);
+    return { _id: id, ...document, ...(local_only && { no_sync_: true }), ...values };
+  }
+  get_record_id(model: string, id: Json): string {
+    return `${model}:${id}`;
+  }
+  /** Copies, and what is noted beside them, by document id. */
+  async copies(ids: readonly string[]): Promise<Document[]> {
+    if (!ids.length) return [];
+    const { rows } = await this.records.allDocs({ include_docs: true, keys: [...ids] });
+    return rows.flatMap(({ doc }) => doc ?? []);
+  }
+  async executeQuery(query: { selector: Selector; fields?: string[] }): Promise<{ docs: RecordValues[] }> {
+    return this.pool.get(query.selector.model_.$eq).find(query);
+  }
+
+  async getActions({ view_id }: Json): Promise<Json[]> {
+    const rows = await this.views.query('actions/by_view');
+    const own = rows.filter(({ key }) => sameId(key, view_id));
+    return Promise.all(own.map(async ({ id }) => as_row(await this.getDocument(id))));
+  }
+  getUserContextId(): string {
+    return 'user:context';
+  }
+  async setUserContext(values: Json): Promise<Written> {
+    return this.structure.put(await this.composeDocument(this.getUserContextId(), values, true));
+  }
+  /** Without the server's own document, as the session was opened. */
+  async getUserContext(): Promise<Json> {
+    return { ...this.context, ...(await this.getDocument(this.getUserContextId())) };
+  }
+  async getRoutes(): Promise<Json> {
+    const { role } = await this.getUserContext();
+    return this.getDocument(`roles:${isRecord(role) ? role.id : (role ?? this.role)}`);
+  }
+  async getTheme(): Promise<Json> {
+    const { rows } = await this.structure.allDocs({ include_docs: true });
+    return rows.find(({ doc }) => doc?.type === 'theme' && doc.is_default === true)?.doc ?? {};
+  }
+  model_of_route(id: Json): string | undefined {
+    return this.connection.offline_routes.find(route => sameId(route.id, id))?.model;
+  }
+  async linked_record(model: string, id: Json): Promise<RecordValues | null> {
+    const [copy] = model in this.pool.models ? await this.copies([this.get_record_id(model, id)]) : [];
+    return copy ? as_row(copy) : null;
+  }
+
+  // Work that the server has not seen yet
+
+  registerPendingTransaction(request: OfflineRequest): Promise<Written> {
+    return register(this, request);
+  }
+  @action async updatePendingTransactionQty(): Promise<number> {
+    this.pending_transaction_qty = await this.countNewTransactions();
+    return this.pending_transaction_qty;
+  }
+  async countNewTransactions(): Promise<number> {
+    const { length } = await this.views.query('pending_transactions/new');
+    if (length) return length;
+    const transactions = await documents_of(this.structure, 'pending_transactions');
+    return transactions.filter(({ status }) => status === 'new').length;
+  }
+  async getRelatedRecords(transactions: string[]) {
+    const copies = await free_copies(this, transactions);
+    const rows = copies.map(({ _id, _rev, id }) => ({ key: id, value: { _id, _rev } }));
+    return { rows, total_rows: rows.length };
+  }
+  getDoneTransactions(): Promise<void> {
+    const run = this.finishing.then(() => finish_done(this));
+    this.finishing = run.then(
+      () => this.clearing.stop(),
+      () => this.closed || this.clearing.later(() => in_background(this.getDoneTransactions())),
+    );
+    return run;
+  }
+  /** Screens that show records made offline go on with those of the server. */
+  on_created() {
+    take_over_created(this.connection.main_screen_group, this.pending.created);
+  }
+
+  // Requests
+
+  getPath(path: string): string {
+    return path.replace(/^https?:\/\/[^/]+/i, '');
+  }
+
+  /** Records made offline by the ids that the server has given them since. */
+  with_server_ids(args: Json): Json {
+    return this.pending.created.size ? with_ids(args, this.pending.created) : args;
+  }
+
+  /** A write to a record with work that the server has not seen yet must not overtake that. */
+  must_wait(path: string, args: Json): boolean {
+    if (this.getPath(path) !== '/app/v1/data/save' || !(args?.model in this.pool.models)) return false;
+    const records: RecordValues[] = Object.values(args.values ?? {});
+    return records.some(({ id }) => is_lasting(id) || this.pending.waits(this.get_record_id(args.model, id)));
+  }
+
+  async dispatch(request: OfflineRequest): Promise<Json> {
+    const path = this.getPath(request.path);
+    const args = this.with_server_ids({ ...request.args });
+    const getter = this.path_getters.get(path);
+    if (getter) return getter(args, { ...request, path, args });
+    return request.type === 'GET' ? this.answers.get(path, args) : undefined;
+  }
+
+  /** Keeps what a good answer of the server tells about this device's records and views. */
+  async mirrorAction({ type, path: address, original_args: args, res }: Json): Promise<void> {
+    if (!this.local_db || this.closed) return;
+    const path = this.getPath(address);
+    if (type === 'GET') return this.answers.keep(path, args, res);
+    if (!succeeded(res)) return;
+    if (path === '/app/v1/data/save') {
+      const model = this.pool.models[args.model];
+      if (model && isRecord(res)) await this.exclusively(() => model.save({ values: res }));
+    } else if (path === '/app/v1/data/delete') {
+      const model = this.pool.models[this.model_of_route(args.view) ?? ''];
+      if (!model) return;
+      const ids = args.ids.map((id: Json) => model.get_record_id(id));
+      await this.exclusively(async () => model.delete(await this.copies(ids)));
+    }
+  }
+}

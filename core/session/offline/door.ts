@@ -1,0 +1,65 @@
+import type { Json } from '../../expr/types';
+import type { Connection } from '../connection/connection';
+import type { OfflineRequest, OfflineStore } from '../services';
+import { translated } from '../translated';
+import { NoModel, NotOffline } from './selectors';
+
+/**
+ * The device's answer in the server's place: nothing for a read that it doesn't know. A write that it can't take
+ * fails as it does when the network is gone.
+ */
+export async function answer_offline(
+  { notifications, locale }: Connection,
+  store: OfflineStore,
+  request: OfflineRequest,
+): Promise<Json> {
+  const tell = (message: string) => notifications.addSnack({ message, level: 'error' });
+  const reads = request.type === 'GET';
+  try {
+    const answer = await store.dispatch(request);
+    return answer === undefined && !reads ? { error: 'retry' } : answer;
+  } catch (error) {
+    if (error instanceof NotOffline) {
+      tell(translated(locale, error.source).replace('{name}', () => error.detail));
+      return false;
+    }
+    if (reads) throw error;
+    if (error instanceof NoModel) return { error: 'retry' };
+    console.error('A write could not be kept on the device', error);
+    tell(translated(locale, 'This could not be stored on the device. Your changes are still here.'));
+    return false;
+  }
+}
+
+const descriptions = /\/app\/v1\/(user\/(context|menu)|view\/(definition|fields|actions)|theme\/host_theme)$/;
+
+/**
+ * What the device knows of views and menus when the server can't be reached. Records are no part of it: without word
+ * that there is no network, nobody would tell old ones from new.
+ */
+export async function described_offline(
+  store: OfflineStore,
+  request: OfflineRequest,
+  error: unknown,
+): Promise<Json> {
+  const answer = descriptions.test(request.path) && (await store.dispatch(request).catch(() => undefined));
+  if (!answer || !Object.keys(answer).length) throw error;
+  return answer;
+}
+
+/**
+ * Copies on the device follow what the server has answered: those of the person who asked, whoever uses the phone by
+ * then. Nobody waits for that.
+ */
+export function mirrored(
+  store: OfflineStore | undefined,
+  type: string,
+  path: string,
+  args: Json,
+  res: Json,
+): Json {
+  store
+    ?.mirrorAction({ type, path, original_args: args, res })
+    .catch(error => console.error('An answer could not be kept on the device', error));
+  return res;
+}

@@ -1,0 +1,368 @@
+import { domain_to_object } from '../../expr/common/domains';
+import { parse_literal } from '../../expr/domain/text';
+import { parse_domain } from '../../expr/templates';
+import type { Clause, Json } from '../../expr/types';
+import type { RecordValues } from '../../records/types';
+import type { ViewId } from '../../screens/types';
+import { isRecord, sameId } from '../answers';
+import type { Connection } from '../connection/connection';
+import type { Database } from './database';
+import { type Document, type Documents, documents_of, read_document, type Written } from './documents';
+import { listed, with_text } from './rows';
+import {
+  all_of,
+  clause_selector,
+  compile,
+  has_path,
+  NoModel,
+  not_searchable,
+  paths_of,
+  type Selector,
+} from './selectors';
+
+type Found = { docs: RecordValues[] };
+
+/** Copies written in one go. Work on other records gets its turn in between. */
+const chunk = 500;
+
+/** The models whose records are kept on the device, by name. */
+export class Pool {
+  readonly models: { [name: string]: Model } = Object.create(null);
+
+  constructor(
+    readonly db: Database,
+    readonly connection: Connection,
+  ) {}
+
+  initialize(models: readonly { model?: string; view: ViewId }[]) {
+    for (const { model, view } of models) if (model) this.models[model] = new Model(this, model, view);
+  }
+
+  get(name: string): Model {
+    const model = this.models[name];
+    if (!model) throw new NoModel(name);
+    return model;
+  }
+
+  async dispatch<Name extends 'search' | 'get_data' | 'save' | 'loadRecords' | 'getUpdatedRecords'>(
+    name: string,
+    operation: Name,
+    argument?: Json,
+  ): Promise<Json> {
+    return this.get(name)[operation](argument);
+  }
+
+  populateModels(): Promise<string[]> {
+    return Promise.all(Object.values(this.models).map(model => model.loadRecords()));
+  }
+
+  /** Reads records again that the server has changed, given by the routes that show them. */
+  async getUpdatedRecords(ids_by_route: { [route: string]: Json[] }): Promise<void> {
+    const requests = Object.entries(ids_by_route).map(([route_id, ids]) => {
+      const route = this.connection.offline_routes.find(({ id }) => sameId(id, route_id));
+      return route?.model && this.models[route.model]?.getUpdatedRecords(ids);
+    });
+    await Promise.all(requests);
+  }
+}
+
+/** One model's copies on the device. */
+export class Model {
+  readonly local_db: Documents;
+  /** All copies, while they are being read: a list of thousands is too slow to fetch for each search. */
+  private copies?: Promise<Map<string, Document>>;
+  private order?: Promise<Map<Json, number>>;
+  /** Counts the writes of single records: rows that were on their way meanwhile must not overwrite these. */
+  private writes = 0;
+  private readonly written = new Map<string, number>();
+  private load?: Promise<string>;
+
+  constructor(
+    readonly pool: Pool,
+    readonly name: string,
+    readonly master_view: ViewId,
+  ) {
+    this.local_db = pool.db.records;
+  }
+
+  // Searching
+
+  async create_selector(clause: Json[], view_id: ViewId = this.master_view): Promise<Selector> {
+    const { fields_handler } = this.pool.db;
+    const path = String(clause[0]);
+    const type =
+      (await fields_handler.getFieldType(path, view_id)) ||
+      (await fields_handler.getFieldType(path, this.master_view));
+    return clause_selector(clause, type);
+  }
+
+  /** The clauses are joined as they are headed; one that can't be expressed rejects the whole. */
+  async domain_to_selector(domain: readonly Json[], view_id?: ViewId): Promise<Selector> {
+    const [head] = domain;
+    const headed = head === 'OR' || head === 'AND';
+    if (typeof head === 'string' && !headed) return this.create_selector([...domain], view_id);
+    const items = headed ? domain.slice(1) : domain;
+    const parts = await Promise.all(
+      items.map(item => {
+        if (!Array.isArray(item)) throw not_searchable(item);
+        return this.domain_to_selector(item, view_id);
+      }),
+    );
+    return head === 'OR' && parts.length ? { $or: parts } : all_of(parts);
+  }
+
+  eval_domain(values: Clause[], text: string): Clause[] {
+    return parse_domain(domain_to_object(values), text);
+  }
+
+  async eval_data_domain({ action_id, action_params, search }: Json): Promise<Json[]> {
+    const params: Clause[] = Array.isArray(action_params) ? action_params : [];
+    const own: Json[] = Array.isArray(search) ? search : [];
+    const action = action_id ? await this.pool.db.getDocument(`actions:${action_id}`) : {};
+    const template = action.target_view_domain;
+    const base = template ? this.eval_domain(params, template.replace(/['"]/g, '')) : params;
+    return base.length && own.length ? [base, own] : [...base, ...own];
+  }
+
+  async search({ search_selector, domain, fnames }: Json = {}): Promise<Found> {
+    const given: Selector[] = search_selector ? [search_selector] : [];
+    if (domain) given.push(await this.domain_to_selector(this.eval_domain(domain.values ?? [], domain.expr)));
+    return this.pool.db.executeQuery({
+      selector: { ...all_of(given), model_: { $eq: this.name } },
+      fields: fnames,
+    });
+  }
+
+  /** Answers a request for rows with every argument that narrows, orders or groups them. */
+  async get_data(args: Json): Promise<Json> {
+    const context = isRecord(args._view_context) ? args._view_context : {};
+    const domains = [
+      await this.eval_data_domain(args),
+      read_domain(args.base_domain),
+      read_domain(args.base_domain_search),
+      read_domain(args.custom_filter),
+      read_domain(context.board_widget_domain),
+    ];
+    const view_id = args.view_id || undefined;
+    const selectors = await Promise.all(domains.map(domain => this.domain_to_selector(domain, view_id)));
+    const { docs } = await this.search({ search_selector: all_of(selectors) });
+    const rows = with_text(docs, args.search_text);
+    if (args.count) return rows.length;
+    const names: string[] = Array.isArray(args.group_by) ? args.group_by : [];
+    const types = await Promise.all(
+      names.map(name => this.pool.db.fields_handler.getFieldType(name, view_id ?? this.master_view)),
+    );
+    return listed(rows, args, name => types[names.indexOf(name)]);
+  }
+
+  /** A member that no copy has can't be searched by: everything, or nothing, would seem to fit. */
+  async find({ selector, fields }: { selector: Selector; fields?: string[] }): Promise<Found> {
+    const { model_: _, ...wanted } = selector;
+    const copies = [...(await this.all_copies()).values()];
+    for (const path of paths_of(wanted)) {
+      if (path !== 'id' && copies.length && !copies.some(copy => has_path(copy, path)))
+        throw not_searchable(path);
+    }
+    const places = await this.places();
+    // What was made since the last load stands first.
+    const place = (copy: Document) => places.get(copy.id) ?? -1;
+    const docs = copies.filter(compile(wanted)).sort((a, b) => place(a) - place(b) || b.id - a.id);
+    if (!fields) return { docs };
+    const picked = (copy: Document) =>
+      Object.fromEntries(fields.filter(name => name in copy).map(name => [name, copy[name]]));
+    return { docs: docs.map(picked) };
+  }
+
+  // Copies
+
+  get_record_id(id: Json): string {
+    return this.pool.db.get_record_id(this.name, id);
+  }
+
+  private all_copies(): Promise<Map<string, Document>> {
+    if (!this.copies) {
+      const copies = documents_of(this.local_db, this.name).then(
+        documents => new Map(documents.map(document => [document._id, document])),
+      );
+      this.copies = copies;
+      copies.catch(() => this.copies === copies && this.release());
+    }
+    return this.copies;
+  }
+
+  /** Where each record stands in the server's own order. */
+  private places(): Promise<Map<Json, number>> {
+    this.order ??= read_document(this.local_db, `order:${this.name}`).then(
+      ({ ids = [] }) => new Map(ids.map((id: Json, at: number) => [id, at])),
+    );
+    return this.order;
+  }
+
+  private async keep_order(ids: Json[]): Promise<void> {
+    const _id = `order:${this.name}`;
+    const former = await read_document(this.local_db, _id);
+    if (String(former.ids) === String(ids)) return;
+    await this.local_db.put({ ...former, _id, ids });
+    this.order = undefined;
+  }
+
+  /** Gives the memory back: online, lists come from the server. */
+  release() {
+    this.order = undefined;
+    this.copies = undefined;
+  }
+
+  async stored(ids: readonly string[]): Promise<Map<string, Document>> {
+    if (this.copies) return this.copies;
+    const { rows } = await this.local_db.allDocs({ include_docs: true, keys: [...ids] });
+    return new Map(rows.flatMap(({ doc }) => (doc ? [[doc._id, doc] as const] : [])));
+  }
+
+  /** The values over what is stored. Names beginning with "_" belong to the database and to answers. */
+  compose(values: RecordValues, stored?: Document): Json {
+    const own = Object.entries(values).filter(([name]) => !name.startsWith('_'));
+    const _id = this.get_record_id(values.id);
+    return { ...stored, ...Object.fromEntries(own), _id, no_sync_: true, model_: this.name };
+  }
+
+  /** Call it within `exclusively`. Other documents of the same moment may go along. */
+  async write(documents: Json[], is_load = false): Promise<Written[]> {
+    if (!documents.length) return [];
+    const answers = await this.local_db.bulkDocs(documents);
+    const copies = this.copies && (await this.copies);
+    if (!is_load) this.writes++;
+    answers.forEach((answer, at) => {
+      const document = documents[at];
+      if (answer.error || document.model_ !== this.name) return;
+      if (!is_load) this.written.set(document._id, this.writes);
+      if (document._deleted) copies?.delete(document._id);
+      else copies?.set(document._id, { ...document, _rev: answer.rev! });
+    });
+    return answers;
+  }
+
+  /** Stores rows of the server, but for records with work that the server has not seen yet. */
+  async bulk_write(
+    rows: readonly RecordValues[],
+    asked_at = this.writes,
+    is_load = false,
+  ): Promise<string[]> {
+    const valid = rows.filter(row => isRecord(row) && row.id);
+    const ids = valid.map(({ id }) => this.get_record_id(id));
+    for (let from = 0; from < valid.length; from += chunk) {
+      await this.pool.db.exclusively(async () => {
+        const stored = await this.stored(ids.slice(from, from + chunk));
+        const changed = valid.slice(from, from + chunk).flatMap((row, at) => {
+          const id = ids[from + at]!;
+          const copy = stored.get(id);
+          if (copy?.related_transactions?.length || this.is_newer(id, asked_at)) return [];
+          const composed = this.compose(row, copy);
+          return copy && JSON.stringify(copy) === JSON.stringify(composed) ? [] : [composed];
+        });
+        const refused = (await this.write(changed, is_load)).filter(({ error }) => error);
+        if (refused.length)
+          console.warn(`${refused.length} records of ${this.name} could not be kept`, refused[0]?.name);
+      });
+    }
+    return ids;
+  }
+
+  private is_newer(id: string, asked_at: number): boolean {
+    return (this.written.get(id) ?? 0) > asked_at;
+  }
+
+  async getCurrentDocs(): Promise<{ _id: string; _rev: string }[]> {
+    return (await this.search({ fnames: ['_id', '_rev'] })).docs as { _id: string; _rev: string }[];
+  }
+
+  delete(documents: readonly { _id: string; _rev: string }[]): Promise<Written[]> {
+    return this.write(documents.map(({ _id, _rev }) => ({ _id, _rev, _deleted: true, model_: this.name })));
+  }
+
+  private async request(search: Json[], more: Json = {}): Promise<RecordValues[]> {
+    const args = { view_id: this.master_view, model: this.name, search, ...more };
+    const { connection } = this.pool;
+    const options = { silent: true, tell_refusal: true, server_only: true };
+    const abort = new AbortController();
+    const answer = await connection.dispatch('GET', '/data/get', args, false, false, false, abort, options);
+    if (!Array.isArray(answer)) throw new Error(`The records of ${this.name} could not be loaded`);
+    return answer;
+  }
+
+  /** Makes the copies what the server has now. Without a good answer they stay as they are. */
+  loadRecords(): Promise<string> {
+    this.load ??= this.load_all().finally(() => {
+      this.load = undefined;
+    });
+    return this.load;
+  }
+
+  private async load_all(): Promise<string> {
+    const before = await this.getCurrentDocs();
+    const asked_at = this.writes;
+    const rows = await this.request([], { order: [], offset: 0 });
+    const kept = new Set(await this.bulk_write(rows, asked_at, true));
+    await this.pool.db.exclusively(async () => {
+      const gone = before.map(({ _id }) => _id).filter(id => !kept.has(id) && !this.is_newer(id, asked_at));
+      const stored = gone.length ? await this.stored(gone) : new Map<string, Document>();
+      const stale = gone.flatMap(id => stored.get(id) ?? []);
+      await this.delete(stale.filter(copy => !copy.related_transactions?.length));
+      await this.keep_order(rows.map(({ id }) => id));
+    });
+    if (!this.pool.connection.offline_mode) this.release();
+    return this.name;
+  }
+
+  /** The rows as the server has them now. Those that it doesn't send are gone. */
+  fetch(ids: readonly Json[]): Promise<RecordValues[]> {
+    return this.request([['id', 'in', [...ids]]]);
+  }
+
+  async getUpdatedRecords(ids: Json[]): Promise<void> {
+    const asked_at = this.writes;
+    try {
+      await this.bulk_write(await this.fetch(ids), asked_at);
+    } catch (error) {
+      console.warn(`Changed records of ${this.name} could not be read again`, (error as Error).message);
+    }
+  }
+
+  /**
+   * Writes the records of a save into their copies, and answers these by record id. Those of an offline save name
+   * its transaction.
+   */
+  async save({ values, pending_transaction }: Json): Promise<{ [id: string]: RecordValues }> {
+    const records: RecordValues[] = Object.values(values ?? {});
+    const ids = records.map(({ id }) => this.get_record_id(id));
+    const stored = await this.stored(ids);
+    const transaction = pending_transaction && pending_transaction.id;
+    const written: RecordValues[] = [];
+    const documents = records.flatMap((record, at) => {
+      const former = stored.get(ids[at]!);
+      if (!transaction && former?.related_transactions?.length) return [];
+      const copy = this.compose(record, former);
+      if (transaction) {
+        if (!former) copy.origin_transaction = transaction;
+        copy.related_transactions = [...(former?.related_transactions ?? []), transaction];
+      }
+      written.push(copy);
+      return [copy];
+    });
+    if (transaction) documents.push(this.pool.db.pending.note(transaction, ids));
+    const refused = (await this.write(documents)).find(({ error }) => error);
+    if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
+    return Object.fromEntries(written.map(copy => [copy.id, copy]));
+  }
+}
+
+/** A domain argument: a list, its text, or nothing. */
+function read_domain(value: Json): Json[] {
+  if (!value || Array.isArray(value)) return value || [];
+  try {
+    const domain = parse_literal(String(value));
+    if (Array.isArray(domain)) return domain;
+  } catch {
+    // Said below.
+  }
+  throw not_searchable(value);
+}

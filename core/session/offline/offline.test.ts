@@ -1,0 +1,314 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import '../..';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { ViewDefinition } from '../../screens/types';
+import { ScreenGroup } from '../screen-group';
+import { snackTexts } from '../testing';
+import { Phone } from './testing';
+
+let server: DevServer;
+let phone: Phone;
+const eva = 5;
+const patience = 15_000;
+vi.setConfig({ testTimeout: 60_000 });
+
+beforeEach(async () => {
+  server = await startServer({ today: '2026-03-10' });
+  const { db } = server.world;
+  for (const { id } of db.all('movement')) if (id > 120) db.remove('movement', id);
+  phone = new Phone(server.url);
+});
+afterEach(async () => {
+  await phone.close_app();
+  await server.close();
+});
+
+const movement = (id: number) => server.world.db.get('movement', id)!;
+const named = (reference: string) =>
+  server.world.db.all('movement').filter(row => row.reference === reference);
+const get = (args: object) =>
+  phone.connection.dispatch('GET', '/data/get', { view_id: 50, model: 'movement', order: [], ...args });
+const read = (...search: unknown[]) => get({ search });
+const save = (values: { id: number; [name: string]: unknown }) =>
+  phone.connection.dispatch('POST', '/data/save', { values: { [values.id]: values }, model: 'movement' });
+const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
+
+/** Signed in, with all that is needed offline on the device. */
+async function ready(email = 'eva@example.com') {
+  await phone.sign_in(email);
+  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+}
+const all_sent = () => vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(0), patience);
+
+test('what is written offline survives a restart and reaches the server once, in order', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: 1, remark: 'one' });
+  await save({ id: 1, remark: 'two' });
+  const [made, other] = [
+    (await save({ id: -1, reference: 'NEW-1', quantity: 3, date: '2026-03-10', product: 1 }))['-1'],
+    (await save({ id: -1, reference: 'NEW-2', quantity: 4 }))['-1'],
+  ];
+  expect(made.id).not.toBe(other.id);
+  expect(made['product.']).toMatchObject({ id: 1, rec_name: expect.any(String) });
+  await save({ id: made.id, quantity: 5 });
+
+  await phone.close_app();
+  await phone.open_app();
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0));
+  expect(phone.connection.offline_mode).toBe(true);
+  expect((await read(['id', '=', 1]))[0].remark).toBe('two');
+  expect(await read(['reference', 'like', 'NEW%'])).toHaveLength(2);
+  expect(phone.store.pending_transaction_qty).toBe(5);
+  expect(await phone.connection.ensureRouteDefinition(51)).toMatchObject({ type: 'form' });
+  expect(named('NEW-1')).toEqual([]);
+
+  phone.network(true);
+  await all_sent();
+  expect(movement(1).remark).toBe('two');
+  expect([...named('NEW-1'), ...named('NEW-2')]).toMatchObject([{ quantity: 5 }, { quantity: 4 }]);
+  await vi.waitFor(async () => {
+    expect(await server.sync.documents(eva, 'pending_transactions:')).toEqual([]);
+  }, patience);
+
+  phone.network(false);
+  const ids = (await read(['reference', 'like', 'NEW%'])).map((row: any) => row.id);
+  expect(ids).toEqual([named('NEW-2')[0]!.id, named('NEW-1')[0]!.id]);
+});
+
+test.each([
+  ['what leaves the device is cut off', { path: '*/_bulk_docs', drop: 'before' }],
+  ['the server has it, but its answer is lost', { path: '*/_bulk_docs', drop: 'after' }],
+  ['the server is asked what it lacks', { path: '*/_revs_diff', drop: 'after' }],
+  ['the result is cut off', { path: '*/_bulk_get', drop: 'before' }],
+  ['progress can not be noted', { path: '*/_local/*', method: 'PUT', drop: 'after' }],
+  ['the changed records can not be read', { path: '/data/get', status: 500 }],
+] as const)('a cut where %s loses and doubles nothing', async (_case, fault) => {
+  await ready();
+  phone.network(false);
+  await save({ id: 1, remark: 'typed' });
+  const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+  await save({ id: made.id, quantity: 4 });
+  server.world.faults.add({ ...fault, times: 2 });
+  phone.network(true);
+  await all_sent();
+  await vi.waitFor(() => expect(server.world.faults.list()).toEqual([]), patience);
+  expect(movement(1).remark).toBe('typed');
+  expect(named('NEW')).toMatchObject([{ quantity: 4 }]);
+  expect((await phone.store.pool.get('movement').stored(['movement:1'])).get('movement:1')).toMatchObject({
+    remark: 'typed',
+  });
+});
+
+test('a write never overtakes one that waits, and what the server refuses stays', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: 1, remark: 'older', quantity: 7 });
+  await save({ id: 2, reference: '' });
+  server.world.faults.add({ path: '/sync/*', drop: 'before' });
+  phone.network(true);
+  server.world.requests.length = 0;
+  expect(await save({ id: 1, remark: 'newer' })).toMatchObject({ 1: { remark: 'newer', quantity: 7 } });
+  expect(saves()).toBe(0);
+  await save({ id: 3, remark: 'at once' });
+  expect([saves(), movement(3).remark]).toEqual([1, 'at once']);
+
+  server.world.faults.clear();
+  await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(1), patience);
+  expect(movement(1)).toMatchObject({ remark: 'newer', quantity: 7 });
+  expect(movement(2).reference).toBe('M-00002');
+  await phone.store.resync();
+  phone.network(false);
+  expect(await read(['id', 'in', [1, 2, 3]])).toMatchObject([
+    { remark: 'newer' },
+    { reference: '' },
+    { remark: 'at once' },
+  ]);
+  expect(phone.store.pending_transaction_qty).toBe(1);
+  const [kept] = await server.sync.documents(eva, 'pending_transactions:');
+  expect(JSON.stringify(kept)).not.toContain(phone.connection.token);
+});
+
+test.each([
+  ['refused', { status: 400, error: 'Not now' }],
+  ['failed', { status: 500 }],
+  ['no list', { body: {} }],
+  ['cut', { drop: 'before' }],
+] as const)('a load that is %s takes no copy away', async (_case, fault) => {
+  await ready();
+  server.world.faults.add({ path: '/data/get', ...fault });
+  await phone.store.populateModels().catch(() => {});
+  server.world.faults.clear();
+  phone.network(false);
+  expect(await read()).toHaveLength(120);
+});
+
+test('a form that is open on a record made offline goes on with the one of the server', async () => {
+  await ready();
+  phone.network(false);
+  const { connection } = phone;
+  const group = new ScreenGroup(connection);
+  const definition = await connection.ensureRouteDefinition(51);
+  const screen = group.addScreen(definition as ViewDefinition) as Screen;
+  await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
+  const record = () => screen.active_record as DataRecord;
+  record().set_values({ reference: 'OPEN', quantity: 1 });
+  await screen.default_save_action!.execute([record()]);
+  expect(record().id).toBeLessThan(0);
+  record().set_values({ remark: 'typed since' });
+
+  phone.network(true);
+  await vi.waitFor(() => expect(record().id).toBe(named('OPEN')[0]!.id), patience);
+  await screen.default_save_action!.execute([record()]);
+  await vi.waitFor(() => expect(named('OPEN')).toMatchObject([{ quantity: 1, remark: 'typed since' }]));
+});
+
+test('a record whose answer was lost is not looked for on the device', async () => {
+  await ready();
+  const screen = new ScreenGroup(phone.connection).addScreen(
+    (await phone.connection.ensureRouteDefinition(51)) as ViewDefinition,
+  ) as Screen;
+  await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
+  const record = screen.active_record as DataRecord;
+  await vi.waitFor(() => expect(record.get_value('direction')).toBe('in'));
+  record.set_values({ reference: 'LOST', quantity: 1 });
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await screen.default_save_action!.execute([record]);
+  phone.network(false);
+  server.world.faults.add({ path: '*', drop: 'before' });
+  await screen.default_save_action!.execute([record]);
+  expect(phone.store.pending_transaction_qty).toBe(0);
+  expect(named('LOST')).toHaveLength(1);
+});
+
+test('a load brings what the server has, but for what waits on the device', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: 2, remark: 'typed' });
+  server.world.faults.add({ path: '/sync/*', drop: 'before' });
+  Object.assign(movement(1), { remark: 'changed' });
+  Object.assign(movement(2), { remark: 'changed' });
+  for (const id of [2, 3]) server.world.db.remove('movement', id);
+  phone.network(true);
+  await phone.store.populateModels();
+  phone.network(false);
+  const rows = await get({ search: [['id', '<', 5]], order: [['id', 'ASC']] });
+  expect(rows.map((row: any) => [row.id, row.remark])).toEqual([
+    [1, 'changed'],
+    [2, 'typed'],
+    [4, movement(4).remark],
+  ]);
+});
+
+test('people who share a phone see their own work, and signing out keeps what was not sent', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: 1, remark: 'by Eva' });
+  phone.network(true);
+  server.world.faults.add({ path: '/sync/*', drop: 'before' });
+  phone.connection.logout();
+  await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+  expect(phone.store).toBe(undefined);
+  server.world.faults.clear();
+
+  await ready('tom@example.com');
+  phone.network(false);
+  expect(phone.store.pending_transaction_qty).toBe(0);
+  expect((await read(['id', '=', 1]))[0].remark).not.toBe('by Eva');
+  phone.network(true);
+  phone.connection.logout();
+  await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+  expect(movement(1).remark).not.toBe('by Eva');
+
+  await phone.sign_in('eva@example.com');
+  await vi.waitFor(() => expect(movement(1).remark).toBe('by Eva'), patience);
+  await all_sent();
+});
+
+test('a late answer does not reach the next person on the phone', async () => {
+  await ready();
+  server.world.faults.add({ path: '/data/save', delay: 2500, times: 1 });
+  const late = save({ id: 1, remark: 'by Eva' });
+  phone.connection.logout();
+  await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+  const before = movement(1).remark;
+  await ready('tom@example.com');
+  expect(movement(1).remark).toBe(before);
+  await late;
+  phone.network(false);
+  expect((await read(['id', '=', 1]))[0].remark).toBe(before);
+});
+
+test('lists offline are those that the server gives', async () => {
+  await ready();
+  const requests = [
+    { search: [['quantity', '>', 20]], order: [['quantity', 'DESC']], limit: 7, offset: 3 },
+    { search: [['quantity', '<=', 20]], count: true },
+    { search: [['product', '=', 2]] },
+    { search: [['product', '!=', 2]] },
+    { search: [['product', 'in', [1, 2]]] },
+    { search: [['product', 'not in', [1, 2]]] },
+    { search: [['product', 'ilike', '%a%']], order: [['product', 'ASC']] },
+    { search: [['reference', 'like', 'M-0001%']] },
+    {
+      search: [
+        'OR',
+        ['id', '=', 3],
+        [
+          ['quantity', '>', 10],
+          ['direction', '=', 'in'],
+        ],
+      ],
+    },
+    { search: [['checked', '=', '0']], custom_filter: "[['direction','=','out']]" },
+    {
+      search: [
+        ['date', '>=', '2026-03-05'],
+        ['date', '<', '2026-03-08'],
+      ],
+    },
+    { search: [], base_domain: "[['direction', '=', 'in']]", base_domain_search: '[["quantity",">",5]]' },
+    { search: [], search_text: 'm-0001 in' },
+    { search: [], group_by: ['direction'], order: [['direction', 'ASC']] },
+    { search: [], group_by: ['date'], limit: 2 },
+    { search: [['direction', '=', 'in']], group_by: ['direction', 'product'], current_grouping: 'direction' },
+  ];
+  const answers = async () => {
+    const all = [];
+    for (const request of requests) {
+      const rows = await get(request);
+      all.push(
+        rows.map
+          ? rows.map(({ id, _childs_domain, _group_count }: any) =>
+              _childs_domain ? [_childs_domain, _group_count] : id,
+            )
+          : rows,
+      );
+    }
+    return all;
+  };
+  const online = await answers();
+  server.world.requests.length = 0;
+  phone.network(false);
+  expect(await answers()).toEqual(online);
+  expect(server.world.requests.filter(({ path }) => path === '/data/get')).toEqual([]);
+
+  expect(await read(['quantity', 'child_of', 3])).toBe(false);
+  expect(await read(['nowhere', '=', 3])).toBe(false);
+  expect(await get({ search: [], custom_filter: "[['date','<','today']]" })).toBe(false);
+  expect(snackTexts(phone.connection)).toEqual([
+    'You are offline: "child_of" can\'t be used in a search now.',
+    'You are offline: "nowhere" can\'t be used in a search now.',
+    'You are offline: "today" can\'t be used in a search now.',
+  ]);
+});
+
+test('a device without a working database has a session all the same', async () => {
+  phone.is_broken = true;
+  await phone.sign_in('eva@example.com');
+  expect(phone.connection.routes.length).toBeGreaterThan(0);
+  expect(phone.store).toBe(undefined);
+  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining("can't keep your work")]);
+});

@@ -1,0 +1,124 @@
+import type { Json } from '../../expr/types';
+import type { RecordValues } from '../../records/types';
+import { isRecord } from '../answers';
+import { type Documents, documents_of } from './documents';
+
+/** Ids that screens give to new records are small and meet in the next screen. */
+const lasting_from = -1e12;
+let last_id = Number.MIN_SAFE_INTEGER;
+
+export const is_lasting = (id: Json): id is number => typeof id === 'number' && id < lasting_from;
+
+/** A provisional id that no other record made on a device has. Later ones are greater, as the server's are. */
+export function lasting_id(): number {
+  last_id = Math.max(last_id + 1, -9e15 + Date.now() * 1000 + Math.floor(Math.random() * 1000));
+  return last_id;
+}
+
+/** A copy in which each number found in the map has its other value, in keys as well. */
+export function with_ids(value: Json, ids: ReadonlyMap<number, number>): Json {
+  if (typeof value === 'number') return ids.get(value) ?? value;
+  if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
+  if (!isRecord(value) || Object.getPrototypeOf(value) !== Object.prototype) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => {
+      const key = is_lasting(Number(name)) ? (ids.get(Number(name)) ?? name) : name;
+      return [key, with_ids(member, ids)];
+    }),
+  );
+}
+
+export function lasting_ids_in(value: Json, found = new Set<number>()): Set<number> {
+  if (is_lasting(value)) found.add(value);
+  else if (value && typeof value === 'object')
+    for (const member of Object.values(value)) lasting_ids_in(member, found);
+  return found;
+}
+
+/** New records of a save, and new rows of their lists, get lasting ids. */
+export function with_lasting_ids(values: { [key: string]: RecordValues }) {
+  const sent_as = new Map<string, string>();
+  const named = (record: RecordValues): RecordValues => {
+    const id = record.id > 0 || is_lasting(record.id) ? record.id : lasting_id();
+    const members = Object.entries(record).map(([name, value]) => [
+      name,
+      Array.isArray(value) ? value.map(item => (isRecord(item) && item.id ? named(item) : item)) : value,
+    ]);
+    return { ...Object.fromEntries(members), id };
+  };
+  const records = Object.entries(values).map(([key, record]) => {
+    const kept = named(record);
+    sent_as.set(String(kept.id), key);
+    return [kept.id, kept];
+  });
+  return { values: Object.fromEntries(records) as { [id: string]: RecordValues }, sent_as };
+}
+
+interface Note {
+  copies: string[];
+  /** Lasting ids that the transaction has given out. */
+  made: number[];
+}
+
+const notes = 'pending_transactions';
+const created = 'created_records';
+
+/** Which copies wait for which transactions, and what became of the records that were made offline. */
+export class PendingWork {
+  private readonly notes = new Map<string, Note>();
+  /** From lasting ids to those of the server. */
+  readonly created = new Map<number, number>();
+
+  /** Of the latest transaction, in milliseconds. */
+  private last_time = 0;
+
+  constructor(
+    private readonly structure: () => Documents,
+    private readonly records: () => Documents,
+  ) {}
+
+  async read() {
+    for (const { created_at } of await documents_of(this.structure(), 'pending_transactions'))
+      this.last_time = Math.max(this.last_time, Date.parse(created_at) || 0);
+    for (const { _id, copies, made } of await documents_of(this.records(), notes))
+      this.notes.set(_id, { copies, made });
+    for (const { ids } of await documents_of(this.records(), created))
+      for (const [made, id] of ids) this.created.set(made, id);
+  }
+
+  /** The server works in the order of these times, which tell whole seconds only: no two may be the same. */
+  next_time(): string {
+    this.last_time = Math.max(this.last_time + 1000, Date.now());
+    return new Date(this.last_time).toUTCString();
+  }
+
+  /** The document that says so; it is written together with the copies. */
+  note(transaction: string, copies: string[]): Json {
+    const made = this.notes.get(transaction)?.made ?? [];
+    this.notes.set(transaction, { copies, made });
+    return { _id: transaction, copies, made };
+  }
+  made_by(transaction: string, made: number[]) {
+    this.notes.set(transaction, { copies: [], made });
+  }
+  forget(transaction: string) {
+    this.notes.delete(transaction);
+  }
+
+  /** The transaction that made a record. */
+  origin_of(id: number): string | undefined {
+    for (const [transaction, { made }] of this.notes) if (made.includes(id)) return transaction;
+    return undefined;
+  }
+  waits(copy: string): boolean {
+    for (const { copies } of this.notes.values()) if (copies.includes(copy)) return true;
+    return false;
+  }
+  copies_of(transactions: readonly string[]): string[] {
+    return [...new Set(transactions.flatMap(id => this.notes.get(id)?.copies ?? []))];
+  }
+  created_document(transaction: string, ids: [number, number][]): Json {
+    for (const [made, id] of ids) this.created.set(made, id);
+    return { _id: `${created}:${transaction.split(':')[1]}`, ids };
+  }
+}

@@ -1,0 +1,117 @@
+import type { Domain, Json } from '../../expr/types';
+import type { RecordValues } from '../../records/types';
+import { folded, not_searchable, shown } from './selectors';
+
+/** Members of a copy that are the store's own business. */
+const own_members = ['_id', '_rev', 'model_', 'no_sync_', 'origin_transaction', 'related_transactions'];
+
+export function as_row(copy: RecordValues): RecordValues {
+  const row = { ...copy };
+  for (const name of own_members) delete row[name];
+  return row;
+}
+
+/** Every word must stand somewhere in what a person sees of the record. */
+export function with_text(rows: readonly RecordValues[], text: Json): readonly RecordValues[] {
+  const words = folded(text).split(/\s+/).filter(Boolean);
+  if (!words.length) return rows;
+  return rows.filter(row => {
+    const seen = folded(readable(row));
+    return words.every(word => seen.includes(word));
+  });
+}
+
+function readable(row: RecordValues): string {
+  const texts: Json[] = [];
+  for (const [name, value] of Object.entries(row)) {
+    if (own_members.includes(name)) continue;
+    if (name.endsWith('.')) texts.push(shown(row, name.slice(0, -1)));
+    else if (typeof value === 'string') texts.push(value);
+  }
+  return texts.join(' ');
+}
+
+const collator =
+  typeof Intl === 'object' && Intl.Collator
+    ? new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+    : { compare: (one: string, other: string) => (one < other ? -1 : one === other ? 0 : 1) };
+
+const is_empty = (value: Json) => value === null || value === undefined || value === '';
+
+/** By what is seen, empty values last either way. Equal rows follow by their ids; without a wish all stay in place. */
+export function in_order(rows: readonly RecordValues[], order: Json): RecordValues[] {
+  const wanted: [string, string][] = Array.isArray(order) ? order : [];
+  if (!wanted.length) return [...rows];
+  const newest_first = String(wanted[0]![1]).toUpperCase() === 'DESC';
+  const keyed = rows.map(row => ({ row, keys: wanted.map(([path]) => shown(row, path)) }));
+  keyed.sort((one, other) => {
+    for (const [at, [, direction]] of wanted.entries()) {
+      const [left, right] = [one.keys[at], other.keys[at]];
+      if (is_empty(left) || is_empty(right)) {
+        if (is_empty(left) !== is_empty(right)) return is_empty(left) ? 1 : -1;
+        continue;
+      }
+      const numbers = typeof left === 'number' && typeof right === 'number';
+      const difference = numbers ? left - right : collator.compare(String(left), String(right));
+      if (difference) return String(direction).toUpperCase() === 'DESC' ? -difference : difference;
+    }
+    return newest_first ? other.row.id - one.row.id : one.row.id - other.row.id;
+  });
+  return keyed.map(({ row }) => row);
+}
+
+export function page_of<T>(rows: readonly T[], { limit, offset }: Json): T[] {
+  const from = Number(offset) || 0;
+  return is_empty(limit) ? rows.slice(from) : rows.slice(from, from + Number(limit));
+}
+
+/** The rows of a list: its records, or below `group_by` one row for each group of the next level. */
+export function listed(found: readonly RecordValues[], args: Json, type_of: (name: string) => Json) {
+  const rows = in_order(found, args.order);
+  const names: string[] = Array.isArray(args.group_by) ? args.group_by : [];
+  const opened = args.current_grouping ? names.indexOf(args.current_grouping) : -1;
+  const grouping = names[opened + 1];
+  // The rows of an opened group come whole: the page counts the groups, not what is in them.
+  const page = opened < 0 ? args : {};
+  if (!grouping) return page_of(rows, page).map(as_row);
+  if (found.length && !found.some(row => grouping in row)) throw not_searchable(grouping);
+  const scope = JSON.stringify(opened < 0 ? [] : args.search);
+  return page_of(groups(rows, grouping, type_of(grouping), scope), page);
+}
+
+function groups(rows: readonly RecordValues[], name: string, type: Json, scope: string): RecordValues[] {
+  const dated = type === 'date' || type === 'datetime';
+  const found = new Map<string, RecordValues>();
+  for (const row of rows) {
+    const value = is_empty(row[name]) ? null : row[name];
+    const month = dated && value ? String(value).slice(0, 7) : undefined;
+    const key = month ?? JSON.stringify(value);
+    const known = found.get(key);
+    if (known) {
+      known._group_count++;
+      continue;
+    }
+    const domain: Domain = month ? days_of(name, month, type) : [[name, '=', value]];
+    found.set(key, {
+      // Text, so that it never meets a record's id, and different below each parent.
+      id: `group-${name}-${key}-${scope}`,
+      [name]: month ? `${month}-01` : value,
+      ...(`${name}.` in row && { [`${name}.`]: row[`${name}.`] }),
+      _childs_domain: domain,
+      _grouped_by: name,
+      _group_count: 1,
+      ...(month && { _time_grain: { [name]: { name: 'Month' } } }),
+    });
+  }
+  return [...found.values()];
+}
+
+function days_of(name: string, month: string, type: Json): Domain {
+  const [year, number] = month.split('-').map(Number) as [number, number];
+  const last = new Date(Date.UTC(year, number, 0)).toISOString().slice(0, 10);
+  const [from, to] = type === 'date' ? ['', ''] : [' 00:00:00', ' 23:59:59'];
+  return [
+    [name, '>=', `${month}-01${from}`],
+    [name, '<=', `${last}${to}`],
+  ];
+}

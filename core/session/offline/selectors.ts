@@ -1,0 +1,187 @@
+import { castValue } from '../../expr/common/domains';
+import type { Json } from '../../expr/types';
+import type { RecordValues } from '../../records/types';
+
+/** Conditions on members by their path, all of which hold: `{state: {$eq: 'open'}}`. */
+export interface Selector {
+  $and?: Selector[];
+  $or?: Selector[];
+  [path: string]: Json;
+}
+
+export type Test = (values: RecordValues) => boolean;
+
+/** A search that the copies on the device can't answer. People are told instead of being shown too much. */
+export class NotOffline extends Error {
+  constructor(
+    /** In the words of the source, "{name}" standing for the detail. */
+    readonly source: string,
+    readonly detail = '',
+  ) {
+    super(source.replace('{name}', () => detail));
+  }
+}
+
+/** Its records are on the server alone. */
+export class NoModel extends Error {
+  constructor(name: unknown) {
+    super(`The Model ${name} is not defined or not available for offline use`);
+  }
+}
+
+const no_filter = 'You are offline: "{name}" can\'t be used in a search now.';
+export const not_searchable = (name: unknown) => new NotOffline(no_filter, String(name));
+
+const operators = new Map([
+  ['=', '$eq'],
+  ['!=', '$ne'],
+  ['<', '$lt'],
+  ['<=', '$lte'],
+  ['>', '$gt'],
+  ['>=', '$gte'],
+  ['in', '$in'],
+  ['not in', '$nin'],
+  ['like', '$like'],
+  ['ilike', '$ilike'],
+  ['not like', '$nlike'],
+  ['not ilike', '$nilike'],
+]);
+
+const is_date = (value: Json) => typeof value === 'string' && /^\d{4}-\d\d-\d\d/.test(value);
+
+export function clause_selector([path, operator, value]: Json[], type: string | false): Selector {
+  const name = operators.get(String(operator).toLowerCase());
+  if (!name || typeof path !== 'string') throw not_searchable(operator);
+  if ((type === 'date' || type === 'datetime') && typeof value === 'string' && value && !is_date(value))
+    throw not_searchable(value);
+  return { [path]: { [name]: cast(type, name, value) } };
+}
+
+/** Names and empty values are no whole numbers; everything else of a whole-number field becomes one. */
+function cast(type: string | false, name: string, value: Json): Json {
+  const listed = name === '$in' || name === '$nin';
+  if (!type || name.endsWith('like')) return value;
+  const whole = (item: Json) =>
+    item === null || item === '' || item === false || Number.isNaN(Number.parseInt(String(item), 10))
+      ? item
+      : castValue(type, item, '=');
+  if (Array.isArray(value)) return value.map(whole);
+  return listed ? [whole(value)] : whole(value);
+}
+
+/** One selector in which every part holds. Parts that speak of the same member stand side by side. */
+export function all_of(parts: Selector[]): Selector {
+  const whole: Selector = {};
+  const others: Selector[] = [];
+  for (const part of parts) {
+    const taken = Object.keys(part).some(name => name in whole);
+    if (taken) others.push(part);
+    else Object.assign(whole, part);
+  }
+  return others.length ? { ...whole, $and: [...(whole.$and ?? []), ...others] } : whole;
+}
+
+const plain = (value: Json) => (value === undefined || value === '' ? null : value);
+const truth = (value: Json) => value === true || value === 1 || value === '1' || value === 'true';
+
+/** As the server compares: an empty text is no value, a flag may be sent as "1", an id as text. */
+function same(value: Json, wanted: Json): boolean {
+  const [one, other] = [plain(value), plain(wanted)];
+  if (Array.isArray(one)) {
+    if (Array.isArray(other)) return String(one) === String(other);
+    return other === null ? !one.length : one.some(item => same(item, other));
+  }
+  if (typeof one === 'boolean' || typeof other === 'boolean') return truth(one) === truth(other);
+  return one === other || (one !== null && other !== null && String(one) === String(other));
+}
+
+function compare(value: Json, wanted: Json, holds: (difference: number) => boolean): boolean {
+  const [one, other] = [plain(value), plain(wanted)];
+  if (one === null || other === null) return false;
+  if (typeof one === 'number') return holds(one - Number(other));
+  const [left, right] = [String(one), String(other)];
+  return holds(left < right ? -1 : left === right ? 0 : 1);
+}
+
+/** Text without case and accents, as people search. */
+export const folded = (value: Json) =>
+  String(value ?? '')
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase();
+
+/** "%" stands for anything; a text without it is looked for anywhere. */
+function pattern(wanted: Json, fold: (text: Json) => string): Test {
+  const text = fold(wanted);
+  if (!text.includes('%')) return value => fold(value).includes(text);
+  const source = text.split('%').map(part => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
+  const expression = new RegExp(`^${source.join('.*')}$`, 's');
+  return value => expression.test(fold(value));
+}
+
+const tests: { [name: string]: (wanted: Json) => (value: Json) => boolean } = {
+  $eq: wanted => value => same(value, wanted),
+  $ne: wanted => value => !same(value, wanted),
+  $in: wanted => value => wanted.some((item: Json) => same(value, item)),
+  $nin: wanted => value => !wanted.some((item: Json) => same(value, item)),
+  $lt: wanted => value => compare(value, wanted, by => by < 0),
+  $lte: wanted => value => compare(value, wanted, by => by <= 0),
+  $gt: wanted => value => compare(value, wanted, by => by > 0),
+  $gte: wanted => value => compare(value, wanted, by => by >= 0),
+  $like: wanted => pattern(wanted, value => String(value ?? '')),
+  $ilike: wanted => pattern(wanted, folded),
+  $nlike: wanted => negated(tests.$like!(wanted)),
+  $nilike: wanted => negated(tests.$ilike!(wanted)),
+};
+const negated = (test: (value: Json) => boolean) => (value: Json) => !test(value);
+
+/** What a person sees of a value: the name of a linked record. */
+export function shown(values: RecordValues, path: string): Json {
+  const linked = values[`${path}.`];
+  if (!linked) return read_path(values, path);
+  const name = (record: Json) => record?.rec_name ?? record?.name ?? '';
+  return Array.isArray(linked) ? linked.map(name).join(', ') : name(linked);
+}
+
+/** Through a relation, a path reads the linked record that came along. */
+export function read_path(values: RecordValues, path: string): Json {
+  if (path in values) return values[path];
+  const dot = path.indexOf('.');
+  if (dot < 0) return undefined;
+  const linked = values[`${path.slice(0, dot)}.`];
+  const rest = path.slice(dot + 1);
+  if (Array.isArray(linked)) return linked.map(record => read_path(record, rest));
+  return linked ? read_path(linked, rest) : undefined;
+}
+
+/** A linked record that is missing everywhere tells nothing about its members. */
+export function has_path(values: RecordValues, path: string): boolean {
+  return path in values || read_path(values, path) !== undefined;
+}
+
+export function compile(selector: Selector): Test {
+  const parts = Object.entries(selector).map(([path, condition]): Test => {
+    if (path === '$and') {
+      const all = condition.map(compile);
+      return values => all.every((test: Test) => test(values));
+    }
+    if (path === '$or') {
+      const any = condition.map(compile);
+      return values => any.some((test: Test) => test(values));
+    }
+    const checks = Object.entries(condition).map(([name, wanted]) => {
+      const test = tests[name]!(wanted);
+      const read = name.endsWith('like') ? shown : read_path;
+      return (values: RecordValues) => test(read(values, path));
+    });
+    return values => checks.every(check => check(values));
+  });
+  return values => parts.every(part => part(values));
+}
+
+/** The members that a selector speaks of. */
+export function paths_of(selector: Selector): string[] {
+  return Object.entries(selector).flatMap(([path, condition]) =>
+    path === '$and' || path === '$or' ? condition.flatMap(paths_of) : [path],
+  );
+}

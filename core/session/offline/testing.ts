@@ -1,0 +1,59 @@
+import http_adapter from 'pouchdb-adapter-http';
+import memory_adapter from 'pouchdb-adapter-memory';
+import PouchDB from 'pouchdb-core';
+import replication from 'pouchdb-replication';
+import { declareEnvironment } from '../../expr/environment';
+import { Connection } from '../connection/connection';
+import { NotificationManager } from '../snacks';
+import { registerNativeStore } from '../storage';
+import { MemoryStore } from '../testing';
+import type { Database } from './database';
+import type { DocumentsClass } from './documents';
+
+const Documents = PouchDB.plugin(memory_adapter).plugin(http_adapter).plugin(replication);
+let phones = 0;
+
+/** Databases in memory that outlive the connections to them, apart from those of other phones. */
+function databases_of(phone: string): DocumentsClass {
+  return function open(name: string, options: object) {
+    return new Documents(name.startsWith('http') ? name : phone + name, options);
+  } as unknown as DocumentsClass;
+}
+
+/** A phone with its storage, on which people sign in, lose the network, and close and open the app. */
+export class Phone {
+  readonly storage = new MemoryStore();
+  connected = true;
+  is_broken = false;
+  connection!: Connection;
+  private readonly Database = databases_of(`phone-${++phones}-`);
+
+  constructor(private readonly url: string) {}
+
+  get store(): Database {
+    return this.connection.db_handler as Database;
+  }
+
+  async open_app() {
+    declareEnvironment('native');
+    registerNativeStore(this.storage);
+    const info = { api_path: `${this.url}/app/v1` };
+    this.connection = new Connection(new NotificationManager(), info, () => {
+      if (this.is_broken) throw new Error('The disk is full');
+      return this.Database;
+    });
+    this.connection.setStatusGetter(async () => this.connected);
+    await this.connection.start();
+  }
+  async sign_in(email: string) {
+    if (!this.connection) await this.open_app();
+    if (!(await this.connection.login({ email, password: 'demo' }))) throw new Error(`${email} was refused`);
+  }
+  async close_app() {
+    await this.store?.close();
+  }
+  network(connected: boolean) {
+    this.connected = connected;
+    this.connection.setOfflineMode(!connected);
+  }
+}

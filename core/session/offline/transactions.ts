@@ -1,0 +1,228 @@
+import type { Json } from '../../expr/types';
+import type { RecordValues } from '../../records/types';
+import { isRecord } from '../answers';
+import type { OfflineRequest } from '../services';
+import { new_uuid } from '../uuid';
+import type { Database } from './database';
+import type { Document, Written } from './documents';
+import type { Model } from './models';
+import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
+import { as_row } from './rows';
+import { NotOffline } from './selectors';
+
+/** One write made offline, on its way to the server. */
+export interface PendingTransaction {
+  _id: string;
+  status: string;
+  user: Json;
+  created_at: string;
+  doc_type: 'pending_transaction';
+  headers: { [name: string]: string };
+  type: string;
+  path: string;
+  args: Json;
+  /** From records made offline to the transactions that make them on the server. */
+  dependencies: { [record_id: string]: string };
+}
+
+/** It was made here, the server has it, and nothing tells which one it is: another save would make a second one. */
+const stored_since = 'This record has reached the server. Open it again from its list to change it.';
+
+const secret = /^(authorization|x-auth-.*|cookie)$/i;
+
+export async function register(
+  store: Database,
+  { type, path, args, headers = {} }: OfflineRequest,
+): Promise<Written> {
+  const dependencies: { [record_id: string]: string } = {};
+  const made: number[] = [];
+  for (const id of lasting_ids_in(args?.values)) {
+    const origin = store.pending.origin_of(id);
+    if (origin) dependencies[id] = origin;
+    else made.push(id);
+  }
+  const transaction: PendingTransaction = {
+    _id: `pending_transactions:${new_uuid()}`,
+    status: 'new',
+    user: store.user,
+    created_at: store.pending.next_time(),
+    doc_type: 'pending_transaction',
+    // The server knows who synchronises. A token would lie here in the clear.
+    headers: Object.fromEntries(Object.entries(headers).filter(([name]) => !secret.test(name))),
+    type,
+    path,
+    // As the request's body would carry them.
+    args: JSON.parse(JSON.stringify(args ?? {})),
+    dependencies,
+  };
+  const answer = await store.structure.put(transaction);
+  store.pending.made_by(transaction._id, made);
+  store.views.forget('pending_transactions');
+  await store.updatePendingTransactionQty();
+  return answer;
+}
+
+/**
+ * Saves records on the device. The answer is keyed by the ids that the request gave them, as the server's is, and
+ * holds the lasting ones.
+ */
+export async function save_offline(store: Database, request: OfflineRequest): Promise<Json> {
+  // Found before anything is written: a save that fails must not be sent later.
+  const model = store.pool.get(request.args?.model);
+  for (const { id } of Object.values<RecordValues>(request.args.values ?? {})) {
+    if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
+  }
+  const { values, sent_as } = with_lasting_ids(request.args.values ?? {});
+  const args = { ...request.args, values };
+  const shown = await with_links(store, model, values);
+  return store.exclusively(async () => {
+    const pending_transaction = await register(store, { ...request, args });
+    let saved: { [id: string]: RecordValues };
+    try {
+      saved = await model.save({ model: model.name, values: shown, pending_transaction });
+    } catch (error) {
+      await take_back(store, pending_transaction);
+      throw error;
+    }
+    return Object.fromEntries(
+      Object.entries(saved).map(([id, copy]) => [sent_as.get(id) ?? id, as_row(copy)]),
+    );
+  });
+}
+
+async function take_back(store: Database, { id, rev }: Written) {
+  await store.structure.put({ _id: id, _rev: rev, _deleted: true });
+  store.pending.forget(id!);
+  store.views.forget('pending_transactions');
+  await store.updatePendingTransactionQty();
+}
+
+/** A save sends the ids of linked records alone: their names come from their own copies, or from another record. */
+async function with_links(store: Database, model: Model, values: { [id: string]: RecordValues }) {
+  const result: { [id: string]: RecordValues } = {};
+  for (const [id, record] of Object.entries(values)) {
+    const links: RecordValues = {};
+    for (const [name, value] of Object.entries(record)) {
+      if (name === 'id' || name.endsWith('.') || `${name}.` in record) continue;
+      const field = await store.fields_handler.getFieldByName(name, model.master_view);
+      if (field?.target_model && !Array.isArray(value))
+        links[`${name}.`] = value ? await store.linked_record(field.target_model, value) : null;
+    }
+    result[id] = { ...record, ...links };
+  }
+  return result;
+}
+
+/** Copies that only these transactions have written. */
+export async function free_copies(store: Database, transactions: readonly string[]): Promise<Document[]> {
+  const copies = await store.copies(store.pending.copies_of(transactions));
+  return copies.filter(({ related_transactions: names }) => {
+    return names?.length && names.every((id: string) => transactions.includes(id));
+  });
+}
+
+/** Carried out by the server, and no copy waits for another one besides. */
+async function find_ready(store: Database, done: readonly Document[]) {
+  const ids = done.map(({ _id }) => _id);
+  const free = new Map((await free_copies(store, ids)).map(copy => [copy._id, copy]));
+  const existing = new Set((await store.copies(store.pending.copies_of(ids))).map(({ _id }) => _id));
+  const ready = done.filter(({ _id }) =>
+    store.pending.copies_of([_id]).every(copy => free.has(copy) || !existing.has(copy)),
+  );
+  const named = new Set(store.pending.copies_of(ready.map(({ _id }) => _id)));
+  return { ready, copies: [...free.values()].filter(({ _id }) => named.has(_id)) };
+}
+
+/**
+ * Clears up after what the server has carried out: the copies become what it holds now. What it holds is read
+ * first; while it can't be, everything stays as it is and the next synchronisation tries again.
+ */
+export async function finish_done(store: Database): Promise<void> {
+  const rows = await store.views.query('pending_transactions/done_ids');
+  const done = rows.map(({ id, value }) => ({ ...value, _id: id }) as Document);
+  const first = await find_ready(store, done);
+  if (!first.ready.length) return;
+  const fresh = await read_again(store, first.ready, first.copies);
+
+  await store.exclusively(async () => {
+    // Another save may have come to a copy meanwhile.
+    const { ready, copies } = await find_ready(store, first.ready);
+    const waiting = new Set(copies.map(({ _id }) => _id));
+    for (const [name, rows] of fresh) {
+      const model = store.pool.get(name);
+      const stored = await model.stored(rows.map(({ id }) => model.get_record_id(id)));
+      const documents = rows.flatMap(row => {
+        const copy = stored.get(model.get_record_id(row.id));
+        const is_free = !copy?.related_transactions?.length || waiting.delete(copy._id);
+        return is_free ? [model.compose(row, copy && unmarked(copy))] : [];
+      });
+      await model.write(documents);
+    }
+    // Made on the device, or deleted on the server.
+    for (const copy of copies) if (waiting.has(copy._id)) await store.pool.get(copy.model_).delete([copy]);
+    await delete_done(store, ready, fresh);
+  });
+  store.on_created();
+}
+
+function unmarked({ origin_transaction: _origin, related_transactions: _related, ...copy }: Document) {
+  return copy as Document;
+}
+
+/** The records that the transactions changed, by model, as the server has them now. */
+async function read_again(store: Database, done: readonly Document[], copies: readonly Document[]) {
+  const wanted = new Map<string, Set<Json>>();
+  const want = (name: string | undefined, ids: readonly Json[]) => {
+    if (!name || !(name in store.pool.models)) return;
+    wanted.set(name, new Set([...(wanted.get(name) ?? []), ...ids]));
+  };
+  for (const { update_records: updated } of done) {
+    if (updated) want(store.model_of_route(updated.view), updated.ids ?? []);
+  }
+  for (const { model_, id } of copies) if (id > 0) want(model_, [id]);
+  const fresh = new Map<string, RecordValues[]>();
+  for (const [name, ids] of wanted) fresh.set(name, await store.pool.get(name).fetch([...ids]));
+  return fresh;
+}
+
+async function delete_done(
+  store: Database,
+  done: readonly Document[],
+  fresh: ReadonlyMap<string, RecordValues[]>,
+) {
+  const created = done.flatMap(transaction => {
+    const rows = fresh.get(transaction.args?.model) ?? [];
+    const ids = ids_given(transaction, rows);
+    return ids.length ? [store.pending.created_document(transaction._id, ids)] : [];
+  });
+  const notes = await store.copies(done.map(({ _id }) => _id));
+  await store.records.bulkDocs([...created, ...notes.map(note => ({ ...note, _deleted: true }))]);
+  await store.structure.bulkDocs(done.map(transaction => ({ ...transaction, _deleted: true })));
+  for (const { _id } of done) store.pending.forget(_id);
+  store.views.forget('pending_transactions');
+  await store.updatePendingTransactionQty();
+}
+
+/**
+ * The server's ids of the records that a transaction has made. It names the records that changed; the rows of
+ * their lists were made in the order in which they were sent.
+ */
+function ids_given(transaction: Document, rows: readonly RecordValues[]): [number, number][] {
+  const [record, ...others]: RecordValues[] = Object.values(transaction.args?.values ?? {});
+  const changed: number[] = transaction.update_records?.ids ?? [];
+  if (!record || others.length || changed.length !== 1) return [];
+  const [id] = changed as [number];
+  const pairs: [number, number][] = is_lasting(record.id) ? [[record.id, id]] : [];
+  const stored = rows.find(row => row.id === id);
+  for (const [name, value] of Object.entries(record)) {
+    const made = Array.isArray(value)
+      ? value.filter(row => isRecord(row) && is_lasting(row.id)).map(row => row.id as number)
+      : [];
+    const real: number[] = Array.isArray(stored?.[name]) ? stored[name] : [];
+    const known = new Set(Array.isArray(value) ? value.map(row => row?.id ?? row) : []);
+    const added = real.filter(row => typeof row === 'number' && !known.has(row)).sort((a, b) => a - b);
+    if (made.length && made.length === added.length)
+      for (const [at, row] of made.sort((a, b) => a - b).entries()) pairs.push([row, added[at]!]);
+  }
+  return pairs;
+}

@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { type User, users } from '../data/users.ts';
+import type { Values } from '../http.ts';
+import type { World } from '../world.ts';
+import { database_of, sync_token } from './names.ts';
+import { structure_of } from './structure.ts';
+import { carry_out } from './transactions.ts';
+
+type Handler = (request: IncomingMessage, response: ServerResponse) => void;
+
+/** The databases that devices synchronise with, one for each person who works offline. Made when first asked for. */
+export class SyncEndpoint {
+  private started?: Promise<Handler>;
+  private readonly databases = new Map<number, any>();
+  private readonly feeds: { cancel(): void }[] = [];
+
+  constructor(private readonly world: World) {}
+
+  private async start(): Promise<Handler> {
+    const [{ default: PouchDB }, { default: memory }, { default: express_pouchdb }] = await Promise.all([
+      import('pouchdb-core'),
+      import('pouchdb-adapter-memory'),
+      import('express-pouchdb'),
+    ]);
+    // Several servers can run in one process.
+    const Database = PouchDB.plugin(memory).defaults({ adapter: 'memory', prefix: `${randomUUID()}-` });
+    // It only serves databases that are made after it.
+    const handler = express_pouchdb(Database, { mode: 'minimumForPouchDB' });
+    for (const user of users.filter(each => each.offline)) {
+      const db = new Database(database_of(user));
+      await db.bulkDocs(structure_of(this.world, user));
+      this.databases.set(user.id, db);
+      this.follow(user, db);
+    }
+    return handler;
+  }
+
+  /** Runs new transactions one after another, oldest first; each waits for those it builds on. */
+  private follow(user: User, db: any) {
+    const ids = new Map<number, number>();
+    let work = Promise.resolve();
+    const run = async () => {
+      const { rows } = await db.allDocs({
+        include_docs: true,
+        startkey: 'pending_transactions:',
+        endkey: 'q',
+      });
+      const all: Values[] = rows.map((row: Values) => row.doc);
+      const waiting = all
+        .filter(({ status }) => status === 'new')
+        .sort((a, b) => Date.parse(a.created_at) - Date.parse(b.created_at));
+      for (const transaction of waiting) {
+        if (!Object.keys(transaction.dependencies).every(id => ids.has(Number(id)))) continue;
+        const result = await carry_out(this.world, user, ids, transaction);
+        await db.put({ ...transaction, ...result });
+      }
+    };
+    const feed = db.changes({ since: 'now', live: true });
+    feed.on('change', ({ id }: { id: string }) => {
+      if (!id.startsWith('pending_transactions:')) return;
+      work = work.then(run).catch(error => console.error('A transaction failed:', error));
+    });
+    this.feeds.push(feed);
+  }
+
+  /** The documents of a person's database, for tests. */
+  async documents(user_id: number, prefix = ''): Promise<Values[]> {
+    await this.handler();
+    const { rows } = await this.databases.get(user_id).allDocs({ include_docs: true });
+    return rows.map((row: Values) => row.doc).filter((doc: Values) => doc._id.startsWith(prefix));
+  }
+
+  private handler(): Promise<Handler> {
+    this.started ??= this.start();
+    return this.started;
+  }
+
+  async serve(request: IncomingMessage, response: ServerResponse) {
+    const [, , database] = (request.url ?? '').split(/[/?]/);
+    const user = this.world.session_of(request.headers.authorization, {})?.user;
+    const is_own = user?.offline && request.headers['x-auth-couchdb-token'] === sync_token(user);
+    if (!user || !is_own || database !== database_of(user)) {
+      response.writeHead(user ? 403 : 401, { 'content-type': 'application/json' });
+      response.end(JSON.stringify({ error: user ? 'forbidden' : 'unauthorized' }));
+      return;
+    }
+    request.url = request.url!.slice('/sync'.length);
+    (await this.handler())(request, response);
+  }
+
+  close() {
+    for (const feed of this.feeds) feed.cancel();
+  }
+}

@@ -1,0 +1,63 @@
+import type { Page } from 'playwright-core';
+import { button, expect, field, journey, open_menu, open_route, pick, sign_in, the_bell } from './harness.ts';
+
+/** The app's own files still load, as they do on a phone; the server is out of reach. */
+async function network(page: Page, connected: boolean) {
+  const cut = /\/(app\/v1|sync)\//;
+  if (connected) await page.unroute(cut);
+  else await page.route(cut, route => route.abort('internetdisconnected'));
+  await page.evaluate(on => {
+    sessionStorage.setItem('offline', on ? '' : 'yes');
+    dispatchEvent(new Event(on ? 'online' : 'offline'));
+  }, connected);
+}
+
+async function read_status(page: Page, line: string | RegExp) {
+  await open_menu(page);
+  await page.getByRole('button', { name: /(ON|OFF)LINE/ }).click();
+  await page.getByText(line).waitFor();
+}
+const pending = (count: number) => `Transacciones Pendientes: ${count}`;
+
+async function add_movement(page: Page, reference: string) {
+  await open_route(page, 'Stock movements');
+  await button(page, 'New').click();
+  await field(page, 'Reference').fill(reference);
+  await pick(page, 'Product', 'Quinoa 250 g');
+  await button(page, 'Save').click();
+}
+
+journey('work in a warehouse without network arrives once, in order', async ({ open, server }) => {
+  const page = await open();
+  await page.addInitScript(() => {
+    Object.defineProperty(navigator, 'onLine', { get: () => !sessionStorage.getItem('offline') });
+  });
+  await page.reload();
+  await sign_in(page, server.url, 'eva@example.com');
+  await read_status(page, /Última Sincronización: .*GMT/);
+
+  await network(page, false);
+  await open_route(page, 'Stock movements');
+  await page.getByText('M-00001').first().click();
+  await field(page, 'Remark').fill('Damp');
+  await button(page, 'Save').click();
+  await read_status(page, pending(1));
+  await add_movement(page, 'NEW-1');
+  await read_status(page, pending(2));
+  await add_movement(page, 'NEW-2');
+  await read_status(page, pending(3));
+
+  await page.reload();
+  await the_bell(page).waitFor();
+  await open_route(page, 'Stock movements');
+  await page.getByText('NEW-2').first().waitFor();
+  await page.getByText('M-00001').first().click();
+  await expect.poll(() => field(page, 'Remark').inputValue()).toBe('Damp');
+  expect(server.world.db.get('movement', 1)!.remark).not.toBe('Damp');
+
+  await network(page, true);
+  await read_status(page, pending(0));
+  expect(server.world.db.get('movement', 1)!.remark).toBe('Damp');
+  const made = server.world.db.all('movement').slice(5000);
+  expect(made.map(({ reference }) => reference)).toEqual(['NEW-1', 'NEW-2']);
+});

@@ -1,0 +1,7 @@
+import http_adapter from 'pouchdb-adapter-http';
+import idb_adapter from 'pouchdb-adapter-idb';
+import PouchDB from 'pouchdb-core';
+import replication from 'pouchdb-replication';
+
+/** Documents in the browser's own database, and their replication. */
+export const Documents = PouchDB.plugin(idb_adapter).plugin(http_adapter).plugin(replication);

@@ -1,0 +1,3 @@
+declare module 'pouchdb-adapter-http';
+declare module 'pouchdb-adapter-idb';
+declare module 'pouchdb-replication';
