@@ -57,6 +57,20 @@ journey(
   },
 );
 
+journey('the photos of a sale can be told apart, and opened', async ({ page, server }) => {
+  const { db } = server.world;
+  const data = readFileSync('src/assets/favicon.png').toString('base64');
+  const photo = db.insert('attachment', { filename: 'pallet.png', type: 'image/png', data });
+  db.get('sale', 1)!.documents = [photo.id];
+  await sign_in(page, server.url);
+  await open_sale(page);
+  const row = button(page, 'pallet.png');
+  await row.locator('img').waitFor({ state: 'attached' });
+  const saved = page.waitForEvent('download');
+  await row.click();
+  await saved;
+});
+
 journey('without the camera a file can still be picked', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page);

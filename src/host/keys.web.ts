@@ -35,6 +35,12 @@ export function focus_within(view: unknown, role: string): void {
   (chosen ?? controls[0])?.focus();
 }
 
+/** Whether the focus went to something inside a view: what happens in a window that it has opened reaches it too. */
+export function holds_focus(event: object): boolean {
+  const { currentTarget, target } = event as { currentTarget: Node; target: Node };
+  return currentTarget.contains(target);
+}
+
 /** For a window that opens: gives the focus back to where it was, unless somebody has taken it by then. */
 export function remember_focus(): () => void {
   const before = document.activeElement;

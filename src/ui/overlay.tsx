@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
   KeyboardAvoidingView,
   Platform,
@@ -44,6 +44,7 @@ export function Overlay({
   children,
 }: OverlayProps) {
   const { colors } = useTokens();
+  const [room, set_room] = useState(0);
   // Asked while drawing: the content may take the focus as soon as it is there.
   const give_back = useRef<() => void>(undefined);
   if (open) give_back.current ??= remember_focus();
@@ -80,13 +81,17 @@ export function Overlay({
               style={[styles.fill, styles[align]]}
               pointerEvents="box-none"
             >
-              <View style={styles.content} pointerEvents="box-none">
+              <View
+                style={styles.content}
+                pointerEvents="box-none"
+                onLayout={event => set_room(event.nativeEvent.layout.y)}
+              >
                 {children}
               </View>
             </KeyboardAvoidingView>
           </SafeAreaView>
         </View>
-        <ToastLayer />
+        <ToastLayer room={room} />
       </SafeAreaProvider>
     </Window>
   );

@@ -1,6 +1,6 @@
 import { observable, runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { Animated, Pressable, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon, type IconProps } from './icon';
@@ -105,12 +105,36 @@ const ToastCard = ({ toast }: { toast: Toast }) => {
 /** As high as a header with the bar of a list or a form below it. */
 const below_bars = 120;
 
+/** The height of a short one, with the gap around it. */
+const one_toast = 64;
+
+/** Where what stands below those bars ends, in points of the window. */
+const kept_clear = observable.map<object, number>([], { deep: false });
+
+/** For what people press or read next, such as a list's filters: toasts show below it while it is `active`. */
+export function useKeptClear(active: boolean) {
+  const ref = useRef<View>(null);
+  const onLayout = useCallback(() => {
+    ref.current?.measureInWindow((_x, y, _width, height) =>
+      runInAction(() => {
+        if (active && ref.current && height) kept_clear.set(ref, y + height);
+        else kept_clear.delete(ref);
+      }),
+    );
+  }, [active]);
+  useEffect(() => {
+    onLayout();
+    return () => runInAction(() => void kept_clear.delete(ref));
+  }, [onLayout]);
+  return { ref, onLayout };
+}
+
 /**
  * Draws the toasts above its siblings, below the bars with the menu, the way back and "Save": people press these next.
  * At the foot are the keyboard and what they type in.
- * The root of the app and every overlay hold one.
+ * The root of the app and every overlay hold one. An overlay says how much `room` there is above its content.
  */
-export const ToastLayer = observer(() => {
+export const ToastLayer = observer(({ room }: { room?: number }) => {
   const [me] = useState(() => ({}));
   const insets = useSafeAreaInsets();
   useEffect(() => {
@@ -118,8 +142,11 @@ export const ToastLayer = observer(() => {
     return () => runInAction(() => void layers.remove(me));
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
+  const above = room !== undefined && room >= one_toast;
+  const below = room === undefined ? [...kept_clear.values()] : [];
+  const top = above ? insets.top : Math.max(insets.top + below_bars, ...below);
   return (
-    <View style={[styles.layer, { top: insets.top + below_bars }]}>
+    <View style={[styles.layer, { top: top + spacing.xs }]}>
       {toasts.map(toast => (
         <ToastCard key={toast.id} toast={toast} />
       ))}

@@ -8,7 +8,7 @@ import { record_actions, run_record_action } from '../../../core/screens/screen/
 import { in_background } from '../../../core/session/background';
 import { RecordChatButton } from '../../chat/rooms/record-chat';
 import { useTranslate } from '../../shell/translate';
-import { Button, Icon, IconButton, Paper, Sideways, useTokens } from '../../ui';
+import { Button, Icon, IconButton, Paper, Sideways, spacing, useTokens } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
 import { useWayOutAfterDeletion } from './after-deletion';
@@ -42,7 +42,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const has_chat = is_read && !!screen.chat_enabled && !!screen.active_record && screen.active_record.id > 0;
   if (!buttons.length && !deletes && !options.length && !has_list && !has_chat) return null;
   return (
-    <Paper style={styles.bar}>
+    <Paper style={[styles.bar, !options.length && !has_chat && styles.ends_in_button]}>
       {has_list ? (
         <IconButton
           name="arrow-back"
@@ -122,5 +122,7 @@ const styles = StyleSheet.create({
     // Its shadow falls on the form.
     zIndex: 1,
   },
+  // Glyphs have room of their own around them.
+  ends_in_button: { paddingRight: spacing.md },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });

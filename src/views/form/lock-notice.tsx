@@ -1,20 +1,23 @@
+import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useTranslate } from '../../shell/translate';
-import { Icon, spacing, typography, useTokens } from '../../ui';
+import { Icon, spacing, typography, useKeptClear, useTokens } from '../../ui';
 
 /** Says why nothing can be typed for as long as a background step or an agent works on the record. */
 export const LockNotice = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const record = screen.active_record;
-  if (!record || !screen.is_record_locked(record.id)) return null;
+  const is_locked = !!record && screen.is_record_locked(record.id);
+  const clear = useKeptClear(useIsFocused() && is_locked);
+  if (!is_locked) return null;
   const { bg, fg } = colors.state.info;
   const [wait] = screen.workflow_waits_for(record.id);
   const who = wait?.node || wait?.workflow || translate('A step');
   return (
-    <View role={'status' as 'alert'} style={[styles.notice, { backgroundColor: bg }]}>
+    <View {...clear} role={'status' as 'alert'} style={[styles.notice, { backgroundColor: bg }]}>
       <Icon name="lock-clock" size={20} color={fg} />
       <Text style={[typography.bodySmall, styles.words, { color: fg }]}>
         {translate('Locked until {node} is done.').replace('{node}', () => who)}

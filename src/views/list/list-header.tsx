@@ -1,3 +1,4 @@
+import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { Filter } from '../../../core/screens/filter';
@@ -5,7 +6,7 @@ import type { Screen } from '../../../core/screens/screen/screen';
 import { search_here } from '../../../core/screens/screen/search';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { chip_room, radii, spacing, typography, useTokens } from '../../ui';
+import { chip_room, radii, spacing, typography, useKeptClear, useTokens } from '../../ui';
 import { TabDomains } from '../filter-modal/tab-domains';
 
 const chip_label = ({ description, field }: Filter) =>
@@ -97,11 +98,13 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
 /** Stays above the rows: the filters in force and the tabs. */
 export const ListHeader = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
+  const clear = useKeptClear(useIsFocused());
   const has_rows = !!screen.filterable && !!screen.filters && screen.filters.active_filters.length > 0;
   const filtered = has_rows || !!screen.active_smart_filter || is_linked(screen);
   if (!filtered && !screen.tab_domains.length) return null;
   return (
     <View
+      {...clear}
       style={[styles.panel, { borderColor: colors.border.subtle, backgroundColor: colors.surface.default }]}
     >
       {filtered ? <ActiveFilterChips screen={screen} /> : null}

@@ -1,13 +1,13 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, Text, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { sameId } from '../../../core/session/answers';
 import { useTranslate } from '../../shell/translate';
-import { Icon, spacing, typography, useTokens } from '../../ui';
+import { spacing, typography, useTokens } from '../../ui';
 import { BottomCard } from './bottom-card';
-import { Thumbnail } from './thumbnail';
+import { FileRow, type StoredFile } from './file-row';
 
 interface Props {
   field: Field;
@@ -15,11 +15,7 @@ interface Props {
 }
 
 /** What the server tells of a file or a comment. */
-interface Resource {
-  id: number;
-  rec_name?: string;
-  name?: string;
-  filename?: string;
+interface Resource extends StoredFile {
   description?: string;
   [member: string]: unknown;
 }
@@ -69,7 +65,7 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
     <BottomCard open title={`${title}: ${field.description}`} onClose={() => screen.close_knowledge()}>
       {rows?.map(row =>
         kind === 'attachments' ? (
-          <FileRow key={row.id} field={field} row={row} />
+          <FileRow key={row.id} file={row} handler={screen.attachment_handler} />
         ) : (
           <View key={row.id} style={[styles.note, { borderColor: colors.border.subtle }]}>
             <Text style={[typography.label, { color: colors.text.secondary }]}>{row.name}</Text>
@@ -96,41 +92,7 @@ function is_of_field(row: Resource, field: Field): boolean {
   return owner === undefined || sameId(owner, field.metadata_scope.id);
 }
 
-function FileRow({ field, row }: { field: Field; row: Resource }) {
-  const { colors } = useTokens();
-  const name = row.filename ?? row.rec_name ?? row.name ?? '';
-  return (
-    <Pressable
-      role="button"
-      aria-label={name}
-      onPress={() => void field.layout_screen!.attachment_handler.download_attachment(row.id, name)}
-      android_ripple={{ color: colors.lightSelected }}
-      style={[styles.file, { borderColor: colors.border.subtle }]}
-    >
-      <Thumbnail
-        name={name}
-        source={row.id}
-        read={() => field.layout_screen!.attachment_handler.get_by_id(row.id, true, false)}
-      >
-        <Icon name="insert-drive-file" size={22} color={colors.text.muted} />
-      </Thumbnail>
-      <Text numberOfLines={2} style={[typography.body, styles.name, { color: colors.text.primary }]}>
-        {name}
-      </Text>
-      <Icon name="file-download" size={22} color={colors.primary} />
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
-  file: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: spacing.md,
-    minHeight: 48,
-    borderBottomWidth: 1,
-  },
-  name: { flex: 1 },
   note: { paddingVertical: spacing.md, gap: spacing.xs, borderBottomWidth: 1 },
   nothing: { textAlign: 'center', paddingVertical: spacing.xl },
 });

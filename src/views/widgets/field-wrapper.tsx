@@ -4,6 +4,7 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { holds_focus } from '../../host/keys';
 import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { FieldMetadataIndicators } from './field-metadata';
 import { error_of } from './types';
@@ -28,7 +29,13 @@ export interface FieldWrapperProps {
   children?: ReactNode;
 }
 
-const tall = new Set(['text', 'html']);
+/** In points. A list of files is as high as its rows. */
+const heights = new Map<string, number | undefined>([
+  ['text', 200],
+  ['html', 200],
+  ['attachments', undefined],
+]);
+const usual_height = 60;
 
 /** The frame of a field: its label, whether it is required, and whether something is wrong with it. */
 export const FieldWrapper = observer((props: FieldWrapperProps) => {
@@ -44,15 +51,16 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { error } = colors.state;
   const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
   const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;
+  const height = heights.has(field.type) ? heights.get(field.type) : usual_height;
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View
-      onFocus={() => set_keyboard(true)}
+      onFocus={event => set_keyboard(holds_focus(event))}
       onBlur={() => set_keyboard(false)}
       style={[
         styles.frame,
         readonly ? elevation.none : elevation.low,
-        { height: tall.has(field.type) ? 200 : 60, borderColor: border, backgroundColor: background },
+        { height, borderColor: border, backgroundColor: background },
       ]}
     >
       <View style={styles.row}>
@@ -93,7 +101,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
           />
         ) : null}
       </View>
-      <View style={styles.body}>{children}</View>
+      <View style={height ? styles.body : undefined}>{children}</View>
     </View>
   );
 });
@@ -101,6 +109,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
 const styles = StyleSheet.create({
   frame: {
     width: '100%',
+    minHeight: usual_height,
     borderWidth: 1,
     borderRadius: radii.md,
     paddingHorizontal: spacing.md,

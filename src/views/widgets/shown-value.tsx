@@ -1,9 +1,11 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect } from 'react';
 import { Image, Text } from 'react-native';
+import type { AttachmentsField } from '../../../core/fields/attachments-field';
 import type { ContentAttachmentField, ContentTextField } from '../../../core/fields/content';
 import { HtmlFrame } from '../../host/html-frame';
 import { typography, useTokens } from '../../ui';
+import { FileRow, type StoredFile } from './file-row';
 import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
@@ -12,6 +14,7 @@ type Props = Pick<WidgetProps, 'field' | 'record'>;
 /** For the types that the phone shows and doesn't edit. */
 export const ShownValue = observer(({ field, record }: Props) => {
   const { colors } = useTokens();
+  if (field.type === 'attachments') return <ShownFiles field={field} record={record} />;
   return (
     <Text
       numberOfLines={1}
@@ -20,6 +23,17 @@ export const ShownValue = observer(({ field, record }: Props) => {
       {text_of(field, record)}
     </Text>
   );
+});
+
+const ShownFiles = observer(({ field: given, record }: Props) => {
+  const field = given as AttachmentsField;
+  const files: StoredFile[] = field.get_files(record);
+  const handler = field.layout_screen?.attachment_handler;
+  return handler
+    ? files.map((file, place) => (
+        <FileRow key={file.id} file={file} handler={handler} last={place === files.length - 1} />
+      ))
+    : null;
 });
 
 /** Words that the view's designer has placed. */

@@ -1,0 +1,57 @@
+import { Pressable, StyleSheet, Text } from 'react-native';
+import type { AttachmentsHandler } from '../../../core/fields/attachments';
+import { Icon, spacing, typography, useTokens } from '../../ui';
+import { Thumbnail } from './thumbnail';
+
+/** What the server tells of a file. */
+export interface StoredFile {
+  id: number;
+  filename?: string;
+  name?: string;
+  rec_name?: string;
+}
+
+/** One file of a record: a photo shows itself, and a press opens or saves the file. */
+export function FileRow({
+  file,
+  handler,
+  last,
+}: {
+  file: StoredFile;
+  handler: AttachmentsHandler;
+  last?: boolean;
+}) {
+  const { colors } = useTokens();
+  const name = file.filename || file.name || file.rec_name || '';
+  return (
+    <Pressable
+      role="button"
+      aria-label={name}
+      onPress={() => void handler.download_attachment(file.id, name)}
+      android_ripple={{ color: colors.lightSelected }}
+      style={[styles.row, { borderColor: colors.border.subtle }, last && styles.last]}
+    >
+      <Thumbnail name={name} source={file.id} read={() => handler.get_by_id(file.id, true, false)}>
+        <Icon name="insert-drive-file" size={22} color={colors.text.muted} style={styles.sign} />
+      </Thumbnail>
+      <Text numberOfLines={2} style={[typography.body, styles.name, { color: colors.text.primary }]}>
+        {name}
+      </Text>
+      <Icon name="file-download" size={22} color={colors.primary} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    minHeight: 48,
+    borderBottomWidth: 1,
+  },
+  last: { borderBottomWidth: 0 },
+  // As wide as a photo, so that the names stand below each other.
+  sign: { width: 32, textAlign: 'center' },
+  name: { flex: 1 },
+});
