@@ -128,12 +128,14 @@ export class Database implements OfflineStore {
   // Opening and closing
 
   initialize(): Promise<void> {
-    this.opening = this.open();
+    // Asked for now: a sign-out that comes before the database is open waits for this opening in its turn.
+    this.opening = this.open(closing.get(this.local_db_name));
     return this.opening;
   }
 
-  private async open(): Promise<void> {
+  private async open(former: Promise<unknown> | undefined): Promise<void> {
     const Database = await this.load_db_adapter();
+    await former;
     await this.create_local_db(Database);
     this.create_remote_db(Database);
     await this.pending.read();
@@ -147,7 +149,6 @@ export class Database implements OfflineStore {
   }
 
   async create_local_db(Database: DocumentsClass): Promise<Documents> {
-    await closing.get(this.local_db_name);
     this.local_db = new Database(this.local_db_name, { auto_compaction: true });
     this.records_db = new Database(`${this.local_db_name}-records`, { revs_limit: 1, auto_compaction: true });
     await Promise.all([this.local_db.info(), this.records_db.info()]);

@@ -305,6 +305,32 @@ test('lists offline are those that the server gives', async () => {
   ]);
 });
 
+test('a server out of reach leaves the menu and the views, and a list that says so', async () => {
+  await ready();
+  await phone.close_app();
+  server.world.faults.add({ path: '*', drop: 'before' });
+  await phone.open_app();
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0));
+  expect(phone.connection.user_context && phone.connection.user_context.base_values.id).toBe(eva);
+  expect(await phone.connection.ensureRouteDefinition(51)).toMatchObject({ type: 'form' });
+  await expect(read()).rejects.toThrow();
+  server.world.faults.clear();
+});
+
+test('who signs out before the store is open can sign in again', async () => {
+  let open = () => {};
+  phone.gate = new Promise<void>(done => {
+    open = done;
+  });
+  const first = phone.sign_in('eva@example.com');
+  await vi.waitFor(() => expect(phone.store).toBeTruthy());
+  phone.connection.logout();
+  open();
+  await first;
+  await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+  await ready();
+});
+
 test('a device without a working database has a session all the same', async () => {
   phone.is_broken = true;
   await phone.sign_in('eva@example.com');

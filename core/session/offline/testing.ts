@@ -25,6 +25,8 @@ export class Phone {
   readonly storage = new MemoryStore();
   connected = true;
   is_broken = false;
+  /** What the code of the database waits for. */
+  gate: Promise<unknown> = Promise.resolve();
   connection!: Connection;
   private readonly Database = databases_of(`phone-${++phones}-`);
 
@@ -38,7 +40,8 @@ export class Phone {
     declareEnvironment('native');
     registerNativeStore(this.storage);
     const info = { api_path: `${this.url}/app/v1` };
-    this.connection = new Connection(new NotificationManager(), info, () => {
+    this.connection = new Connection(new NotificationManager(), info, async () => {
+      await this.gate;
       if (this.is_broken) throw new Error('The disk is full');
       return this.Database;
     });
