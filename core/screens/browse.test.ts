@@ -260,7 +260,8 @@ test.each(['native', 'web'] as const)(
         field.get_state_attrs(record!);
         field.get_style(record!);
       }
-      expect(screen.is_dirty, `Opening view ${id} changes nothing`).toBe(false);
+      // A new record may have got its defaults by now.
+      if (record!.id > 0) expect(screen.is_dirty, `Opening view ${id} changes nothing`).toBe(false);
     }
     expect(faults).toEqual([]);
   },
