@@ -182,6 +182,25 @@ describe('saving', () => {
     expect([sales().length, stored(active(form).id).comment]).toEqual([before + created, 'typed later']);
   });
 
+  test.each(['the same', 'another'])(
+    'after a lost answer, a record that was shown before is not taken for the new one: %s',
+    async comment => {
+      const first = await new_sale();
+      first.get_field_by_name('comment')!.set_value('the same', active(first));
+      await first.default_save_action!.execute([active(first)]);
+      first.group.removeScreen(first.id);
+      await open_view<SpreadsheetScreen>(connection, sale_list);
+      const before = sales().length;
+
+      const form = await new_sale();
+      form.get_field_by_name('comment')!.set_value(comment, active(form));
+      server.world.faults.add({ path: '/data/save', drop: 'before', times: 1 });
+      expect(await form.default_save_action!.execute([active(form)])).toBe(false);
+      expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
+      expect([sales().length, stored(active(form).id).comment]).toEqual([before + 1, comment]);
+    },
+  );
+
   test('of two new records, one refused: the other is not created again', async () => {
     const list = await open_view<SpreadsheetScreen>(connection, sale_list);
     const before = sales().length;

@@ -40,6 +40,8 @@ export interface RecordWork {
   unanswered?: readonly SentList[];
   /** Finds what a creation whose answer never came may have left on the server. */
   sent_search?: Clause[];
+  /** The newest record of this kind that was known before the first try to create this one. */
+  newest_before?: number;
   /** The server has refused that search before. */
   search_refused?: boolean;
   /** The record that such a creation did leave, as the server holds it. */

@@ -1,5 +1,6 @@
 import type { Clause, Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
@@ -8,13 +9,39 @@ import type { RecordValues } from '../types';
 import type { Record } from './record';
 
 /** Values of these types come back from the server as they were sent. */
-const comparable = new Set(['char', 'integer', 'boolean', 'selection', 'date', 'datetime', 'many2one']);
+const comparable = new Set([
+  'char',
+  'text',
+  'integer',
+  'boolean',
+  'selection',
+  'date',
+  'datetime',
+  'many2one',
+]);
+
+/** Letters of a text that a search can hold: it travels in an address. */
+const longest_text = 200;
+
+/** Some servers take the blanks around a text away. */
+const keeps_its_form = (value: Json) =>
+  typeof value !== 'string' || (value !== '' && value.length <= longest_text && value === value.trim());
+
+/** The newest record of the kind that the app has shown: what a later creation leaves is newer. */
+export function newest_known({ model, connection, data }: Screen): number {
+  const group = connection.main_screen_group;
+  const lists = group ? [...group.screens.values()].filter(screen => screen.model === model) : [];
+  const records = [data, ...lists.map(screen => screen.data)].flatMap(
+    list => list.records as readonly Record[],
+  );
+  return records.reduce((newest, { id }) => Math.max(newest, id), 0);
+}
 
 /** A search for what a creation whose answer got lost may have left on the server. */
 export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   return Object.entries(sent).flatMap(([name, value]): Clause[] => {
     const type = record.get_field(name)?.type;
-    const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && value !== '';
+    const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);
     return name !== 'id' && type && comparable.has(type) && is_plain ? [[name, '=', value]] : [];
   });
 }

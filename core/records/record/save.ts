@@ -16,7 +16,7 @@ import { dialog_parent } from '../parent';
 import type { ErrorMap, LoadOptions, RecordValues } from '../types';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
-import { ask_about_twin, find_sent, search_for_sent } from './lost-creation';
+import { ask_about_twin, find_sent, newest_known, search_for_sent } from './lost-creation';
 import type { Record } from './record';
 import { find_rows, has_created_rows, lists_saved, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
@@ -147,6 +147,7 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
   record.note_sent();
+  if (record.id <= 0) work.newest_before ??= newest_known(screen);
   const body = save_body(record, save_action);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   let answer: Json;
@@ -164,7 +165,9 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
       work.unanswered = lists;
       work.search_refused = false;
       if (record.id <= 0)
-        work.sent_search = custom_path ? [] : search_for_sent(record, body.values[record.id]);
+        work.sent_search = custom_path
+          ? []
+          : [...search_for_sent(record, body.values[record.id]), ['id', '>', work.newest_before ?? 0]];
     } else {
       if (answer) take_refusal(record, answer, lists);
       for (const { list } of lists) in_background(drop_deleted_rows(list));

@@ -75,6 +75,9 @@ export function get_chat_scope_anchor(screen: Screen): ChatAnchor {
   return { kind, model, view_id, domain: screen.current_search };
 }
 
+/** The ids travel in the address, which servers and gateways cut off at some 8,000 letters. */
+const ids_at_once = 500;
+
 /** Marks the loaded records that have something new to read. */
 export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const loaded = () => screen.data.records.filter(({ id }) => id > 0);
@@ -82,13 +85,18 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const view_id = screen.view?.id;
   if (!screen.chat_enabled || !view_id || !ids.length) return;
   const is_latest = screen.unread_loads();
-  const args = { view_id, record_ids: JSON.stringify(ids) };
-  const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id));
-  if (!answer || !is_latest()) return; // The marks stay as they were.
-  const unread = new Set(answer);
-  runInAction(() => {
-    for (const record of loaded()) record.set_chat_unread(unread.has(record.id));
-  });
+  for (let from = 0; from < ids.length; from += ids_at_once) {
+    const asked = ids.slice(from, from + ids_at_once);
+    const args = { view_id, record_ids: JSON.stringify(asked) };
+    const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id));
+    if (!answer || !is_latest()) return; // The marks stay as they were.
+    const unread = new Set(answer);
+    const answered = new Set(asked);
+    runInAction(() => {
+      for (const record of loaded())
+        if (answered.has(record.id)) record.set_chat_unread(unread.has(record.id));
+    });
+  }
 }
 
 /** The record that a search asks for by its id; 0 when there is none. */

@@ -21,6 +21,10 @@ const Drawer = createDrawerNavigator<Record<string, Record<string, string> | und
 /** From this width on the menu stays beside the content. */
 const wide = 1024;
 
+/** Most titles still fit between the buttons of a small phone. */
+const narrow = 400;
+const buttons_width = 48 + 3 * 44 + 12;
+
 const fixed: {
   name: FixedScreen;
   title: string;
@@ -45,7 +49,14 @@ function useScreenOptions(): (props: { navigation: any }) => DrawerNavigationOpt
     headerStyle: { backgroundColor: palette.white },
     headerShadowVisible: true,
     headerTitleAlign: 'left',
-    headerTitleStyle: { color: colors.primary, fontWeight: '600', fontSize: 18, fontFamily: 'System' },
+    headerTitleStyle: {
+      color: colors.primary,
+      fontWeight: '600',
+      fontSize: width < narrow ? 16 : 18,
+      fontFamily: 'System',
+    },
+    // The header itself leaves room for one button on each side.
+    headerTitleContainerStyle: permanent ? undefined : { maxWidth: width - buttons_width, marginLeft: 4 },
     headerTintColor: colors.primary,
     headerLeft: permanent
       ? () => null
@@ -109,5 +120,5 @@ export const DrawerRoutes = observer(() => {
 
 const styles = StyleSheet.create({
   menu: { marginHorizontal: 2 },
-  bells: { flexDirection: 'row', alignItems: 'center', marginHorizontal: spacing.sm },
+  bells: { flexDirection: 'row', alignItems: 'center', marginRight: spacing.xs },
 });
