@@ -17,6 +17,8 @@ import { CustomViewEditorScreen } from './builder/custom-view/custom-view-editor
 import { PackageEditorScreen } from './builder/package/package-editor';
 import { ReportEditorScreen } from './builder/report/report-editor';
 import { ScenarioEditorScreen } from './builder/scenario/scenario-editor';
+import { EditorConfig } from './design/editor-config';
+import { ScreenEditor } from './design/screen-editor';
 import { register_field_classes } from './fields/register';
 import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
@@ -42,6 +44,10 @@ screen_services.make_agent_manager = (agent, connection, options) =>
   new StandaloneAgentManager(agent, connection, options);
 screen_services.make_screen_agent_manager = screen => new ScreenAgentManager(screen, screen.agents_config);
 session_services.OfflineStore = Database;
+
+session_services.EditorConfig = EditorConfig;
+screen_services.make_editor = (screen, permissions, main_editor) =>
+  new ScreenEditor(screen.connection.editor_config, screen, permissions, main_editor);
 
 registerBaseScreen(Screen);
 const screen_types = {

@@ -78,6 +78,7 @@ export class Designs {
     );
   }
   keep(part: Part, { view, ...values }: Row): Row {
-    return { ...this.save(part, view, values), id: values.id, view } as Row;
+    const item = this.save(part, view, values);
+    return { ...item, id: item.id, view };
   }
 }

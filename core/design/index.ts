@@ -1,5 +1,7 @@
 /** What a browser host takes for its design forms. */
+export { computedViewEditorPath, computedViewEditorRoute } from './computed-view-link';
 export { resolveEditedScreen } from './edited-screen';
+export { EditorConfig } from './editor-config';
 export { ConditionSet } from './editors/conditions';
 export {
   DefaultValueEditorModel,
@@ -13,3 +15,4 @@ export { DEFAULT_WIDGET_CREDENTIAL_FIELD, JsonEditor, resolveCredentialId } from
 export { ModelBrowser } from './editors/model-browser';
 export { buildModelScreen } from './editors/model-screen';
 export { parseViewOrderPairs, ViewOrderHandler } from './editors/view-order';
+export { EDITOR_BREAKPOINTS, ScreenEditor } from './screen-editor';

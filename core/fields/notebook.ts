@@ -149,6 +149,19 @@ export class NotebookField extends Field {
     this.refresh_layout();
     if (persist) void this.persist_pages();
   }
+  /** A new field has been stored under another name. */
+  rename_field_member(name: string, new_name: string) {
+    const pages = this.pages.map(page => {
+      if (!page.layout?.layouts) return page;
+      const rename = (item: LayoutItem) => (item.i === name ? { ...item, i: new_name } : item);
+      return {
+        ...page,
+        layout: { ...page.layout, layouts: change_lists(page.layout.layouts, items => items.map(rename)) },
+      };
+    });
+    this.set_pages(pages);
+    this.refresh_layout();
+  }
   move_field_to_page(field: Field | undefined, page_id: string) {
     if (!field) return;
     const name = field.original_name;

@@ -96,12 +96,13 @@ test('a notebook shows the fields of one page, and moves them between pages', ()
 });
 
 test('the designer saves attributes, and offers the containers that a field can move to', async () => {
-  const { screen, field, requests } = sketch([
+  const fields = [
     { id: 1, name: 'group', type: 'group', description: 'Address' },
     { id: 2, name: 'inner', type: 'divider', parent_widget: 1 },
     { id: 3, name: 'it', type: 'char', parent_widget: 2 },
     { id: 4, name: 'metric', type: 'float', metric_id: 9 },
-  ]);
+  ];
+  const { screen, field, requests } = sketch(fields, {}, {}, () => ({ done: true }));
   await field('it').update_field_attributes({ visible: false, colour: 'red' });
   await field('metric').update_field_attributes({ visible: false, colour: 'red' });
   await field('metric').update_field_attributes({ colour: 'red' });

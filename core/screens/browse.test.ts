@@ -248,8 +248,8 @@ test.each(['native', 'web'] as const)(
     vi.spyOn(console, 'warn').mockImplementation((...told) => faults.push(told));
     for (const { id, definition, model, fields } of views.values()) {
       if (!fields.length || definition.data_origin === 'none') continue;
-      const has_record = definition.type === 'form' && server.world.db.get(model, 1);
-      const search: [string, string, number][] = has_record ? [['id', '=', 1]] : [];
+      const [first] = definition.type === 'form' ? server.world.db.all(model) : [];
+      const search: [string, string, number][] = first ? [['id', '=', first.id]] : [];
       // A calendar asks for this month, which the server's data don't have.
       const changes = definition.type === 'calendar' ? { event_start_date: '' } : {};
       const screen = await open_view(connection, id, { current_search: search }, changes);

@@ -1,6 +1,9 @@
 import type { Json } from '../expr/types';
-import { tellNetworkFailure } from '../session/network-failure';
+import { own } from '../records/by-name';
+import { succeeded } from '../session/answers';
+import { write_design } from '../session/design-write';
 import type { ScreenLayout } from './layout';
+import type { SubScreen } from './sub-screen';
 import type { LayoutItem, Layouts } from './types';
 
 /** Below everything else; the grid moves it up. */
@@ -62,42 +65,44 @@ export async function save_view_layout(layout: ScreenLayout): Promise<boolean> {
   layout.complete_layout_breakpoints();
   const parts = Object.values(screen.sub_screens || {}).filter(({ view_layout }) => view_layout);
   const nested = Object.fromEntries(
-    parts.filter(({ id }) => id).map(({ id, view_layout }) => [id, JSON.stringify(view_layout.definition)]),
+    parts
+      .filter(({ id }) => id && !(Number(id) < 0))
+      .map(({ id, view_layout }) => [id, JSON.stringify(view_layout.definition)]),
   );
   const text = JSON.stringify(layout.definition);
+  const sent = layout.layouts;
   const body = { view_id: screen.id, layout: text, nested_layouts: nested };
   const answer: Json = layout.save_layout
     ? await layout.save_layout(text, nested)
-    : await screen.connection.dispatch('POST', '/view_handler/save_view_layout', body);
-  if (answer === false || answer?.error) {
-    tellNetworkFailure(screen.connection, answer);
-    return false;
-  }
-  if (!layout.save_layout && (answer?.main_layout || answer?.nested_layouts)) layout.apply_new_layout(answer);
+    : await write_design(screen, '/view_handler/save_view_layout', body);
+  if (answer === false || answer?.error) return false;
+  // What was moved meanwhile waits for the next save.
+  const is_current = layout.layouts === sent;
+  if (!layout.save_layout && is_current) apply_answer(layout, answer, false);
   for (const { parent_object, view_layout } of parts) {
     if (parent_object.standalone_layout) void view_layout.save_view_layout();
   }
   layout.editor?.solve_childs_draft_operations();
-  layout.set_changed(false);
+  if (is_current) layout.set_changed(false);
   screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
   return true;
 }
 
-export function apply_answer(layout: ScreenLayout, answer: Json): void {
+/** A copied layout is a change still to be saved; what answers a save is saved. */
+export function apply_answer(layout: ScreenLayout, answer: Json, is_change = true): void {
   if (!answer) return;
-  if (answer.main_layout) layout.set_layout_change(answer.main_layout.layouts);
+  const layouts = answer.main_layout?.layouts;
+  if (layouts && is_change) layout.set_layout_change(layouts);
+  else if (layouts) layout.set_layouts(layouts);
   const parts = (layout.screen.main_screen || layout.screen).sub_screens || {};
   for (const [id, entry] of Object.entries(answer.nested_layouts || {})) {
-    parts[id]?.view_layout?.apply_new_layout(entry);
+    const part = own<SubScreen>(parts, id)?.view_layout;
+    if (part) apply_answer(part, entry, is_change);
   }
 }
 
 export async function copy_breakpoint(layout: ScreenLayout, from_breakpoint: string, to_breakpoint: string) {
   const body = { view_id: layout.screen.id, from_breakpoint, to_breakpoint };
-  const answer = await layout.screen.connection.dispatch(
-    'POST',
-    '/view_handler/copy_breakpoint_layout',
-    body,
-  );
-  if (answer) layout.apply_new_layout(answer);
+  const answer = await write_design(layout.screen, '/view_handler/copy_breakpoint_layout', body);
+  if (succeeded(answer)) layout.apply_new_layout(answer);
 }

@@ -65,6 +65,10 @@ export type SaveLayout = (layout: string, nested_layouts: { [id: string]: string
 
 /** Places the elements of a screen, or of a part of one, on a grid of columns for each breakpoint. */
 export class ScreenLayout {
+  /** Names the kind of thing in design mode: a part's id may be a view's, too. */
+  get design_kind(): string {
+    return this.screen.main_screen ? 'PartLayout' : 'ScreenLayout';
+  }
   /** Absent without a stored layout: the default follows the fields. */
   @observableRef private accessor stored: Layouts | undefined;
   @observableRef accessor breakpoints: { [breakpoint: string]: number };

@@ -2,6 +2,7 @@ import type { ChatRoomManager } from '../agents/rooms/manager';
 import type { ScreenAgentManager } from '../agents/screen-manager';
 import type { StandaloneAgentManager, StandaloneOptions } from '../agents/standalone-manager';
 import type { AgentDefinition, ChatAnchor } from '../agents/types';
+import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
 import type { Screen } from './screen/screen';
 
@@ -13,5 +14,7 @@ export const screen_services: {
     connection: Connection,
     options: StandaloneOptions,
   ) => StandaloneAgentManager;
+  /** For a part of a screen, `main_editor` is the screen's own. */
+  make_editor?: (screen: Json, permissions: Json, main_editor: Json) => Json;
   make_screen_agent_manager?: (screen: Screen) => ScreenAgentManager;
 } = {};

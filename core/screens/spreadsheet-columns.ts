@@ -1,6 +1,6 @@
 import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
-import { tellNetworkFailure } from '../session/network-failure';
+import { write_design } from '../session/design-write';
 import { SELECTOR } from './screen/derived';
 import type { SpreadsheetScreen } from './spreadsheet';
 
@@ -32,7 +32,7 @@ export function set_changed(
   const args = { columns_map, width, order_change: order_change || !!pending?.args?.order_change };
   screen.columns_map_args = args;
   screen.update_fields_width(columns_map, width);
-  editor.add_pending_change(screen, 'save_columns_layout', args, false, false);
+  editor.add_pending_change(screen, 'save_columns_layout', args, false, true);
 }
 
 export function update_widths(screen: SpreadsheetScreen, columns_map: ColumnsMap, width: number): void {
@@ -51,14 +51,14 @@ export async function save_layout(screen: SpreadsheetScreen): Promise<Json> {
     const percentage = `${Math.ceil((in_pixels(value, width) * 100) / width)}%`;
     const _idx = Number(position);
     if (field?.metric_id) metrics[field.metric_id] = { column_width: percentage, _idx };
-    else if (field?.real_id) values[field.real_id] = { default_width_expr: percentage, _idx };
+    else if (Number(field?.real_id) > 0) values[field!.real_id] = { default_width_expr: percentage, _idx };
   }
   const body = { values, order_change, ...(Object.keys(metrics).length && { metrics }) };
-  const answer = await screen.connection.dispatch('POST', '/view_handler/update_view_fields', body);
-  if (answer === false || answer?.error) return tellNetworkFailure(screen.connection, answer);
+  const answer = await write_design(screen, '/view_handler/update_view_fields', body);
+  if (answer === false || answer?.error) return false;
   screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
   screen.editor?.remove_draft_operation('columns_change');
-  return answer;
+  return answer ?? true;
 }
 
 /** Positions count the selection column; hidden fields keep their places. */

@@ -1,7 +1,9 @@
 import { computed, observableRef } from 'mobx';
+import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { FieldDefinition } from '../fields/types';
 import type { Record } from '../records/record/record';
+import { make_editor } from './editor';
 import { type LayoutElement, ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
 import type { LayoutDefinition, ViewId } from './types';
@@ -18,6 +20,8 @@ export interface LayoutPart {
 /** Stands in for the screen where a layout lays out only a part of it. */
 export class SubScreen {
   readonly sub_screen = true;
+  /** Chained to the one of the screen: what is added here lies in this part. */
+  readonly editor: Json;
   @observableRef accessor parent_object: LayoutPart;
   @observableRef accessor view_layout: ScreenLayout;
 
@@ -27,14 +31,15 @@ export class SubScreen {
     layout: LayoutDefinition | null | undefined,
   ) {
     this.parent_object = parent_object;
+    this.editor = make_editor(this, main_screen);
     this.view_layout = this.make_layout(layout);
   }
 
   get id() {
     return this.parent_object.id as ViewId;
   }
-  get editor() {
-    return this.main_screen.editor;
+  get view() {
+    return this.main_screen.view;
   }
   get connection() {
     return this.main_screen.connection;

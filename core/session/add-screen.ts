@@ -8,7 +8,8 @@ interface ScreenOptions {
   search?: MaybeSearch;
   titles?: Json;
   set_active?: boolean;
-  modal?: boolean;
+  /** True, or where it stands. */
+  modal?: boolean | string;
   parent?: Screen | false;
   initialize_fields?: boolean;
   initialize_actions?: boolean;

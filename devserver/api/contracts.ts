@@ -80,7 +80,6 @@ export const palette = [
     icon: 'list',
     childs: Object.entries(labels).map(([key, name], index) => ({
       id: index + 2,
-      type: key,
       key,
       name,
       title: name,

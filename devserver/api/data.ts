@@ -155,7 +155,7 @@ function search_read(call: Call) {
   const model = params.model ?? '';
   if (!world.db.model(model)) throw not_found('No such model');
   const names = String(args.fields ?? '')
-    .split(';')
+    .split(/[;,]/)
     .filter(Boolean);
   const rows = search(world.db, {
     model,

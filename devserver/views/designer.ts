@@ -19,7 +19,7 @@ export const designer_views: ViewSource[] = [
     hidden_view,
     'name',
     'description',
-    ['type', { default_value: 'char' }],
+    'type',
     'template',
     'parent_widget',
     'visible',

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { in_browser } from '../../design/testing';
+import { declareEnvironment } from '../../expr/environment';
 import type { Record } from '../../records/record/record';
-import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import { code_of, requests } from '../testing';
@@ -9,31 +9,8 @@ import type { ComputedViewEditorScreen } from './computed-view-editor';
 import { title_of } from './fields';
 
 with_server();
-
-/** Design mode in as far as this editor uses it, saving to the real server. */
-function designer(screen: Screen): Json {
-  const values: Json = {};
-  const editor: Json = {
-    design_mode: false,
-    available_view_edition_wizards: [],
-    toogle_design_mode: () => {
-      editor.design_mode = !editor.design_mode;
-    },
-    buildContractFieldScreen({ field_type, host }: Json) {
-      const form: Json = { active_record: false };
-      setTimeout(() => {
-        form.active_record = { set_value: (name: string, value: Json) => (values[name] = value) };
-      }, 10);
-      values.type = field_type;
-      return { field_screen: form, new_field: host.add_field(field_type) };
-    },
-    async saveContractField() {
-      const body = { view_id: screen.view.id, values: { '-1': { ...values } } };
-      return Boolean(await connection.dispatch('POST', '/view_handler/field/new_save', body));
-    },
-  };
-  return editor;
-}
+beforeEach(async () => void (await in_browser()));
+afterEach(() => declareEnvironment('native'));
 
 async function open_new(title = 'Turnover') {
   const editor = await open_view<ComputedViewEditorScreen>(connection, 308);
@@ -51,7 +28,6 @@ test('a view is created, its missing fields are added, and it shows its rows', a
   await until(() => editor.previewScreen && editor.canEdit('main.py'));
   const preview = editor.previewScreen!;
   await settled(preview);
-  preview.editor = designer(preview);
   expect([id, editor.isNewView, made().length, preview.fields]).toEqual([901, false, 1, []]);
 
   editor.onCodeChange("def run(query):\n    return [{'name': 'Harbour', 'net_amount': 12.5}]\n");
@@ -86,7 +62,6 @@ test('the palette stands beside the view in design mode', async () => {
   const editor = await open_new();
   await editor.saveView();
   await until(() => editor.previewScreen);
-  editor.previewScreen!.editor = designer(editor.previewScreen!);
   const mode = () => [editor.centerView, editor.previewScreen!.editor.design_mode];
   editor.setLeftTab('fields');
   expect(mode()).toEqual(['preview', true]);

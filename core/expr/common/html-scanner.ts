@@ -13,7 +13,7 @@ function decoded(text: string): string {
     },
   );
 }
-const encoded = (text: string) =>
+export const escape_text = (text: string) =>
   text
     .replace(/&/g, '&amp;')
     .replace(/\u00a0/g, '&nbsp;')
@@ -44,7 +44,7 @@ class ScannedTag implements HtmlTag {
     this.attributes.set(name, value);
   }
   toString() {
-    return `<${this.name}${[...this.attributes].map(([key, value]) => ` ${key}="${encoded(value)}"`).join('')}>`;
+    return `<${this.name}${[...this.attributes].map(([key, value]) => ` ${key}="${escape_text(value)}"`).join('')}>`;
   }
 }
 

@@ -1,7 +1,9 @@
 import type { Json } from '../../expr/types';
+import { own } from '../../records/by-name';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
+import { write_design } from '../../session/design-write';
 import type { ContextMenuOption, FieldDefinition, Style } from '../types';
 import type { Field } from './field';
 
@@ -18,8 +20,11 @@ const delete_warning =
   '<p>¿Está seguro que desea eliminar este campo? <strong><span style="color:#e03e2d;">' +
   'Se perderán todos los datos.</span></strong></p><p><strong>Esta operación no se puede deshacer.</strong></p>';
 
-const post = (field: Field, path: string, body: Json) =>
-  field.layout_screen!.connection.dispatch('POST', path, body);
+const post = (field: Field, path: string, body: Json): Promise<Json> =>
+  write_design(field.layout_screen!, path, body);
+
+/** The server doesn't know the field yet. */
+const is_new = ({ id }: Field) => Number(id) < 0;
 
 /** Shows a style chosen in the designer in the edition form too. */
 export function write_back_style(field: Field, style: Style | '') {
@@ -36,30 +41,57 @@ export function set_widget_style(field: Field) {
   field.set_predefined_style(chosen?.style || {});
 }
 
+/** What a setter would have to be given to bring back what is there now. */
+const value_of = (field: Field, attribute: string): Json => {
+  const names: { [attribute: string]: string } = { visible: 'default_visible', style: 'custom_style' };
+  return (field as Json)[own(names, attribute) ?? attribute];
+};
+
+function apply_attributes(field: Field, attributes: { [name: string]: Json }): { [attribute: string]: Json } {
+  const former: { [attribute: string]: Json } = {};
+  const editor_fields = field.edition_screen ? field.edition_screen.fields : [];
+  for (const [name, value] of Object.entries(attributes)) {
+    const attribute = editor_fields.find(candidate => candidate.name === name)?.original_name || name;
+    const setter = (field as Json)[`set_${attribute}`];
+    if (typeof setter !== 'function') continue;
+    former[attribute] = value_of(field, attribute);
+    setter.call(field, value);
+  }
+  return former;
+}
+
+/** Answers false when the server did not take the change, which is then taken back. */
 export async function update_field_attributes(
   field: Field,
   attributes: { [name: string]: Json },
   apply: boolean,
   save: boolean,
-): Promise<void> {
-  if (apply) {
-    const editor_fields = field.edition_screen ? field.edition_screen.fields : [];
-    for (const [name, value] of Object.entries(attributes)) {
-      const attribute = editor_fields.find(candidate => candidate.name === name)?.original_name || name;
-      const setter = (field as Json)[`set_${attribute}`];
-      if (typeof setter === 'function') setter.call(field, value);
-    }
+): Promise<boolean> {
+  const former = apply ? apply_attributes(field, attributes) : {};
+  if (!save) return true;
+  if (is_new(field)) {
+    // Stored with the field itself.
+    if (field.edition_record) field.edition_record.set_values(attributes, false, true);
+    return true;
   }
-  if (!save) return;
   let body: Json = { values: { [field.real_id]: attributes }, order_change: false };
   if (field.metric_id) {
     const known = Object.entries(attributes).filter(([name]) => Object.hasOwn(metric_columns, name));
-    if (!known.length) return;
+    if (!known.length) return true;
     const columns = Object.fromEntries(known.map(([name, value]) => [metric_columns[name], value]));
     body = { values: {}, metrics: { [field.metric_id]: columns }, order_change: false };
   }
-  if (field.attributes_save_function) await field.attributes_save_function(body);
-  else await post(field, '/view_handler/update_view_fields', body);
+  if (field.attributes_save_function) {
+    await field.attributes_save_function(body);
+    return true;
+  }
+  const applied = Object.keys(former).map(name => [name, value_of(field, name)] as const);
+  const answer = await post(field, '/view_handler/update_view_fields', body);
+  if (answer !== false && !answer?.error) return true;
+  for (const [name, value] of applied) {
+    if (value_of(field, name) === value) (field as Json)[`set_${name}`](former[name]);
+  }
+  return false;
 }
 
 export function set_edition_record(field: Field, record: DataRecord) {
@@ -84,6 +116,10 @@ export function validate_edition_record(field: Field): boolean {
 
 export function undo_changes(field: Field) {
   field.layout_screen?.reset_field(field);
+  drop_pending_save(field);
+}
+
+function drop_pending_save(field: Field) {
   const editor = field.layout_screen?.editor;
   const pending = editor?.get_pending_change(field, 'save');
   if (pending) editor.remove_pending_change(pending.id);
@@ -97,9 +133,10 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
   // The designer checks the record, then calls this again without `apply_change`.
   if (pending) return editor.save_pending_change(pending.id, true);
 
-  const is_new = edition_record && edition_record.id < 0;
+  if (editor?.is_contract_form(edition_screen)) return editor.saveContractField(field);
+  const was_new = edition_record && edition_record.id < 0;
   const edited = edition_screen.active_record;
-  const saved = edited && (await edition_screen.default_save_action?.execute([edited]));
+  const saved = edited && (await edition_screen.default_save_action?.execute([edited], false, false, true));
   if (!succeeded(saved)) {
     field.edit_field();
     screen.notifications.addSnack({
@@ -110,8 +147,12 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
   }
   const record: DataRecord = saved[0];
   if (field.on_field_saved) field.on_field_saved(field, record);
-  else screen.replace_field(field, record.get_all_values() as FieldDefinition);
-  if (is_new) await editor?.save_view_pending_changes();
+  else {
+    const { new_field } = screen.replace_field(field, record.get_all_values() as FieldDefinition);
+    editor?.adopt_members(field, new_field);
+  }
+  drop_pending_save(field);
+  if (was_new) await editor?.save_view_pending_changes();
   screen.reset_local_cache();
   return true;
 }
@@ -205,8 +246,11 @@ export function edit_field(field: Field, options: Json): Json {
 }
 
 export async function delete_field(field: Field): Promise<boolean> {
-  const answer = await post(field, '/view_handler/field/delete', { values: { [field.real_id]: {} } });
-  if (!succeeded(answer)) return false;
+  if (!is_new(field)) {
+    const answer = await post(field, '/view_handler/field/delete', { values: { [field.real_id]: {} } });
+    if (!succeeded(answer)) return false;
+  }
+  drop_pending_save(field);
   field.remove_from_view();
   return true;
 }

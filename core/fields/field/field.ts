@@ -204,6 +204,11 @@ export class Field {
 
   // Derived
 
+  /** Names the kind of thing in design mode; names of classes change when the app is built. */
+  get design_kind(): string {
+    return `Field_${this.type}`;
+  }
+
   /** The screen that the field works on: a list that is embedded in the record has one of its own. */
   get screen(): Screen | undefined {
     return this.layout_screen;
@@ -478,7 +483,7 @@ export class Field {
   @action set_dragging(flag: boolean) {
     this.dragging = flag;
   }
-  update_field_attributes(attributes: Json, apply = true, save = true): Promise<void> {
+  update_field_attributes(attributes: Json, apply = true, save = true): Promise<boolean> {
     return design.update_field_attributes(this, attributes, apply, save);
   }
   set_edition_record(record: DataRecord) {

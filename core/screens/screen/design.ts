@@ -1,9 +1,11 @@
+import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { write_design } from '../../session/design-write';
 import type { ScreenLayout } from '../layout';
 import type { Screen } from './screen';
 
@@ -17,6 +19,31 @@ function layout_of(screen: Screen, field: Field): ScreenLayout | undefined {
   return field.is_grouped ? (field.parent_widget as Json).sub_screen?.view_layout : screen.view_layout;
 }
 
+/** Shows a new field: below everything else, at its size. */
+export function place_field(screen: Screen, field: Field, size: { w: number; h: number }): void {
+  if (screen.use_view_layout) put_into(screen, field, undefined, size);
+}
+
+function put_into(screen: Screen, field: Field, page_id?: string, size?: { w: number; h: number }): void {
+  const into = field.parent_widget as Json;
+  const name = field.original_name;
+  if (into?.type !== 'notebook') {
+    layout_of(screen, field)?.add_element(name, size);
+    return;
+  }
+  // Pages are stored with the next save of the layout when they name a field that isn't stored.
+  const is_new = Number(field.id) < 0;
+  into.add_field_member(name, page_id, !is_new);
+  if (is_new) screen.view_layout?.set_changed(true);
+}
+
+function take_out(screen: Screen, field: Field): void {
+  const from = field.parent_widget as Json;
+  const name = field.original_name;
+  if (from?.type === 'notebook') from.remove_field_member(name, Number(field.id) > 0);
+  else layout_of(screen, field)?.replace_element(name);
+}
+
 export function replace_field(screen: Screen, field: Field | undefined | false, definition: FieldDefinition) {
   const new_field = createField(definition, screen);
   screen.fields = field
@@ -24,7 +51,9 @@ export function replace_field(screen: Screen, field: Field | undefined | false, 
     : [...screen.fields, new_field];
   if (new_field.type === 'one2many') in_background((new_field as Json).initialize(screen.active_record));
   if (screen.use_view_layout && field && field.original_name !== new_field.original_name) {
-    layout_of(screen, new_field)?.replace_element(field.original_name, new_field.original_name);
+    const around = new_field.parent_widget as Json;
+    if (around?.type === 'notebook') around.rename_field_member(field.original_name, new_field.original_name);
+    else layout_of(screen, new_field)?.replace_element(field.original_name, new_field.original_name);
   }
   return { field, new_field };
 }
@@ -40,7 +69,7 @@ export function add_field(
 }
 
 export function remove_field(screen: Screen, field: Field): Field {
-  if (screen.use_view_layout) layout_of(screen, field)?.replace_element(field.original_name);
+  if (screen.use_view_layout) take_out(screen, field);
   screen.fields = screen.fields.filter(other => other !== field);
   return field;
 }
@@ -48,23 +77,44 @@ export function remove_field(screen: Screen, field: Field): Field {
 export function move_field_to_container(
   screen: Screen,
   field: Field | undefined,
-  { parent_widget_id = null, page_id }: ContainerTarget,
+  target: ContainerTarget,
 ): Field | undefined {
   if (!field) return undefined;
-  const name = field.original_name;
-  if (screen.use_view_layout) {
-    const from = field.parent_widget as Json;
-    if (from?.type === 'notebook') from.remove_field_member(name);
-    else layout_of(screen, field)?.replace_element(name);
+  const { parent_widget_id = null } = target;
+  const former = place_of(field);
+  const moved = move_here(screen, field, target);
+  if (Number(field.id) < 0) {
+    // It is stored with its place.
+    if (moved.edition_record) moved.edition_record.set_value('parent_widget', parent_widget_id);
+    return moved;
   }
-  in_background(field.update_field_attributes({ parent_widget: parent_widget_id }, false));
+  in_background(
+    moved.update_field_attributes({ parent_widget: parent_widget_id }, false).then(taken => {
+      const current = taken === false && screen.get_field_by_id(moved.id);
+      if (current && current.parent_widget_id === parent_widget_id)
+        runInAction(() => move_here(screen, current, former));
+    }),
+  );
+  return moved;
+}
+
+function place_of({ parent_widget, parent_widget_id, original_name }: Field): ContainerTarget {
+  const pages: Json[] = (parent_widget as Json)?.pages ?? [];
+  const page = pages.find(each => (parent_widget as Json).page_member_names(each).has(original_name));
+  return { parent_widget_id, page_id: page?.id };
+}
+
+function move_here(
+  screen: Screen,
+  field: Field,
+  { parent_widget_id = null, page_id }: ContainerTarget,
+): Field {
+  if (screen.use_view_layout) take_out(screen, field);
   const definition = { ...field.attributes, parent_widget: parent_widget_id };
   const { new_field } = replace_field(screen, field, definition);
-  if (screen.use_view_layout) {
-    const into = new_field.parent_widget as Json;
-    if (into?.type === 'notebook') into.add_field_member(name, page_id);
-    else layout_of(screen, new_field)?.add_element(name);
-  }
+  if (field.edition_record) field.edition_record.store({ parent_widget: parent_widget_id });
+  if (screen.editor) screen.editor.hand_over(field, new_field);
+  if (screen.use_view_layout) put_into(screen, new_field, page_id);
   return new_field;
 }
 
@@ -94,7 +144,7 @@ export async function update_view_attributes(
     for (const [name, value] of Object.entries(attributes)) (screen as Json)[`set_${name}`]?.(value);
   }
   const values = { [screen.id]: attributes };
-  return screen.connection.dispatch('POST', '/view_handler/view/update', { values });
+  return write_design(screen, '/view_handler/view/update', { values });
 }
 
 function confirm_deletion(screen: Screen, message: string, run: () => Promise<void>): void {
@@ -108,7 +158,7 @@ function confirm_deletion(screen: Screen, message: string, run: () => Promise<vo
 
 export function delete_filter(screen: Screen, ids: readonly number[]): void {
   confirm_deletion(screen, 'Are you sure you want to delete this filter ?', async () => {
-    const answer = await screen.connection.dispatch('POST', '/view_handler/view/filter/delete', { ids });
+    const answer = await write_design(screen, '/view_handler/view/filter/delete', { ids });
     if (!succeeded(answer)) return;
     await screen.reinitialize();
     screen.notifications.addSnack({ message: 'Filter Deleted', level: 'error', timeout: 2000 });
@@ -118,7 +168,7 @@ export function delete_filter(screen: Screen, ids: readonly number[]): void {
 export function delete_smart_filter(screen: Screen, ids: readonly number[]): void {
   confirm_deletion(screen, 'Are you sure you want to delete this smart filter ?', async () => {
     const path = '/view_handler/view/smart_filter/delete';
-    if (!succeeded(await screen.connection.dispatch('POST', path, { ids }))) return;
+    if (!succeeded(await write_design(screen, path, { ids }))) return;
     screen.smart_filters = screen.smart_filters.filter(({ id }) => !ids.includes(id));
     const tab = screen.active_tab_domain;
     if (tab && ids.includes(tab.id)) screen.active_tab_domain = false;
@@ -130,6 +180,10 @@ export function swap_smart_filters(screen: Screen, from: number, to: number): vo
   const filters = [...screen.smart_filters];
   filters.splice(to, 0, ...filters.splice(from, 1));
   screen.smart_filters = filters;
+}
+
+export function save_smart_filter_order(screen: Screen, orders: { [id: string]: number }): Promise<Json> {
+  return write_design(screen, '/view_handler/view/smart_filter/reorder', { orders });
 }
 
 export function queue_smart_filter_order(screen: Screen): void {

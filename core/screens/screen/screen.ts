@@ -44,6 +44,8 @@ import * as view_group from './view-group';
  * The factory calls `start()` once after construction.
  */
 export class Screen extends ScreenWithConversations {
+  /** Names the kind of thing in design mode. */
+  readonly design_kind: string = 'Screen';
   /** View types that show one record. */
   static readonly SINGLE_RECORD_TYPES = SINGLE_RECORD_TYPES;
 
@@ -51,6 +53,7 @@ export class Screen extends ScreenWithConversations {
   start(): void {
     set_up.create_companions(this);
     this.setup(this.first_view, this.first_search, this.action_titles);
+    if (this.editor) this.editor.start();
   }
 
   // Set-up, fields and records.
@@ -379,6 +382,9 @@ export class Screen extends ScreenWithConversations {
   @action add_field(type: string, id = -1, container_id: number | string | false = false): Field {
     return design.add_field(this, type, id, container_id);
   }
+  @action place_field(field: Field, size: { w: number; h: number }): void {
+    design.place_field(this, field, size);
+  }
   @action remove_field(field: Field): Field {
     return design.remove_field(this, field);
   }
@@ -414,7 +420,7 @@ export class Screen extends ScreenWithConversations {
     design.queue_smart_filter_order(this);
   }
   save_smart_filter_order(orders: { [filter_id: string]: number }): Promise<Json> {
-    return this.connection.dispatch('POST', '/view_handler/view/smart_filter/reorder', { orders });
+    return design.save_smart_filter_order(this, orders);
   }
 
   // Moving between the views of a group, and between records.

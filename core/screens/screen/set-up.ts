@@ -125,7 +125,9 @@ export async function load_fields(
     // Until the fields are made: a definition can be one that this client doesn't know.
     screen.load_failed = true;
     if (!Array.isArray(definitions)) return false;
+    const former = screen.fields;
     screen.createFields(definitions);
+    if (screen.editor) screen.editor.put_back_fields(former);
     screen.load_failed = false;
     screen.loadingFields = false;
     return true;
@@ -152,7 +154,8 @@ export async function initialize(
   screen.load_failed = false;
   await screen.loadFields(state, {}, bypass_cache);
   if (screen.load_failed) return;
-  if (screen.use_view_layout) screen.set_view_layout(new ScreenLayout(screen, layout));
+  if (screen.use_view_layout)
+    screen.set_view_layout(changed_layout(screen) || new ScreenLayout(screen, layout));
 
   const wanted = runInAction(() => choose_first_search(screen, state));
   if (screen.initialize_data && wanted) {
@@ -176,6 +179,9 @@ export async function initialize(
   for (const record of edited) put_back(screen, record);
   screen.reinitialize_field_childs();
 }
+
+/** In design mode a changed layout outlives a new set-up. */
+const changed_layout = ({ editor }: Screen): ScreenLayout | undefined => editor && editor.changed_layout;
 
 /** The conversation and the step of a workflow that a link names. */
 async function open_steps(screen: Screen, state: SearchState): Promise<void> {

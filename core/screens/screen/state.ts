@@ -12,6 +12,7 @@ import type { Cache } from '../../session/cache';
 import type { Connection } from '../../session/connection/connection';
 import { latestOnly } from '../../session/latest';
 import type { ScreenGroup } from '../../session/screen-group';
+import { make_editor } from '../editor';
 import type { Filters } from '../filters';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
@@ -246,5 +247,6 @@ export abstract class ScreenState {
     this.shared_view_attributes = view.shared_view_attributes || false;
     this.agents_config = view.agents || false;
     this.record_metadata = view.record_metadata || false;
+    this.editor = make_editor(this);
   }
 }

@@ -258,5 +258,7 @@ function close_store(connection: Connection) {
 
 export function setEditorConfig(connection: Connection) {
   const { EditorConfig } = session_services;
-  if (EditorConfig) connection.editor_config = new EditorConfig(connection);
+  if (!EditorConfig) return;
+  connection.editor_config = new EditorConfig(connection);
+  connection.editor_config.start?.();
 }

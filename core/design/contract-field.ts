@@ -1,0 +1,178 @@
+import { environment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { FieldDefinition } from '../fields/types';
+import type { RecordValues } from '../records/types';
+import type { Screen } from '../screens/screen/screen';
+import { sameId } from '../session/answers';
+import { ask, is_id, list_of, object_with } from '../session/reading';
+import { remove_screen } from '../session/screen-group';
+import { build_form, default_values, post_record, save_once } from './edition-forms';
+import type { FieldContractType } from './editor-config';
+import { add_new_field, toolbar_buttons } from './field-edition';
+import type { ScreenEditor } from './screen-editor';
+import { adopt_members } from './unsaved';
+
+export interface ContractFieldOptions {
+  existing_field?: Field | null;
+  field_type?: string | null;
+  all_attributes?: RecordValues;
+  parent?: Json;
+  host?: Screen;
+}
+
+export interface FieldForm {
+  field_screen: Screen | false;
+  new_field: Field | false;
+}
+
+const prefix = 'contract_field_edit_';
+export const is_contract_form = (form: Screen | false) => !!form && String(form.id).startsWith(prefix);
+
+/** The inputs of a field's form on this view. */
+export function inputs_for(
+  { form_view, subtypes = [] }: FieldContractType,
+  main_screen: Screen,
+  subtype: Json,
+  is_new: boolean,
+): FieldDefinition[] {
+  const { data_origin = '', model } = main_screen;
+  const hidden = new Set(subtypes.find(({ key }) => key === subtype)?.hides);
+  if (data_origin !== 'standard') hidden.add('db_field');
+  if (['standard', 'computed'].includes(data_origin)) hidden.add('track_changes');
+  if (!['custom_table', 'model_mixin'].includes(data_origin)) hidden.add('default_method');
+  const shown = form_view.fields.filter(({ name }) => !hidden.has(name));
+  return shown.map(input => {
+    if (input.name === 'db_field' && model)
+      return { ...input, domain: JSON.stringify([['model.model', '=', model]]) };
+    return input.name === 'name' && !is_new ? { ...input, readonly: true } : input;
+  });
+}
+
+export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldForm {
+  const { existing_field, all_attributes = {}, parent = false, host = editor.main_screen } = given;
+  const field_type = given.field_type ?? existing_field?.type ?? '';
+  const contract = editor.config.get_field_contract_for?.(field_type) ?? find_type(editor, field_type);
+  if (!contract?.form_view?.fields) {
+    console.warn(`There is no form for fields of type "${field_type}"`);
+    return { field_screen: false, new_field: existing_field || false };
+  }
+  const field = existing_field || add_new_field(editor, field_type, parent, all_attributes);
+  if (field.edition_screen) return { field_screen: field.edition_screen, new_field: field };
+
+  const subtype = existing_field ? existing_field.attributes.subtype : all_attributes.subtype;
+  const is_new = Number(field.id) < 0;
+  const inputs = inputs_for(contract, editor.main_screen, subtype, is_new);
+  const container = field.parent_widget_id;
+  const new_values = () => ({
+    id: field.id,
+    ...default_values(inputs),
+    ...all_attributes,
+    type: field_type,
+    view: editor._editedViewId,
+    ...(container && { parent_widget: container }),
+  });
+  const form = build_form({
+    id: `${prefix}${field.id}`,
+    model: 'portal.view.field',
+    title: 'Field',
+    host,
+    description: contract.form_view,
+    inputs,
+    modal: 'left',
+    read: async () => (is_new ? new_values() : read(editor, field)),
+    ready: (form, record) => {
+      field.set_edition_record(record);
+      if (is_new && container) void form.get_field_by_name('parent_widget')?.extend_value(record);
+    },
+    unreadable: form => {
+      // The next try reads it again.
+      field.edition_screen = false;
+      remove_screen(form);
+      if (editor.config.left_toolbar_args?.screen === form) leave(editor);
+    },
+  });
+  if (!form) return { field_screen: false, new_field: field };
+  form.editor_attributes = { _editing_screen: editor.screen };
+  field.set_edition_screen(form);
+  return { field_screen: form, new_field: field };
+}
+
+/** The form of a type is asked for by name also where the server doesn't offer all of them. */
+function find_type({ config }: ScreenEditor, type: string): FieldContractType | undefined {
+  return config.field_contract?.types?.find(({ key }: FieldContractType) => key === type);
+}
+
+const read = ({ connection }: ScreenEditor, { real_id }: Field): Promise<RecordValues | false> =>
+  ask(
+    connection,
+    '/view_handler/field/get',
+    { field_id: real_id },
+    object_with<RecordValues>({ id: is_id }),
+    {
+      tell: true,
+    },
+  );
+
+function leave(editor: ScreenEditor): void {
+  editor.show_default_toolbar();
+  editor.set_field_in_edition(false);
+}
+
+export function open(editor: ScreenEditor, given: ContractFieldOptions & { field_id?: Json }): Json {
+  const { screen } = editor;
+  if (!screen.editable_view) return undefined;
+  const { field_id, field_type, all_attributes, parent } = given;
+  const asked = field_id !== null && field_id !== undefined && field_id !== false;
+  const existing_field: Field | undefined = asked ? screen.get_field_by_id(field_id) : undefined;
+  if (asked ? !existing_field : !field_type) return undefined;
+  const made = build(editor, { existing_field, field_type, all_attributes, parent });
+  const { field_screen: form, new_field: field } = made;
+  if (!form || !field) return undefined;
+  editor.show_form(
+    form,
+    toolbar_buttons(editor, field, () => editor.saveContractField(field)),
+  );
+  editor.set_field_in_edition(field);
+  return made;
+}
+
+const is_fields = list_of(object_with<FieldDefinition>({ id: is_id }));
+
+export async function save(editor: ScreenEditor, field: Field): Promise<boolean> {
+  const form = field.edition_screen;
+  return !!form && save_once(form, () => save_field(editor, form, field));
+}
+
+async function save_field(editor: ScreenEditor, form: Screen, field: Field): Promise<boolean> {
+  const record = form.active_record;
+  const screen = field.layout_screen;
+  if (!record || !screen || !record.validate()) return false;
+  const key = record.id || field.id;
+  const view_id = editor.screen.view?.id ?? editor.main_screen.view?.id ?? null;
+  const { type, description } = record.get_all_values();
+  const saved = await post_record(screen, record, {
+    path: '/view_handler/field/new_save',
+    view_id,
+    key,
+    known: () => screen.fields.map(({ id }) => id),
+    look: async () => {
+      const args = { view_id, search: [], pivot_values: {}, model: screen.model, environment: environment() };
+      const fields = await ask(editor.connection, '/view/fields', args, is_fields, { tell: true });
+      const is_same = (each: FieldDefinition) => each.type === type && each.description === description;
+      return fields && fields.map(each => ({ id: each.id, is_same: is_same(each) }));
+    },
+  });
+  if (!saved || !saved.id) return false;
+
+  // It may have been moved into a section meanwhile, which has put another object in its place.
+  const current = screen.get_field_by_id(field.id) ?? field;
+  if (field.on_field_saved) field.on_field_saved(field, saved);
+  else adopt_members(screen, current, screen.replace_field(current, saved).new_field);
+  const pending = editor.get_pending_change(field as Json, 'save');
+  if (pending) editor.remove_pending_change(pending.id);
+  field.set_pending_changes(false);
+  if (!sameId(key, saved.id)) await editor.save_view_pending_changes();
+  screen.reset_local_cache();
+  return true;
+}

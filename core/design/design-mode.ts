@@ -1,0 +1,75 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Screen } from '../screens/screen/screen';
+import { in_background } from '../session/background';
+import { translated } from '../session/translated';
+import type { ScreenEditor } from './screen-editor';
+
+type Then = (() => unknown) | undefined;
+
+/** Answers false when it did not toggle: something has to be decided first, or the view has a tool of its own. */
+export function toggle(editor: ScreenEditor, force: boolean, then: Then): boolean {
+  if (!editor.design_mode_ && editor.open_in_computed_view_editor()) return false;
+  if (!force && editor.has_pending_changes() > 0) {
+    ask_first(editor, then);
+    return false;
+  }
+  runInAction(() => switch_mode(editor));
+  then?.();
+  return true;
+}
+
+function switch_mode(editor: ScreenEditor): void {
+  const { screen, config } = editor;
+  editor.design_mode_ = !editor.design_mode_;
+  const on = editor.design_mode_;
+  if (on && config.initialized === false) config.start?.();
+  if (screen.use_view_layout) {
+    if (on) for (const field of screen.fields as Json[]) if (field.collapsed) field.collapse();
+    if (!on && screen.view_layout) screen.view_layout.changes_initialized = false;
+  }
+  config.set_left_toolbar?.(on && editor.default_left_toolbar, { origin_screen: screen });
+  editor.add_screen_edition_options();
+  editor.set_selected_breakpoint((on && screen.master_breakpoint) || 'default');
+  editor.remove_all_fields_in_edition();
+}
+
+function ask_first(editor: ScreenEditor, then: Then): void {
+  const { locale, notifications } = editor.screen;
+  const t = (text: string) => translated(locale, text);
+  const discard = () => {
+    editor.reset();
+    then?.();
+    return true;
+  };
+  const save = () => {
+    in_background(editor.confirm_changes().then(saved => saved && then?.()));
+    return true;
+  };
+  const actions = [
+    { name: t('X Discard'), color: 'warning_border', callback: discard },
+    { name: t('Save'), color: 'transparent_border', callback: save },
+  ];
+  notifications.addDialog({ message: t('Save changes before closing ?'), html: false, actions }, true);
+}
+
+/** Gives up what was not saved. */
+export function reset(editor: ScreenEditor): void {
+  editor.clear_pending_changes();
+  in_background(editor.screen.reinitialize({ discard: true, bypassFieldsCache: true }));
+  editor.toogle_design_mode(true);
+}
+
+/** Leaves design mode once everything is saved. What the server refused stays in sight. */
+export async function confirm(editor: ScreenEditor): Promise<boolean> {
+  await editor.save_pending_changes();
+  if (editor.has_pending_changes()) return false;
+  if (editor.design_mode_) editor.toogle_design_mode(true);
+  return true;
+}
+
+/** Editors of the screens that are embedded in relation fields. */
+export function child_editors({ screen }: ScreenEditor): ScreenEditor[] {
+  const childs: Screen[] = [...(screen.field_childs?.screens?.values() ?? [])];
+  return childs.flatMap(({ editor }) => editor || []);
+}

@@ -1,0 +1,216 @@
+import { when } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { Record } from '../records/record/record';
+import type { RecordValues } from '../records/types';
+import { ui_defaults } from '../screens/layout';
+import type { Screen } from '../screens/screen/screen';
+import { sameId } from '../session/answers';
+import { in_background } from '../session/background';
+import { open_server_form } from './edition-forms';
+import type { ToolbarAction } from './editor-config';
+import type { ScreenEditor } from './screen-editor';
+
+export interface OpenFieldOptions {
+  field_id?: Json;
+  field_type?: string | null;
+  field_template_id?: Json;
+  create_field?: boolean;
+  element_id?: Json;
+  parent?: Json;
+  all_attributes?: RecordValues;
+  contract?: boolean;
+}
+
+/** Attributes that the form has an input for go by the name of that input. */
+export function map_to_fields(form: Screen, attributes: RecordValues, prefix: string): RecordValues {
+  return Object.fromEntries(
+    Object.entries(attributes).map(([name, value]) => [
+      form.get_field_by_any_name(name)?.name ?? `${prefix}${name}`,
+      value,
+    ]),
+  );
+}
+
+/** Puts a new field on the screen, below everything else. It is a change to save, even if nobody touches it again. */
+export function add_new_field(
+  editor: ScreenEditor,
+  type: string,
+  parent: Json = false,
+  attributes: RecordValues = {},
+): Field {
+  const { screen, main_screen } = editor;
+  const id = editor.getNextFieldId();
+  // A part of a screen knows what its fields lie in.
+  const field: Field = parent ? main_screen.add_field(type, id, parent) : screen.add_field(type, id);
+  const sizes: { [type: string]: { h: number; w: number } } = ui_defaults.field_default_meassures;
+  field.layout_screen?.place_field(field, sizes[type] ?? ui_defaults.field_default_meassures.default);
+  field.ai_created = !!attributes.ai_created;
+  field.ai_modified = !!attributes.ai_modified;
+  field.set_pending_changes(true);
+  editor.add_pending_change(field as Json, 'save', {}, 'validate_edition_record');
+  return field;
+}
+
+export function toolbar_buttons(
+  editor: ScreenEditor,
+  field: Field,
+  save: () => Promise<boolean | undefined>,
+): ToolbarAction[] {
+  const undo = () => {
+    field.undo_changes();
+    editor.show_default_toolbar();
+  };
+  const back = () => {
+    editor.show_default_toolbar();
+    editor.set_field_in_edition(false);
+  };
+  const save_and_leave = async () => {
+    if (await save()) editor.show_default_toolbar();
+  };
+  return [
+    { name: 'X Cancel', callback: undo, button: 'warning' },
+    { name: '< Back', callback: back, button: 'off' },
+    { name: 'Save >', callback: save_and_leave, button: 'transparent' },
+  ];
+}
+
+/** `fill` gets the record once; a reload of the form brings another for the same field. */
+function field_form(editor: ScreenEditor, field: Field, fill: (record: Record, form: Screen) => unknown) {
+  const definition = editor.config.get_definition?.(editor.default_element_view);
+  if (!definition) return undefined;
+  const form = open_server_form({
+    definition,
+    key: `field_${field.id}`,
+    host: editor.main_screen,
+    modal: 'left',
+    search: Number(field.real_id) > 0 ? [['id', '=', field.real_id]] : [],
+  });
+  if (!form) return undefined;
+  let is_filled = false;
+  form.on_load_data = (_screen, [record]) => {
+    if (!record) return;
+    field.set_edition_record(record);
+    if (!is_filled) fill(record, form);
+    is_filled = true;
+  };
+  form.editor_attributes = { _editing_screen: editor.screen };
+  field.set_edition_screen(form);
+  return form;
+}
+
+/** A related value with its text, and what follows from it. */
+async function choose(form: Screen, record: Record, name: string, value: Json): Promise<void> {
+  record.set_value(name, value);
+  await form.get_field_by_name(name)?.extend_value(record);
+}
+async function apply_template(form: Screen, record: Record, template: Json): Promise<void> {
+  await choose(form, record, 'template', template);
+  const field = form.get_field_by_name('template');
+  field?.custom_on_change({ value: record.get_value('template.'), record });
+}
+
+/** For an agent: the field and its form, without showing the form. */
+export function add_field(editor: ScreenEditor, type: string, attributes: RecordValues): Field | false {
+  if (editor.config.field_contract_enabled) {
+    const { screen: host } = editor;
+    const made = editor.buildContractFieldScreen({
+      field_type: type,
+      all_attributes: attributes,
+      host: host.main_screen || host,
+    });
+    return made.field_screen ? made.new_field : false;
+  }
+  const field = add_new_field(editor, type, false, attributes);
+  const template = editor.config.get_field_template?.(type);
+  field_form(editor, field, (record, form) =>
+    in_background(fill_new(form, record, field, template, attributes)),
+  );
+  return field;
+}
+
+async function fill_new(
+  form: Screen,
+  record: Record,
+  { id, type }: Field,
+  template: Json,
+  attributes: RecordValues,
+) {
+  const template_id = template?.id ?? template;
+  const is_templated = template_id && Number(id) < 0;
+  if (is_templated) await form.loadFields({}, [template_id]);
+  const values = map_to_fields(form, { type, ...attributes }, is_templated ? `${template_id}_` : '');
+  record.set_values(values, true, true);
+  if (is_templated) await apply_template(form, record, template_id);
+}
+
+export function edit_field(editor: ScreenEditor, field: Field, attributes: RecordValues): Json {
+  const { edition_record } = field;
+  if (attributes.ai_modified) field.ai_modified = true;
+  const form: Screen | false | undefined =
+    field.edition_screen ||
+    (editor.config.field_contract_enabled
+      ? editor.buildContractFieldScreen({ existing_field: field }).field_screen
+      : field_form(editor, field, () => {}));
+  if (!form) return { field_screen: false, new_field: field };
+  const write = () => {
+    if (field.edition_record)
+      field.edition_record.set_values(map_to_fields(form, attributes, ''), true, true);
+  };
+  if (edition_record) {
+    write();
+    return field;
+  }
+  when(() => !!form.active_record && sameId(form.active_record.id, field.real_id), write);
+  return { field_screen: form, new_field: field };
+}
+
+export function open_field(editor: ScreenEditor, given: OpenFieldOptions): Json {
+  const { screen, config, element_editor } = editor;
+  const { field_id, field_type, field_template_id = false, create_field, element_id = false } = given;
+  const { parent = false, all_attributes = {} } = given;
+  if (!screen.editable_view) return undefined;
+  if (given.contract || config.field_contract_enabled) {
+    return editor.openContractFieldScreen({ field_id, field_type, all_attributes, parent });
+  }
+  if (element_editor) {
+    const open = (editor as Json)[element_editor];
+    const wanted = {
+      field_id,
+      field_type,
+      field_template_id,
+      create_field,
+      element_id,
+      parent,
+      all_attributes,
+    };
+    if (typeof open === 'function') return open.call(editor, wanted);
+    console.error(`Element editor function '${element_editor}' not found`);
+  }
+  if (!config.get_definition?.(editor.default_element_view)) return undefined;
+  const field: Field | undefined = create_field
+    ? add_new_field(editor, field_type || 'char', parent, all_attributes)
+    : screen.get_field_by_id(field_id);
+  if (!field) return undefined;
+
+  const on_record = async (record: Record, form: Screen) => {
+    if (element_id) {
+      (editor.main_screen as Json).get_element_by_id?.(element_id)?.on_load_element_callback(record, form);
+      return;
+    }
+    if (create_field) record.set_values({ type: field.type, ...map_to_fields(form, all_attributes, '') });
+    if (field_template_id && Number(field.id) < 0) await apply_template(form, record, field_template_id);
+    if (create_field && field.parent_widget_id)
+      await choose(form, record, 'parent_widget', field.parent_widget_id);
+  };
+  const form =
+    field.edition_screen ||
+    field_form(editor, field, (record, form) => in_background(on_record(record, form)));
+  if (!form) return undefined;
+  editor.show_form(
+    form,
+    toolbar_buttons(editor, field, () => field.save({ apply_change: true })),
+  );
+  editor.set_field_in_edition(field);
+  return { field_screen: form, new_field: field };
+}

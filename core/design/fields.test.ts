@@ -1,0 +1,180 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { declareEnvironment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { signedIn, snackTexts } from '../session/testing';
+import { design, filled, in_browser } from './testing';
+
+with_server();
+beforeEach(async () => void (await in_browser()));
+afterEach(() => declareEnvironment('native'));
+
+const party_form = 11;
+const view = (id: number) => server.world.designs.view(id)!;
+const named = (label: string, id = party_form) =>
+  view(id).fields.filter(({ description }) => description === label);
+const writes = () =>
+  server.world.requests.filter(({ path, method }) => method === 'POST' && path.startsWith('/view_handler'));
+
+async function new_field(editor: Json, label: string, type = 'char', name = 'code', parent: Json = false) {
+  const { field_screen, new_field } = editor.openFieldScreen({
+    create_field: true,
+    field_type: type,
+    parent,
+  });
+  const record = await filled(field_screen);
+  record.set_values({ name, description: label });
+  return new_field as Field;
+}
+
+test('a field is added, another renamed and one moved; one save sends fields first, and others see them', async () => {
+  const { screen, editor } = await design(party_form);
+  const added = await new_field(editor, 'Short code');
+  expect([added.id, added.description, editor.changed_fields]).toEqual([-1, 'Short code', [added]]);
+
+  const name = screen.get_field_by_name('name')!;
+  const { field_screen } = editor.openFieldScreen({ field_id: name.id });
+  (await filled(field_screen)).set_value('description', 'Full name');
+  expect([name.description, view(party_form).fields.find(({ id }) => id === name.id)!.description]).toEqual([
+    'Full name',
+    'Name',
+  ]);
+  expect(editor.left_edition_buttons.map(button => button.id)).toContain('save_changes');
+  server.world.requests.length = 0;
+  await editor.save_pending_changes();
+
+  expect(writes().map(({ path }) => path)).toEqual([
+    '/view_handler/field/new_save',
+    '/view_handler/field/new_save',
+    '/view_handler/save_view_layout',
+  ]);
+  expect([editor.has_pending_changes(), named('Short code'), named('Full name')]).toMatchObject([
+    0,
+    [{}],
+    [{}],
+  ]);
+
+  declareEnvironment('native');
+  const other = await signedIn(server.url, 'luis@example.com');
+  const theirs = await open_view(other, party_form, { current_search: [['id', '=', 1]] });
+  const [{ original_name }] = named('Short code') as [Json];
+  expect(theirs.fields.map(({ description }) => description)).toEqual(
+    expect.arrayContaining(['Short code', 'Full name']),
+  );
+  expect(JSON.stringify(theirs.view.view_layout)).toContain(`"${original_name}"`);
+  await settled(theirs);
+});
+
+test.each([
+  ['refused', { status: 400, error: 'Not now' }],
+  ['cut before', { drop: 'before' as const }],
+  ['cut after', { drop: 'after' as const }],
+])('a save that is %s at any step leaves nothing double', async (_case, fault) => {
+  for (const path of ['/view_handler/field/new_save', '/view_handler/save_view_layout']) {
+    server.world.reset();
+    const { editor } = await design(party_form);
+    await new_field(editor, 'One');
+    await new_field(editor, 'Two', 'char', 'email');
+    server.world.faults.add({ path, times: 1, ...fault });
+    await editor.save_pending_changes();
+    expect(editor.has_pending_changes()).toBeGreaterThan(0);
+    await editor.save_pending_changes();
+    expect([editor.has_pending_changes(), named('One').length, named('Two').length]).toEqual([0, 1, 1]);
+    const layout = JSON.stringify(view(party_form).definition.view_layout);
+    expect(layout).not.toMatch(/"-\d/);
+    (connection.main_screen_group as Json).clear();
+    connection.cache.clear();
+    connection.full_definitions.clear();
+  }
+});
+
+test('a field that was never saved has nothing on the server', async () => {
+  const { screen, editor } = await design(party_form);
+  const field = await new_field(editor, 'Passing');
+  server.world.requests.length = 0;
+  await field.update_field_attributes({ visible: false });
+  expect([field.visible, (field.edition_record as Json).get_value('visible')]).toEqual([false, false]);
+  const moved = screen.move_field_to_container(field, { parent_widget_id: null })!;
+  expect(await moved.delete_field()).toBe(true);
+  expect([writes(), screen.get_field_by_id(-1), editor.get_pending_change(moved, 'save')]).toEqual([
+    [],
+    undefined,
+    undefined,
+  ]);
+});
+
+test('a section and a field in it are saved in one go', async () => {
+  const { screen, editor } = await design(party_form);
+  const group = await new_field(editor, 'Numbers', 'group', 'numbers');
+  const inside = (group as Json).sub_screen.editor;
+  const { new_field: field, field_screen } = inside.openFieldScreen({
+    create_field: true,
+    field_type: 'char',
+  });
+  (await filled(field_screen)).set_values({ name: 'phone', description: 'Second phone' });
+  expect([field.parent_widget_id, field.id]).toEqual([-1, -2]);
+  await editor.save_pending_changes();
+  const [section] = named('Numbers') as [Json];
+  expect([editor.has_pending_changes(), named('Second phone')[0]!.parent_widget]).toEqual([0, section.id]);
+  expect(screen.fields.find(({ description }) => description === 'Second phone')!.parent_widget_id).toBe(
+    section.id,
+  );
+});
+
+test('a quick change that the server does not take is taken back', async () => {
+  const { screen } = await design(party_form);
+  const field = screen.get_field_by_name('name')!;
+  server.world.faults.add({ path: '*/update_view_fields', status: 400, error: 'Not yours' });
+  const change = field.update_field_attributes({ visible: false });
+  expect(field.visible).toBe(false);
+  await change;
+  expect([field.visible, snackTexts(connection)]).toEqual([true, ['Not yours']]);
+  server.world.faults.clear();
+  await field.update_field_attributes({ visible: false });
+  expect([field.visible, named('Name')[0]!.visible]).toEqual([false, false]);
+});
+
+test('unsaved fields and layouts outlive a new set-up of the screen, and go when they are discarded', async () => {
+  const { screen, editor } = await design(party_form);
+  await new_field(editor, 'Kept');
+  const name = screen.get_field_by_name('name')!;
+  (await filled(editor.openFieldScreen({ field_id: name.id }).field_screen)).set_value(
+    'description',
+    'Renamed',
+  );
+  const layout = screen.view_layout;
+  await screen.reinitialize({ bypassFieldsCache: true });
+  await screen.running_setup;
+  const labels = () => screen.fields.map(({ description }) => description);
+  expect([labels(), screen.view_layout === layout]).toEqual([
+    expect.arrayContaining(['Kept', 'Renamed']),
+    true,
+  ]);
+
+  expect(editor.toogle_design_mode()).toBe(false);
+  const [dialog] = connection.notifications.dialog_queue as Json[];
+  await dialog.actions.find((each: Json) => each.name === 'X Discard').callback();
+  await until(() => !labels().includes('Kept') && labels().includes('Name'));
+  expect([editor.design_mode, editor.has_pending_changes(), connection.editor_config.left_toolbar]).toEqual([
+    false,
+    0,
+    false,
+  ]);
+});
+
+test('without a contract the server’s own form edits a field', async () => {
+  server.world.designs.contracts = false;
+  connection.cache.clear();
+  await in_browser();
+  const { editor } = await design(party_form);
+  await new_field(editor, 'By form');
+  const { actions } = { actions: connection.editor_config.left_toolbar_actions };
+  expect(actions.map(({ name }: Json) => name)).toEqual(['X Cancel', '< Back', 'Save >']);
+  await actions[2].callback();
+  expect([
+    named('By form').length,
+    editor.has_pending_changes(),
+    connection.editor_config.left_toolbar,
+  ]).toEqual([1, 0, 'fields']);
+});

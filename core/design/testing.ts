@@ -1,0 +1,39 @@
+import { declareEnvironment } from '../expr/environment';
+import type { Screen } from '../screens/screen/screen';
+import { connection, open_view, settled, until } from '../screens/testing';
+import type { MaybeSearch, ViewId } from '../screens/types';
+import type { Connection } from '../session/connection/connection';
+import type { EditorConfig } from './editor-config';
+import type { ScreenEditor } from './screen-editor';
+
+/** Gives a session what a browser host has. */
+export async function in_browser(session: Connection = connection): Promise<EditorConfig> {
+  declareEnvironment('web');
+  session.setEditorConfig();
+  const config = session.editor_config as EditorConfig;
+  await until(() => config.initialized, 'the configuration of the designer');
+  return config;
+}
+
+/** Opens a view in design mode, as somebody who may change it. */
+export async function design<T extends Screen = Screen>(
+  view_id: ViewId,
+  search: MaybeSearch = { current_search: [['id', '=', 1]] },
+): Promise<{ screen: T; editor: ScreenEditor }> {
+  const screen = await open_view<T>(connection, view_id, search);
+  screen.editor.toogle_design_mode();
+  return { screen, editor: screen.editor };
+}
+
+/** The form has its record. */
+export async function filled(form: Screen | false | undefined) {
+  if (!form) throw new Error('No form has opened');
+  await until(() => form.active_record, 'the record of a form');
+  if (form.initialize_data) await settled(form);
+  if (form.initialize_actions) await until(() => form.actions.length, 'the buttons of a form');
+  const record = form.active_record || undefined!;
+  const has_defaults =
+    record.id < 0 && form.fields.some(({ default_value }) => default_value === '{_parent_view}');
+  if (has_defaults) await until(() => record.get_value('view'), 'the defaults of a new record');
+  return record;
+}

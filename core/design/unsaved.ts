@@ -1,0 +1,79 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../expr/types';
+import type { Field } from '../fields/field/field';
+import type { ScreenLayout } from '../screens/layout';
+import type { Screen } from '../screens/screen/screen';
+import { sameId } from '../session/answers';
+import { in_background } from '../session/background';
+import type { ScreenEditor } from './screen-editor';
+
+const is_new = ({ id }: Field) => Number(id) < 0;
+
+/** The changed layout of a screen, which outlives a new set-up of it. */
+export function changed_layout(editor: ScreenEditor, screen: Screen): ScreenLayout | undefined {
+  const changes = [...editor.registry.pending_changes.values()];
+  return changes.find(({ method_name, object }) => {
+    return method_name === 'save_view_layout' && object.screen === screen;
+  })?.object as ScreenLayout | undefined;
+}
+
+/**
+ * The screen has read its fields anew. Those with unsaved changes get their places back, and with a changed layout
+ * the sections, whose own grids are a part of it.
+ */
+export function put_back_fields(editor: ScreenEditor, screen: Screen, former: readonly Field[]): void {
+  const changes = [...editor.registry.pending_changes.values()];
+  const edited = new Set(changes.map(({ object }) => object as unknown));
+  const moved = !!changed_layout(editor, screen);
+  const kept = former.filter(field => edited.has(field) || (moved && (field as Json).sub_screen));
+  const columns = changes.find(
+    ({ object, method_name }) => object === (screen as Json) && method_name === 'save_columns_layout',
+  );
+  if (!kept.length && !columns) return;
+  runInAction(() => {
+    const by_id = new Map(kept.map(field => [String(field.id), field]));
+    const fields = screen.fields.map(field => by_id.get(String(field.id)) ?? field);
+    fields.push(...kept.filter(is_new));
+    if (columns) {
+      const place = new Map(former.map((field, index) => [String(field.id), index]));
+      const place_of = ({ id }: Field) => place.get(String(id)) ?? former.length;
+      fields.sort((one, other) => place_of(one) - place_of(other));
+    }
+    screen.fields = fields;
+    for (const { sub_screen } of kept as Json[]) if (sub_screen) screen.add_sub_screen(sub_screen);
+    if (columns) (screen as Json).update_fields_width(columns.args.columns_map, columns.args.width);
+  });
+}
+
+/** A field that had none has got its id: what lies in it, or is placed by its name, follows. */
+export function adopt_members(screen: Screen, former: Field, saved: Field): void {
+  if (sameId(former.id, saved.id)) return;
+  runInAction(() => {
+    for (const field of screen.fields) {
+      if (!sameId(field.parent_widget_id, former.id)) continue;
+      field.parent_widget_id = saved.id;
+      if (field.edition_record) field.edition_record.store({ parent_widget: saved.id });
+    }
+    delete screen.sub_screens[String(former.id)];
+    const [from, to] = [former, saved].map(field => (field as Json).sub_screen?.view_layout);
+    if (from && to) to.set_layouts(from.layouts);
+    screen.fields = [...screen.fields];
+  });
+}
+
+/** A field has given its place to another that stands for the same one: its unsaved changes go along. */
+export function hand_over(editor: ScreenEditor, former: Field, field: Field): void {
+  const { edition_record, edition_screen, pending_changes } = former;
+  field.on_field_saved = former.on_field_saved;
+  field.ai_created = former.ai_created;
+  field.ai_modified = former.ai_modified;
+  if (edition_screen) field.set_edition_screen(edition_screen);
+  if (!edition_record) return;
+  field.set_edition_record(edition_record);
+  const changed = Object.keys(edition_record._changed);
+  const values = Object.fromEntries(changed.map(name => [name, edition_record.get_value(name)]));
+  in_background(field.update_field_attributes(values, true, false));
+  if (!pending_changes) return;
+  field.set_pending_changes(true);
+  editor.add_pending_change(field as Json, 'save', {}, 'validate_edition_record');
+}
