@@ -27,6 +27,7 @@ import { Screen } from './screens/screen/screen';
 import { screen_services } from './screens/services';
 import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
+import { CustomViewRegistry } from './session/custom-views';
 import { Database } from './session/offline/database';
 import { registerBaseScreen, screen_type_registry } from './session/screen-types';
 import { session_services } from './session/services';
@@ -44,6 +45,7 @@ screen_services.make_agent_manager = (agent, connection, options) =>
   new StandaloneAgentManager(agent, connection, options);
 screen_services.make_screen_agent_manager = screen => new ScreenAgentManager(screen, screen.agents_config);
 session_services.OfflineStore = Database;
+session_services.CustomViewRegistry = CustomViewRegistry;
 
 session_services.EditorConfig = EditorConfig;
 screen_services.make_editor = (screen, permissions, main_editor) =>
@@ -78,7 +80,12 @@ export { formatActivityDuration, groupChatEntries, groupTurnActivity } from './a
 export { handleViewLinkAction, openPlanModal } from './agents/view-links';
 export { common } from './expr/common';
 export { DomainParser } from './expr/domain';
+export { createField } from './fields/create-field';
+export { Action } from './records/action/action';
+export { isSingleRecordView, SINGLE_RECORD_TYPES } from './records/single-record';
+export { ui_defaults } from './screens/layout';
 export { PublicScreen } from './screens/public';
+export { RecordListScreen } from './screens/spreadsheet';
 export { Connection } from './session/connection/connection';
 export {
   AppContext,
@@ -93,6 +100,7 @@ export {
   ThemeContext,
   useNavigation,
 } from './session/contexts';
+export { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/google-portal';
 export { registerTexts } from './session/locale';
 export { Menu } from './session/menu';
 export { EventPoller } from './session/notification-poller';
@@ -129,4 +137,12 @@ export {
   scopedStorageKey,
   serverScopeFromApiPath,
 } from './session/storage';
-export { ComputedViewEditorScreen, CustomViewEditorScreen };
+export {
+  ComputedViewEditorScreen,
+  CustomViewEditorScreen,
+  CustomViewRegistry,
+  FieldAgentManager,
+  FormScreen as SingleRecordScreen,
+  Screen,
+  ScreenAgentManager,
+};

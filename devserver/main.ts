@@ -1,10 +1,15 @@
 import { users } from './data/users.ts';
 import { startServer } from './server.ts';
 
-const { PORT, HOST, DIST } = process.env;
+const { PORT, HOST, DIST, BROWSER_DIST } = process.env;
 
 try {
-  const server = await startServer({ port: Number(PORT ?? 5001), host: HOST, dist: DIST });
+  const server = await startServer({
+    port: Number(PORT ?? 5001),
+    host: HOST,
+    dist: DIST,
+    browser_dist: BROWSER_DIST,
+  });
   const width = Math.max(...users.map(user => user.email.length));
   console.log(`
 The development server runs at ${server.url}${DIST ? ' and serves the app there' : ''}
@@ -14,7 +19,7 @@ ${users.map(user => `  ${user.email.padEnd(width)}  ${user.note}`).join('\n')}
 
 Try first: ${DIST ? `open ${server.url}, enter that address as the server, ` : ''}sign in as ${users[0]!.email}
 and open a sale. Data is as at the start again after a restart.
-`);
+${server.browser_url ? `The pages for a browser on a desk are at ${server.browser_url}\n` : ''}`);
 } catch (error) {
   const { code } = error as NodeJS.ErrnoException;
   if (code !== 'EADDRINUSE') throw error;

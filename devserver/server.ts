@@ -16,6 +16,11 @@ export interface ServerOptions {
   host?: string;
   /** Folder of the built app, served on the same address. */
   dist?: string;
+  /**
+   * Folder of the built browser host. It is served on a port of its own, the next one or any free one: on one address
+   * it and the app would share the browser's storage, and end each other's sessions.
+   */
+  browser_dist?: string;
   /** The day the seeded dates are counted from, "YYYY-MM-DD"; today when left out. */
   today?: string;
 }
@@ -23,6 +28,8 @@ export interface ServerOptions {
 export interface DevServer {
   url: string;
   port: number;
+  /** Of the browser host, when it is served. */
+  browser_url?: string;
   close(): Promise<void>;
   /** All that the server holds, for tests in the same process. */
   world: World;
@@ -94,7 +101,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     }
   }
 
-  async function serve(request: IncomingMessage, response: ServerResponse) {
+  async function serve(request: IncomingMessage, response: ServerResponse, dist?: string) {
     const method = request.method ?? 'GET';
     const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
     const is_api = url.pathname.startsWith(`${api}/`);
@@ -105,8 +112,8 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     response.setHeader('connection', 'close');
     if (method === 'OPTIONS') return send(response, new Answer(204, undefined));
     if (!is_api && !is_control && !is_sync) {
-      if (!options.dist) return send(response, new Answer(404, 'No app is served here'));
-      return send(response, await app_file(options.dist, url.pathname));
+      if (!dist) return send(response, new Answer(404, 'No app is served here'));
+      return send(response, await app_file(dist, url.pathname));
     }
     let fault: Fault | undefined;
     if (is_api || is_sync) {
@@ -128,30 +135,43 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     send(response, answer);
   }
 
-  const server = createServer((request, response) => {
-    serve(request, response).catch(error => {
-      console.error(error);
-      if (!response.headersSent) send(response, json({ error: 'The server failed' }, 500));
-      else response.destroy();
-    });
-  });
   const host = options.host ?? '127.0.0.1';
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(options.port ?? 0, host, resolve);
-  });
-  const { port } = server.address() as AddressInfo;
+  async function listen(port: number, dist?: string) {
+    const server = createServer((request, response) => {
+      serve(request, response, dist).catch(error => {
+        console.error(error);
+        if (!response.headersSent) send(response, json({ error: 'The server failed' }, 500));
+        else response.destroy();
+      });
+    });
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(port, host, resolve);
+    });
+    return server;
+  }
+  const servers = [await listen(options.port ?? 0, options.dist)];
+  if (options.browser_dist) {
+    const port = options.port ? options.port + 1 : 0;
+    // Whoever has taken the next port must not keep the app from starting.
+    servers.push(await listen(port, options.browser_dist).catch(() => listen(0, options.browser_dist)));
+  }
   const shown = host === '0.0.0.0' || host === '::' ? 'localhost' : host.includes(':') ? `[${host}]` : host;
+  const ports = servers.map(server => (server.address() as AddressInfo).port);
+  const [url, browser_url] = ports.map(port => `http://${shown}:${port}`);
   return {
-    url: `http://${shown}:${port}`,
-    port,
+    url: url!,
+    port: ports[0]!,
+    browser_url,
     world,
     sync,
-    close: () =>
-      new Promise(resolve => {
-        sync.close();
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close: async () => {
+      sync.close();
+      for (const server of servers)
+        await new Promise<void>(resolve => {
+          server.close(() => resolve());
+          server.closeAllConnections();
+        });
+    },
   };
 }

@@ -1,7 +1,15 @@
 // What `npm start`, `npm test` and the benchmarks share: packages, the browser build and the development server.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -82,6 +90,28 @@ export async function build_app(folder) {
   await export_app('web', target);
   writeFileSync(mark_file, mark);
   return target;
+}
+
+/** The core's pages for a browser, in a second. */
+export async function build_browser_host(folder) {
+  const { build } = await import('esbuild');
+  const outdir = path.resolve(root, folder);
+  await build({
+    entryPoints: [at('browser', 'main.tsx')],
+    outdir,
+    bundle: true,
+    // The script engine is loaded when a view brings scripts.
+    splitting: true,
+    format: 'esm',
+    target: 'es2022',
+    jsx: 'automatic',
+    minify: true,
+    sourcemap: true,
+    define: { 'process.env.NODE_ENV': '"production"' },
+    logLevel: 'warning',
+  });
+  copyFileSync(at('browser', 'index.html'), path.join(outdir, 'index.html'));
+  return outdir;
 }
 
 /** The development server as one file that Node.js runs. */

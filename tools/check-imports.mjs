@@ -22,10 +22,11 @@ function refused(from, to) {
   if (from.startsWith('core/') && !to.startsWith('core/')) return true;
   if (/^src\/(ui|host)\//.test(from)) return !/^src\/(ui|host|assets)\//.test(to);
   if (from.startsWith('src/') && !/^(src|core)\//.test(to)) return true;
+  if (from.startsWith('browser/') && !/^(browser|core)\//.test(to)) return true;
   return layer(to) > layer(from);
 }
 
-const files = ['core', 'src', 'devserver']
+const files = ['core', 'src', 'browser', 'devserver']
   .flatMap(top => readdirSync(top, { recursive: true }).map(name => `${top}/${name}`))
   .filter(name => /\.tsx?$/.test(name));
 

@@ -3,6 +3,7 @@ import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { is_text, object_with, optional, type Shape } from '../session/reading';
 import type {
+  AgentDefinition,
   AgentSessionDetail,
   AgentSessionRecord,
   BackgroundTaskRecord,
@@ -21,6 +22,7 @@ export const is_detail = object_with<AgentSessionDetail>({
   conversation: optional(is_list<SessionEvent>),
 });
 export const is_sessions = object_with<{ sessions: AgentSessionRecord[] }>({ sessions: is_list });
+export const is_agents = object_with<{ agents: AgentDefinition[] }>({ agents: is_list });
 export const is_events = object_with<{ events: SessionEvent[] }>({ events: is_list });
 export const is_tasks = object_with<{ tasks: BackgroundTaskRecord[]; session_runtime_status?: string }>({
   tasks: is_list,

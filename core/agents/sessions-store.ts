@@ -99,6 +99,10 @@ export class AgentSessionsStore {
     if (!session?.uuid || this.sessions.some(({ uuid }) => uuid === session.uuid)) return;
     this.sessions = [session, ...this.sessions];
   }
+  /** What its conversation tells of a session that the list holds. */
+  update_session(session: AgentSessionRecord) {
+    this.merge(session.uuid, session);
+  }
   private without(uuid: string) {
     return this.sessions.filter(session => session.uuid !== uuid);
   }

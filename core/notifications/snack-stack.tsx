@@ -1,7 +1,8 @@
 import { observer } from 'mobx-react-lite';
-import { type CSSProperties, useContext, useEffect, useRef } from 'react';
+import { useContext, useEffect, useRef } from 'react';
 import { NotificationContext } from '../session/contexts';
 import type { SnackLevel, SnackNotification } from '../session/snacks';
+import { plain_button } from './buttons';
 import { Portal } from './portal';
 
 /** Colour, and the drawing of a sign in a square of 24. */
@@ -18,14 +19,6 @@ const Sign = ({ path, size = 22 }: { path: string; size?: number }) => (
     <path d={path} fill="none" stroke="currentColor" strokeWidth="2" strokeLinecap="round" />
   </svg>
 );
-
-const plain_button: CSSProperties = {
-  border: 0,
-  background: 'none',
-  color: 'inherit',
-  font: 'inherit',
-  cursor: 'pointer',
-};
 
 /** Runs from the time that the snack has already used. A new key starts it again. */
 function Progress({ snack }: { snack: SnackNotification }) {

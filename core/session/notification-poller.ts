@@ -29,6 +29,7 @@ export class EventPoller {
   readonly pause_when_hidden: boolean;
   timer: ReturnType<typeof setInterval> | null = null;
   _running = false;
+  private is_over = false;
   private round_began: number | null = null;
 
   constructor(
@@ -68,7 +69,9 @@ export class EventPoller {
     this._stopTimer();
   }
 
+  /** An answer that is still on its way finds nobody. */
   destroy() {
+    this.is_over = true;
     this.stop();
     page()?.removeEventListener?.('visibilitychange', this._onVisibility);
   }
@@ -108,12 +111,12 @@ export class EventPoller {
             handler.getEndpoint?.() ?? '',
             handler.getParams?.() ?? {},
           );
-          if (this.connection.token === token) handler.onData?.(answer);
+          if (this.connection.token === token && !this.is_over) handler.onData?.(answer);
         }
       } catch (error) {
         console.error('EventPoller handler error', error);
       }
-      if (this.connection.token !== token) return;
+      if (this.connection.token !== token || this.is_over) return;
     }
   }
 }

@@ -68,7 +68,7 @@ export const NotificationPollingBridge = observer(() => {
       poller?.destroy();
       extra_poller?.destroy();
     };
-  }, [store, connection, token, signed_in, extensions, tab_id]);
+  }, [store, connection, token, company_key, signed_in, extensions, tab_id]);
 
   useEffect(() => tab_sync.current?.reportNeedUnreadList(), [panel_open]);
 

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { palette } from '../../ui/tokens';
-import { resolveCategory, resolveFileType } from './file-types';
 import {
   buildWizardPayloadList,
   parseNumberedQuestionsFromContent,
   resolveHitlQuestionSteps,
-} from './question-steps';
+} from '../../../core/agents/question-steps';
+import { palette } from '../../ui/tokens';
+import { resolveCategory, resolveFileType } from './file-types';
 
 test.each([
   ['report.final.PDF', '', 'pdf', 'PDF'],

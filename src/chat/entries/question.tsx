@@ -1,18 +1,18 @@
 import { useMemo, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { HitlOption, HitlStep } from '../../../core';
+import {
+  buildWizardPayloadList,
+  resolveHitlQuestionSteps,
+  type StepAnswer,
+  type WizardAnswer,
+} from '../../../core/agents/question-steps';
 import { useTranslate } from '../../shell/translate';
 import { Button, radii, spacing, typography, useTokens } from '../../ui';
 import { was_refused } from '../delivery';
 import { AnswerInput } from './answer-input';
 import { Card, card_styles } from './card';
 import { is_pending } from './pending';
-import {
-  buildWizardPayloadList,
-  resolveHitlQuestionSteps,
-  type StepAnswer,
-  type WizardAnswer,
-} from './question-steps';
 
 const none: never[] = [];
 

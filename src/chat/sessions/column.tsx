@@ -1,26 +1,19 @@
 import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useMemo, useRef } from 'react';
+import { useContext } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import {
-  type AgentDefinition,
-  type AgentSessionRecord,
-  SessionContext,
-  StandaloneAgentManager,
-} from '../../../core';
+import { type AgentDefinition, type AgentSessionRecord, SessionContext } from '../../../core';
+import { boundLabel, deleteConfirmMessage } from '../../../core/agents/session-texts';
+import { type ShownSession, useSessionManager } from '../../../core/agents/use-session-manager';
 import { alert } from '../../host/alerts';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
 import { PlanPanelView } from '../plan-panel';
 import { ChatSurface } from '../surface';
-import { deleteConfirmMessage } from '../tasks/status';
 import { useMobileSessionHeartbeat } from './heartbeat';
-import { boundLabel, SessionStatusBadge } from './status';
+import { SessionStatusBadge } from './status';
 import { TouchedRecordsList } from './touched-records';
-
-/** A session, or one that begins with its first message. */
-export type ShownSession = Omit<AgentSessionRecord, 'uuid'> & { uuid: string | null };
 
 export interface SessionColumnProps {
   session: ShownSession;
@@ -32,65 +25,26 @@ export interface SessionColumnProps {
   onOpenSession: (uuid: string) => void;
 }
 
-/** Lives as long as the column, also when a draft becomes a session. */
-function useManager({ session, agent, onOpenSession }: SessionColumnProps) {
-  const connection = useContext(SessionContext);
-  const open_session = useRef(onOpenSession);
-  open_session.current = onOpenSession;
-  const first = useRef({ session, agent });
-  const manager = useMemo(() => {
-    const { session, agent } = first.current;
-    const plain_agent = { id: session.agent_id!, name: session.agent_name ?? '', presentation_message: '' };
-    const made = new StandaloneAgentManager(agent ?? plain_agent, connection, { session_uuid: session.uuid });
-    made.on_open_session = uuid => open_session.current(uuid);
-    return made;
-  }, [connection]);
-  return { manager, connection };
-}
-
 /** One conversation with an agent, and what the agent changed in it. */
 export const SessionColumn = observer((props: SessionColumnProps) => {
-  const { session, agent, onBack, onArchive, onDelete, onSessionCreated } = props;
+  const { session, agent, onBack, onArchive, onDelete } = props;
   const translate = useTranslate();
   const { colors } = useTokens();
-  const { manager, connection } = useManager(props);
-  const focused = useIsFocused();
-
+  const connection = useContext(SessionContext);
   // The drawer keeps screens that were left: nothing is asked for those.
-  useEffect(() => {
-    if (!focused) return;
-    void manager.start_session().catch(() => undefined);
-    return () => manager.dispose();
-  }, [manager, focused]);
+  const focused = useIsFocused();
+  const manager = useSessionManager(props, focused);
+
   useReconnect(() => {
     if (focused && manager.load_failed) void manager.start_session().catch(() => undefined);
   });
 
-  const { session_uuid, session_metadata } = manager;
-  const created = useRef(onSessionCreated);
-  created.current = onSessionCreated;
-  useEffect(() => {
-    if (!session.uuid && session_uuid) created.current(session_uuid, manager.session_metadata);
-  }, [session.uuid, session_uuid, manager]);
-
-  // The server names a session after its first prompt.
-  const unnamed = !!session_uuid && !session_metadata?.title && !manager.generating;
-  useEffect(() => {
-    if (!unnamed || !focused) return;
-    manager._get_session_detail(session_uuid).then(
-      detail => {
-        const named = detail ? detail.session : null;
-        if (named?.title && named.uuid === manager.session_uuid) manager.set_session_metadata(named);
-      },
-      () => undefined,
-    );
-  }, [manager, unnamed, session_uuid, focused]);
-
+  const { session_metadata } = manager;
   useMobileSessionHeartbeat(connection, focused ? session.uuid : null);
 
   const name = session_metadata?.agent_name || session.agent_name || agent?.name || 'Agent';
   const ask_to_delete = () =>
-    alert(deleteConfirmMessage(manager.background_tasks, translate), '', [
+    alert(deleteConfirmMessage(manager, translate), '', [
       { text: translate('Cancel'), style: 'cancel' },
       { text: translate('Delete'), style: 'destructive', onPress: () => onDelete(session.uuid) },
     ]);

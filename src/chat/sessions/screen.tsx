@@ -8,6 +8,8 @@ import {
   AgentSessionsStore,
   SessionContext,
 } from '../../../core';
+import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
+import type { ShownSession } from '../../../core/agents/use-session-manager';
 import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
@@ -24,9 +26,8 @@ import {
 } from '../../ui';
 import { AgentPicker } from './agent-picker';
 import { useAgents } from './agents';
-import { SessionColumn, type ShownSession } from './column';
-import { formatRelative } from './relative-time';
-import { boundLabel, SessionStatusBadge } from './status';
+import { SessionColumn } from './column';
+import { SessionStatusBadge } from './status';
 
 export const SESSION_TABS = [
   { key: 'active', label: 'Active', status: 'active' },

@@ -3,13 +3,6 @@ import { type AgentSessionRecord, isSessionRunStale } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { type Colors, spacing, typography, useTokens } from '../../ui';
 
-/** What a session hangs on. */
-export function boundLabel(session?: AgentSessionRecord | null): string {
-  if (!session?.bound_model) return 'General';
-  const { bound_model, bound_record_id } = session;
-  return bound_record_id == null ? bound_model : `${bound_model} #${bound_record_id}`;
-}
-
 function look(colors: Colors, status: string): [label: string, dot: string, ink: string] | undefined {
   const { success, warning, error } = colors.state;
   switch (status) {

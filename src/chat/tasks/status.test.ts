@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { deleteConfirmMessage, statusMeta, taskStatusMeta, tasksSummary } from './status';
+import { statusMeta, taskStatusMeta, tasksSummary } from './status';
 
 const task = (status: string, more = {}) => ({ uuid: status, status, ...more });
 
@@ -7,10 +7,6 @@ test('tasks in one line', () => {
   const tasks = ['running', 'running', 'waiting_parent', 'done'].map(status => task(status));
   expect(tasksSummary(tasks)).toBe('3 active · 1 waiting for the agent');
   expect(tasksSummary([task('done'), task('failed')])).toBe('2 finished');
-  expect(deleteConfirmMessage(tasks)).toBe(
-    'Delete this session permanently? It has 3 background task(s) running or waiting; deleting it will cancel them.',
-  );
-  expect(deleteConfirmMessage([])).toBe('Delete this session permanently?');
 });
 
 test('the state of a task', () => {

@@ -80,16 +80,3 @@ export function taskSessionNotice(
       "Background task — you can't message it. Talk to the agent that launched it.",
   );
 }
-
-export function deleteConfirmMessage(
-  tasks?: readonly BackgroundTaskRecord[] | null,
-  translate: Translate = same,
-): string {
-  const active = (tasks ?? []).filter(isActiveTask).length;
-  const question = translate('Delete this session permanently?');
-  if (!active) return question;
-  const warning = translate(
-    'It has {count} background task(s) running or waiting; deleting it will cancel them.',
-  );
-  return `${question} ${warning.replace('{count}', String(active))}`;
-}

@@ -1,4 +1,4 @@
-import type { HitlOption, HitlStep } from '../../../core';
+import type { HitlOption, HitlStep } from './types';
 
 export interface QuestionStep {
   id: string;

@@ -1,0 +1,30 @@
+import './environment';
+import './style.css';
+import * as React from 'react';
+import { createRoot } from 'react-dom/client';
+import { AppRoot, InjectContext, NavigationContext, registerWebComponents } from '../core/web';
+import { useAddress } from './address';
+import { BasePrompt, TouchedRecordsList } from './conversation';
+import { DropDown, Paper } from './kit';
+import { Pages } from './pages';
+import { View_ } from './view';
+
+// The components of custom views use the page's own React.
+Object.assign(globalThis, { React });
+registerWebComponents({ BasePrompt, TouchedRecordsList, DropDown, Paper, View_ });
+
+const connection_info = { api_path: '/app/v1' };
+
+function Host() {
+  const { address, visit, navigation } = useAddress();
+  return (
+    <NavigationContext.Provider value={navigation}>
+      <AppRoot connection_info={connection_info}>
+        <InjectContext />
+        <Pages address={address} visit={visit} />
+      </AppRoot>
+    </NavigationContext.Provider>
+  );
+}
+
+createRoot(document.getElementById('root')!).render(<Host />);

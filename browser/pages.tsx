@@ -1,0 +1,97 @@
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useState } from 'react';
+import { screen_names } from '../core/session/screen-names';
+import {
+  AgentSessionsCenter,
+  AgentSessionsDashboard,
+  AppContext,
+  type Domain,
+  Login,
+  NotificationCenter,
+  type Screen,
+  SessionContext,
+  ThemeContext,
+} from '../core/web';
+import { read_address } from './address';
+import { Button } from './kit';
+import { View_ } from './view';
+
+const SignIn = observer(() => {
+  const connection = useContext(SessionContext);
+  const theme = useContext(ThemeContext);
+  const [login] = useState(() => new Login(connection));
+  useEffect(() => login.loadLoginView(), [login]);
+  return (
+    <main className="sign-in">
+      <img className="logo" src={theme.logo} alt="" />
+      {login.screen ? <View_ screen={login.screen} /> : null}
+      {login.load_failed ? (
+        <div role="alert" className="quiet">
+          <p>The sign-in form could not be loaded.</p>
+          <Button onClick={() => login.loadLoginView()}>Try again</Button>
+        </div>
+      ) : null}
+    </main>
+  );
+});
+
+/** The view that an address names. */
+const ViewPage = observer(({ address }: { address: string }) => {
+  const connection = useContext(SessionContext);
+  const app = useContext(AppContext);
+  const [screen, set_screen] = useState<Screen>();
+  const [failure, set_failure] = useState('');
+  const { routes_loaded } = connection;
+
+  useEffect(() => {
+    if (!routes_loaded) return;
+    let is_wanted = true;
+    const { name, record_id } = read_address(address);
+    const named = [...screen_names(connection.routes)].find(([, route_name]) => route_name === name);
+    async function open() {
+      const view = await connection.ensureRouteDefinition(named?.[0] ?? name);
+      if (!is_wanted) return;
+      if (!view) return set_failure('There is nothing at this address.');
+      const { custom_package, id } = view;
+      // The group picks the screen's class by the bundle. One that fails shows why in the view.
+      if (custom_package && app.custom_views)
+        await app.custom_views.ensure?.(custom_package, 'published', { view_id: id }).catch(() => undefined);
+      if (!is_wanted) return;
+      const found: Domain = record_id ? [['id', '=', record_id]] : [];
+      const opened = app.addScreen(view, undefined, { current_search: found });
+      if (opened) set_screen(opened);
+    }
+    open().catch(() => is_wanted && set_failure('The server can’t be reached.'));
+    return () => {
+      is_wanted = false;
+    };
+  }, [connection, app, address, routes_loaded]);
+
+  if (screen) return <View_ screen={screen} />;
+  return <div className="quiet">{failure || 'Loading…'}</div>;
+});
+
+export const Pages = observer(({ address, visit }: { address: string; visit: number }) => {
+  const connection = useContext(SessionContext);
+  const theme = useContext(ThemeContext);
+  if (connection.status === false) return <SignIn />;
+  if (!connection.user_context) return null;
+  const [path] = address.split('?');
+  // Each step begins its page anew: it may ask for another session of the same page.
+  const Page = path === '/' || path === '/agent-sessions' ? AgentSessionsDashboard : ViewPage;
+  return (
+    <div className="page">
+      <header>
+        <img className="logo" src={theme.logo} alt="" />
+        <AgentSessionsCenter />
+        <NotificationCenter />
+        <Button color="off" onClick={() => connection.logout()}>
+          Sign out
+        </Button>
+      </header>
+      <main>
+        <Page key={visit} address={address} />
+      </main>
+    </div>
+  );
+});

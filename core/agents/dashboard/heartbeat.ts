@@ -1,0 +1,44 @@
+import { useEffect } from 'react';
+import { in_background } from '../../session/background';
+import type { Connection } from '../../session/connection/connection';
+
+const is_active = () =>
+  typeof document !== 'undefined' && !document.hidden && (document.hasFocus ? document.hasFocus() : true);
+
+/** Tells the server that somebody looks at the session, as long as the page is in front. */
+export function useSessionHeartbeat(
+  connection: Connection | null | undefined,
+  session_uuid: string | null | undefined,
+  { intervalMs = 5000 } = {},
+) {
+  useEffect(() => {
+    if (!connection || !session_uuid) return;
+    const path = `/ai/sessions/${encodeURIComponent(session_uuid)}/heartbeat`;
+    const { token } = connection;
+    let timer: ReturnType<typeof setInterval> | undefined;
+    const beat = () => {
+      if (!is_active() || connection.token !== token) return;
+      in_background(connection.dispatch('POST', path, {}, false, false, false, false, { silent: true }));
+    };
+    const stop = () => {
+      clearInterval(timer);
+      timer = undefined;
+    };
+    const test = () => {
+      if (!is_active()) return stop();
+      if (timer !== undefined) return;
+      timer = setInterval(beat, intervalMs);
+      beat();
+    };
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    document.addEventListener('visibilitychange', test, { signal });
+    window.addEventListener('focus', test, { signal });
+    window.addEventListener('blur', test, { signal });
+    test();
+    return () => {
+      stop();
+      listeners.abort();
+    };
+  }, [connection, session_uuid, intervalMs]);
+}

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest';
+import { boundLabel, deleteConfirmMessage, formatRelative } from './session-texts';
+
+test.each([
+  ['', ''],
+  ['no time', ''],
+  ['2026-03-10T12:00:05Z', 'just now'],
+  ['2026-03-10T11:59:01Z', 'just now'],
+  ['2026-03-10T11:59:00Z', '1m ago'],
+  ['2026-03-10T09:00:01Z', '2h ago'],
+  ['2026-03-03T12:00:01Z', '6d ago'],
+  ['2026-03-03T12:00:00Z', new Date('2026-03-03T12:00:00Z').toLocaleDateString()],
+])('how long ago: %s', (time, text) => {
+  vi.useFakeTimers({ now: Date.parse('2026-03-10T12:00:00Z') });
+  expect(formatRelative(time)).toBe(text);
+  vi.useRealTimers();
+});
+
+test('what a session hangs on, and what its deletion ends', () => {
+  expect([
+    boundLabel(null),
+    boundLabel({}),
+    boundLabel({ bound_model: 'sale' }),
+    boundLabel({ bound_model: 'sale', bound_record_id: 3 }),
+  ]).toEqual(['', 'General', 'sale', 'sale #3']);
+  const tasks = (...all: string[]) => ({ background_tasks: all.map(status => ({ uuid: status, status })) });
+  expect(deleteConfirmMessage(tasks('queued', 'done', 'failed'))).toBe(
+    'Delete this session permanently? It has 1 background task(s) running or waiting; deleting it will cancel them.',
+  );
+  expect(deleteConfirmMessage(tasks('done'))).toBe('Delete this session permanently?');
+});

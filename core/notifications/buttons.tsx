@@ -1,0 +1,82 @@
+import { type ButtonHTMLAttributes, type CSSProperties, type ReactNode, useState } from 'react';
+
+/** A button without a look of its own. */
+export const plain_button: CSSProperties = {
+  border: 0,
+  background: 'none',
+  color: 'inherit',
+  font: 'inherit',
+  cursor: 'pointer',
+};
+
+/** In the host's header: an icon that says what it is to those who can't see it. */
+export function HeaderButton({
+  label,
+  children,
+  ...options
+}: ButtonHTMLAttributes<HTMLButtonElement> & { label: string }) {
+  const [hovered, set_hovered] = useState(false);
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      onPointerEnter={() => set_hovered(true)}
+      onPointerLeave={() => set_hovered(false)}
+      {...options}
+      style={{
+        ...plain_button,
+        position: 'relative',
+        display: 'inline-flex',
+        padding: 8,
+        opacity: hovered ? 1 : 0.85,
+        transition: 'opacity .15s',
+      }}
+    >
+      {children}
+    </button>
+  );
+}
+
+const schemes = {
+  primary: { background: 'rgb(var(--color-primary))', color: 'white' },
+  secondary: { background: 'rgb(var(--color-secondary))', color: 'white' },
+  transparent: { background: 'transparent', color: 'rgb(var(--color-primary))' },
+  disabled: { background: 'var(--color-disabled)', color: '#6b7280' },
+  warning: { background: 'transparent', color: '#b91c1c' },
+} satisfies Record<string, CSSProperties>;
+
+export interface IconButtonProps {
+  type?: 'button' | 'submit' | 'reset';
+  className?: string;
+  color?: keyof typeof schemes;
+  style?: CSSProperties;
+  onClick?: ButtonHTMLAttributes<HTMLButtonElement>['onClick'];
+  children?: ReactNode;
+}
+
+/** Small and rounded. The class names let a host's style sheet give it another look. */
+export const IconButton = ({
+  type = 'button',
+  className = '',
+  color,
+  style,
+  onClick,
+  children,
+}: IconButtonProps) => (
+  <button
+    type={type}
+    className={`${className} icon-button ${color ? `icon-button-${color}` : ''}`.trim()}
+    onClick={onClick}
+    style={{
+      ...plain_button,
+      display: 'inline-flex',
+      padding: 6,
+      borderRadius: 8,
+      ...(color && schemes[color]),
+      ...style,
+    }}
+  >
+    {children}
+  </button>
+);

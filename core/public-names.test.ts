@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+
+/** What hosts may rely on, by family. */
+const promised = `
+  registerHostModules getHostModules HOST_GLOBAL scopedStorageKey serverScopeFromApiPath
+  Connection SESSION_STORAGE_KEY
+  AppRoot ConnectionProvider SessionContext AppContext NotificationContext NotificationStoreContext ThemeContext
+  AttachmentCaptureContext NoteCaptureContext ContextMenuContext NavigationContext useNavigation
+  DesktopNotificationExtensionsContext
+  ScreenGroup AppContextProvider Menu InjectContext CustomViewRegistry SyncStatus Portal EventPoller
+  Login PreLogin ResetPassword EmailValidation LOGIN_INFO_STORAGE_KEY
+  probeServer probeErrorMessage DEFAULT_PROBE_TIMEOUT_MS ServerFavoritesStore SERVER_FAVORITES_STORAGE_KEY
+  MAX_SERVER_FAVORITES defaultFavoriteLabel findFavorite parseFavorites sanitizeFavorites upsertFavorite
+  removeFavorite touchFavorite
+  postGooglePortalOperation GOOGLE_PORTAL_OPERATIONS IconButton DEFAULT_WIDGET_CREDENTIAL_FIELD
+  DomainParser common Action createField
+  Screen RecordListScreen SingleRecordScreen PublicScreen SINGLE_RECORD_TYPES isSingleRecordView ui_defaults
+  NotificationCenter Modal pushEscapeHandler useEscapeKey
+  AgentManager AgentSessionsCenter AgentSessionsDashboard AgentSessionsStore ChatRoomManager ChatRoomsCenter
+  FieldAgentManager RecordChatManager ScreenAgentManager SessionAttachmentHandler StandaloneAgentManager
+  formatActivityDuration groupChatEntries groupTurnActivity handleViewLinkAction isSessionRunStale
+  normalizeReloadEntries reduceDelegationActivity summarizeDelegationActivity useSessionHeartbeat
+  ConditionSet DefaultValueEditorModel FormulaEditorModel JsonEditor ModelBrowser ViewOrderHandler buildModelScreen
+  isFormulaDefault parseDefault parseViewOrderPairs resolveCredentialId resolveEditedScreen scanTokens
+  serializeDefault
+  ComputedViewEditorScreen CustomViewEditorScreen roleTree`
+  .trim()
+  .split(/\s+/);
+
+/** Still to be built. Whoever builds one exports it and takes it out here: the test says so. */
+const missing = ['roleTree'];
+
+/** These draw into a page, or serve those who design views there: the phone's bundle does without them. */
+const of_a_page = `
+  InjectContext Portal IconButton NotificationCenter Modal pushEscapeHandler useEscapeKey AgentSessionsCenter
+  AgentSessionsDashboard ChatRoomsCenter useSessionHeartbeat DEFAULT_WIDGET_CREDENTIAL_FIELD ConditionSet
+  DefaultValueEditorModel FormulaEditorModel JsonEditor ModelBrowser ViewOrderHandler buildModelScreen
+  isFormulaDefault parseDefault parseViewOrderPairs resolveCredentialId resolveEditedScreen scanTokens
+  serializeDefault`
+  .trim()
+  .split(/\s+/);
+
+test('a host finds every name that it was promised', async () => {
+  const web: Record<string, unknown> = await import('./web');
+  const phone: Record<string, unknown> = await import('./index');
+  const lacks = (names: Record<string, unknown>) => promised.filter(name => names[name] === undefined).sort();
+  expect(promised).toHaveLength(102);
+  expect(lacks(web)).toEqual(missing.sort());
+  expect(lacks(phone)).toEqual([...missing, ...of_a_page].sort());
+});

@@ -1,0 +1,227 @@
+import { action, observableRef } from 'mobx';
+import { environment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import { isRecord } from './answers';
+import type { Connection } from './connection/connection';
+import type { CustomViews } from './services';
+
+const channels = ['published', 'preview'];
+
+export interface BuildError {
+  text?: string;
+  file?: string;
+  line?: number;
+}
+
+export interface CustomViewEntry {
+  status: 'ok' | 'error';
+  /** Of the build. */
+  hash: string | null;
+  /** Draws the view. */
+  Component?: any;
+  /** Takes the place of the standard screens. */
+  ScreenClass?: any;
+  errors: BuildError[];
+  message?: string;
+  /** "published" for everybody, "preview" for those who make the view. */
+  channel: string;
+}
+
+interface Package {
+  id: number | string;
+  key: string;
+  [key: string]: Json;
+}
+
+interface EnsureOptions {
+  force?: boolean;
+  view_id?: Json;
+}
+
+export class BundleError extends Error {
+  constructor(
+    message: string,
+    readonly payload?: Json,
+  ) {
+    super(message);
+  }
+}
+
+/** How this browser loads a module from an address. Set by the browser's own entry: the phone's bundler refuses it. */
+export const module_loader: { load?: (address: string) => Promise<Json> } = {};
+
+const mark = 'data-brimora-custom-view';
+const no_component = 'Bundle has no default export (the CustomView component)';
+
+const messages = new Map([
+  ['not_published', () => 'This custom view has not been published yet'],
+  ['not_built', () => 'This custom view has not been built on this host yet'],
+  ['unavailable', (message?: string) => message || 'The custom view toolchain is unavailable on this host'],
+]);
+
+/** The components of custom views, as the server has built them. It runs nothing from anywhere else. */
+export class CustomViewRegistry implements CustomViews {
+  /** Replaced as a whole. */
+  @observableRef accessor entries: ReadonlyMap<string, CustomViewEntry> = new Map();
+  readonly _inflight = new Map<string, Promise<CustomViewEntry>>();
+  /** The load that was begun last for each entry: an older one must not take its place. */
+  private readonly newest = new Map<string, object>();
+
+  constructor(readonly connection: Connection) {}
+
+  _importModule = async (address: string, _bundle: { key: string; source: string }): Promise<Json> => {
+    if (environment() !== 'web' || !module_loader.load)
+      throw new Error('Custom view packages are only supported on web');
+    return module_loader.load(address);
+  };
+  _createObjectURL = (blob: Blob): string | null => globalThis.URL?.createObjectURL?.(blob) ?? null;
+  _revokeObjectURL = (address: string | null) => {
+    if (address) globalThis.URL?.revokeObjectURL?.(address);
+  };
+
+  static entryKey(key: string, channel = 'published'): string {
+    return `${key}:${channel}`;
+  }
+  get(key: string, channel?: string): CustomViewEntry | null {
+    return (key && this.entries.get(CustomViewRegistry.entryKey(key, channel))) || null;
+  }
+  hashFor(key: string, channel?: string): string | null {
+    return this.get(key, channel)?.hash ?? null;
+  }
+
+  /** The view's current bundle. What failed before is asked for again. */
+  ensure(
+    custom_package: Package,
+    channel = 'published',
+    options: EnsureOptions = {},
+  ): Promise<CustomViewEntry> {
+    const { id, key } = custom_package ?? {};
+    if (!key || id === null || id === undefined)
+      return Promise.reject(new Error('CustomViewRegistry.ensure: package {id, key} required'));
+    const place = CustomViewRegistry.entryKey(key, channel);
+    const running = this._inflight.get(place);
+    if (running) return running;
+    const load = this._load(custom_package, channel, options);
+    this._inflight.set(place, load);
+    const forget = () => {
+      if (this._inflight.get(place) === load) this._inflight.delete(place);
+    };
+    load.then(forget, forget);
+    return load;
+  }
+
+  @action invalidate(custom_package: Json) {
+    const key = isRecord(custom_package) ? custom_package.key : custom_package;
+    if (!key) return;
+    const kept = new Map(this.entries);
+    for (const channel of channels) {
+      const place = CustomViewRegistry.entryKey(key, channel);
+      kept.delete(place);
+      this._inflight.delete(place);
+    }
+    this.entries = kept;
+  }
+
+  @action _setEntry(key: string, entry: CustomViewEntry) {
+    this.entries = new Map(this.entries).set(CustomViewRegistry.entryKey(key, entry.channel), entry);
+  }
+
+  async _load(
+    { id, key }: Package,
+    channel: string,
+    { force = false, view_id = null }: EnsureOptions = {},
+  ): Promise<CustomViewEntry> {
+    const place = CustomViewRegistry.entryKey(key, channel);
+    const load = {};
+    this.newest.set(place, load);
+    const { token, api_path } = this.connection;
+    const path = `/custom-view/${encodeURIComponent(id)}/bundle`;
+    const args = () => (view_id === null ? {} : { view_id });
+
+    const meta = (await this._getJson(`${path}/meta`, args())).body ?? {};
+    const announced: string | null =
+      (channel === 'preview' ? meta.preview_hash : meta.published_hash) || null;
+    const held = this.get(key, channel);
+    if (!force && held?.status === 'ok' && announced && held.hash === announced) return held;
+
+    const { status, body } = await this._getJson(path, { channel, ...args() });
+    // A package of the session before must not run in this one.
+    if (api_path !== this.connection.api_path || (token && token !== this.connection.token))
+      throw new Error('The session has ended');
+
+    const is_newest = () => this.newest.get(place) === load;
+    const fail = (message: string, hash: string | null, payload?: Json, more = {}): never => {
+      if (is_newest()) this._setEntry(key, { status: 'error', hash, errors: [], message, channel, ...more });
+      throw new BundleError(message, payload);
+    };
+    if (!body || body.error || body.status !== 'ok' || typeof body.js !== 'string') {
+      const payload = body ?? { error: 'not_available', status: 'missing', errors: [] };
+      const errors = Array.isArray(payload.errors) ? payload.errors : [];
+      return fail(this._describeFailure(payload, status), payload.hash ?? announced, payload, { errors });
+    }
+    if (announced && body.hash && body.hash !== announced)
+      return fail('The bundle does not match the announced build', announced);
+
+    if (is_newest()) this._injectCss(key, body.css);
+    let exports: Json;
+    try {
+      exports = await this._evaluate(key, body.js);
+    } catch (cause) {
+      const message = `Bundle failed to evaluate: ${(cause as Error)?.message || String(cause)}`;
+      return fail(message, body.hash ?? null, { error: 'evaluate', status: 'error', cause });
+    }
+    const hash = body.hash ?? announced;
+    const Component = exports?.default ?? null;
+    const ScreenClass = exports?.CustomScreen ?? null;
+    if (!Component) {
+      const payload = { error: 'no_default_export', status: 'error' };
+      return fail(no_component, hash, payload, { Component, ScreenClass });
+    }
+    const entry: CustomViewEntry = { status: 'ok', hash, Component, ScreenClass, errors: [], channel };
+    if (is_newest()) this._setEntry(key, entry);
+    return entry;
+  }
+
+  /** Also what a refusal says. */
+  async _getJson(path: string, args: Json): Promise<{ status: number; body: Json }> {
+    const abort = typeof AbortController === 'function' ? new AbortController() : undefined;
+    const result = await this.connection.dispatch('GET', path, args, true, false, false, abort);
+    if (typeof Response === 'function' && result instanceof Response)
+      return { status: result.status, body: await result.json().catch(() => null) };
+    return isRecord(result) ? { status: 200, body: result } : { status: 404, body: null };
+  }
+
+  _describeFailure({ status, errors, error, message }: Json, http_status: number): string {
+    const first: BuildError | undefined = status === 'error' && Array.isArray(errors) && errors[0];
+    if (first) {
+      const { text = 'error', file, line } = first;
+      const place = file ? ` (${file}${line ? `:${line}` : ''})` : '';
+      return `Build failed: ${text || 'error'}${place}`;
+    }
+    const known = messages.get(error)?.(message);
+    return known || message || error || `Custom view bundle unavailable (${http_status})`;
+  }
+
+  _injectCss(key: string, css?: string) {
+    if (typeof document === 'undefined') return;
+    for (const style of document.querySelectorAll(`style[${mark}]`)) {
+      if (style.getAttribute(mark) === key) style.remove();
+    }
+    if (!css) return;
+    const style = document.createElement('style');
+    style.setAttribute(mark, key);
+    style.textContent = css;
+    document.head.appendChild(style);
+  }
+
+  async _evaluate(key: string, js: string): Promise<Json> {
+    // The browser's tools call the module by this name.
+    const source = `${js}\n//# sourceURL=brimora-custom-view://${encodeURIComponent(key)}/bundle.js`;
+    const address = this._createObjectURL(new Blob([source], { type: 'text/javascript' }));
+    try {
+      return await this._importModule(address ?? '', { key, source });
+    } finally {
+      this._revokeObjectURL(address);
+    }
+  }
+}

@@ -1,0 +1,24 @@
+import type { Json } from '../expr/types';
+import type { Connection } from './connection/connection';
+
+export const GOOGLE_PORTAL_OPERATIONS = Object.freeze({
+  DRIVE_LIST_CHILD_FOLDERS: 'drive.list_child_folders',
+  DRIVE_GET_FOLDER_METADATA: 'drive.get_folder_metadata',
+});
+
+export interface GooglePortalCall {
+  operation: string;
+  /** Of the record that holds the credentials. */
+  credentialId: Json;
+  payload?: Json;
+}
+
+/** The server does it, with credentials that stay there. */
+export async function postGooglePortalOperation(
+  connection: Pick<Connection, 'dispatch'> | null | undefined,
+  { operation, credentialId, payload }: GooglePortalCall,
+): Promise<Json> {
+  if (!connection?.dispatch) return { error: 'No connection' };
+  const body = { operation, credential_id: credentialId, payload: payload ?? {} };
+  return connection.dispatch('POST', '/google/operation', body);
+}
