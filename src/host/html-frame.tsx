@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { View } from 'react-native';
 import { WebView } from 'react-native-webview';
 import { frame_height, type HtmlFrameProps, html_document, read_message } from './html-document';
@@ -8,10 +8,12 @@ import { openExternal } from './links';
 export function HtmlFrame(props: HtmlFrameProps) {
   const { html, label, css } = props;
   const [content, set_content] = useState(0);
+  // Each document names its script anew: made once, or every redraw would load the page again.
+  const page = useMemo(() => ({ html: html_document(html, css) }), [html, css]);
   return (
     <View aria-label={label} style={{ width: '100%', height: frame_height(content, props) as number }}>
       <WebView
-        source={{ html: html_document(html, css) }}
+        source={page}
         originWhitelist={['*']}
         style={{ backgroundColor: 'transparent' }}
         allowFileAccess={false}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useFrameMessages } from './frame-messages';
 import { frame_height, type HtmlFrameProps, html_document, read_message } from './html-document';
 import { openExternal } from './links';
@@ -7,6 +7,8 @@ import { openExternal } from './links';
 export function HtmlFrame(props: HtmlFrameProps) {
   const { html, label, css } = props;
   const [content, set_content] = useState(0);
+  // Each document names its script anew: made once, or every redraw would load the page again.
+  const page = useMemo(() => html_document(html, css), [html, css]);
   const frame = useFrameMessages(data => {
     const message = read_message(data);
     if (!message) return;
@@ -15,11 +17,13 @@ export function HtmlFrame(props: HtmlFrameProps) {
   });
   return (
     <iframe
+      // Another page in the same frame would be an entry in the browser's history.
+      key={page}
       ref={frame}
       title={label ?? 'Content'}
       sandbox="allow-scripts"
       referrerPolicy="no-referrer"
-      srcDoc={html_document(html, css)}
+      srcDoc={page}
       style={{ border: 0, width: '100%', height: frame_height(content, props), display: 'block' }}
     />
   );
