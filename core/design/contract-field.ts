@@ -1,11 +1,11 @@
-import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import { read_stored_fields } from '../fields/stored-fields';
 import type { FieldDefinition } from '../fields/types';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
-import { ask, is_id, list_of, object_with } from '../session/reading';
+import { ask, is_id, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import { build_form, default_values, post_record, save_once } from './edition-forms';
 import type { FieldContractType } from './editor-config';
@@ -137,8 +137,6 @@ export function open(editor: ScreenEditor, given: ContractFieldOptions & { field
   return made;
 }
 
-const is_fields = list_of(object_with<FieldDefinition>({ id: is_id }));
-
 export async function save(editor: ScreenEditor, field: Field): Promise<boolean> {
   const form = field.edition_screen;
   return !!form && save_once(form, () => save_field(editor, form, field));
@@ -157,8 +155,7 @@ async function save_field(editor: ScreenEditor, form: Screen, field: Field): Pro
     key,
     known: () => screen.fields.map(({ id }) => id),
     look: async () => {
-      const args = { view_id, search: [], pivot_values: {}, model: screen.model, environment: environment() };
-      const fields = await ask(editor.connection, '/view/fields', args, is_fields, { tell: true });
+      const fields = await read_stored_fields(screen);
       const is_same = (each: FieldDefinition) => each.type === type && each.description === description;
       return fields && fields.map(each => ({ id: each.id, is_same: is_same(each) }));
     },

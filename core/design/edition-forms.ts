@@ -10,6 +10,7 @@ import { add_screen } from '../session/add-screen';
 import { failedAtNetwork, isRecord, succeeded } from '../session/answers';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
+import { tellUnsent } from '../session/network-failure';
 import type { FormDescription } from './editor-config';
 
 /** The forms of design mode: the server's own views, and those that are built here from a description. */
@@ -162,7 +163,10 @@ export async function post_record(screen: Screen, record: Record, saving: Saving
   if (is_new && lost) {
     // The creation may have been done all the same. Then this is a change of what it made.
     const rows = await saving.look();
-    if (!rows) return false;
+    if (!rows) {
+      tellUnsent(screen.connection);
+      return false;
+    }
     key = rows.find(({ id, is_same }) => is_same && !lost.has(String(id)))?.id ?? key;
   }
   const known = lost ?? new Set(saving.known().map(String));

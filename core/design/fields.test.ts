@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import type { Json } from '../expr/types';
+import type { ContentAttachmentField } from '../fields/content';
 import type { Field } from '../fields/field/field';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { signedIn, snackTexts } from '../session/testing';
@@ -104,6 +105,15 @@ test('a field that was never saved has nothing on the server', async () => {
   ]);
 });
 
+test('a field whose deletion got no answer is gone', async () => {
+  const { screen } = await design(party_form);
+  const field = screen.get_field_by_name('email')!;
+  server.world.faults.add({ path: '*/field/delete', drop: 'after', times: 1 });
+  expect([await field.delete_field(), screen.fields.includes(field)]).toEqual([true, false]);
+  server.world.faults.add({ path: '*/field/delete', drop: 'before', times: 1 });
+  expect(await screen.get_field_by_name('phone')!.delete_field()).toBe(false);
+});
+
 test('a section and a field in it are saved in one go', async () => {
   const { screen, editor } = await design(party_form);
   const group = await new_field(editor, 'Numbers', 'group', 'numbers');
@@ -177,4 +187,25 @@ test('without a contract the server’s own form edits a field', async () => {
     editor.has_pending_changes(),
     connection.editor_config.left_toolbar,
   ]).toEqual([1, 0, 'fields']);
+});
+
+test('a picture of the view is replaced: the former file goes when the definition has been saved', async () => {
+  const { screen, editor } = await design(81);
+  const emblem = screen.get_field_by_name('emblem') as ContentAttachmentField;
+  await filled(editor.openFieldScreen({ field_id: emblem.id }).field_screen);
+  const attachments = () => server.world.db.all('attachment').map(({ id }) => id);
+  const before = attachments();
+  emblem.remove_content();
+  emblem.temporary_file_info = { name: 'new.png', type: 'image/png' };
+  emblem.set_attachment_uri('data:image/png;base64,AA==');
+  server.world.faults.add({ path: '*/new_save', status: 400, error: 'Not now', times: 1 });
+  await emblem.save_content();
+  expect([attachments().length, attachments().includes(1)]).toEqual([before.length + 1, true]);
+  await emblem.save_content();
+  const kept = view(81).fields.find(({ name }) => name === 'emblem')!.widget_context.attachment_id;
+  expect([attachments().includes(1), attachments().length, attachments().includes(kept)]).toEqual([
+    false,
+    before.length,
+    true,
+  ]);
 });

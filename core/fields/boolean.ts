@@ -1,8 +1,12 @@
 import type { Record as DataRecord } from '../records/record/record';
 import { Field } from './field/field';
+import { read_flag } from './read-text';
 
 export class BooleanField extends Field {
   override get_value(record: DataRecord): boolean {
     return Boolean(super.get_value(record));
+  }
+  override read_text(text: string): boolean | undefined {
+    return read_flag(text);
   }
 }

@@ -9,6 +9,9 @@ export class CharField extends Field {
   override get_value(record: DataRecord): Json {
     return super.get_value(record) || '';
   }
+  override read_text(text: string): string {
+    return text.replace(/[\r\n]+/g, ' ');
+  }
 }
 
 /** Long texts are edited in an editor of their own where rows are narrow. */
@@ -25,5 +28,8 @@ export class TextField extends CharField {
     super(definition, screen);
     suit_to_rows(this);
     this.default_value_editor_style = editor_style(definition, { height: 500, width: 400 });
+  }
+  override read_text(text: string): string {
+    return text;
   }
 }

@@ -2,7 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
-import { succeeded } from '../session/answers';
+import { translated } from '../session/translated';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
@@ -18,11 +18,14 @@ export abstract class ContentField extends Field {
     if (this.edition_field && this.edition_record) this.edition_field.set_value(value, this.edition_record);
   }
   /** Saves the definition; the designer then leaves the field. */
-  protected async save_and_leave(): Promise<void> {
+  protected async save_and_leave(): Promise<boolean> {
     const editor = this.layout_screen?.editor;
-    if (!(await this.save({ apply_change: true })) || !editor) return;
-    editor.set_field_in_edition(false);
-    editor.config.set_left_toolbar(editor.default_left_toolbar, { origin_screen: this.layout_screen }, []);
+    if (!(await this.save({ apply_change: true }))) return false;
+    if (editor) {
+      editor.set_field_in_edition(false);
+      editor.show_default_toolbar();
+    }
+    return true;
   }
 }
 
@@ -92,19 +95,24 @@ export class ContentAttachmentField extends ContentField {
     this.set_attachment_id(false);
     this.temporary_file_info = false;
   }
+  /** The former file goes last: until the definition is saved, the view shows it. */
   async save_content(): Promise<void> {
-    const handler = this.layout_screen!.attachment_handler;
-    if (this.temporary_file_info) {
-      const { temporary_file_info: file, attachment_uri: data } = this;
-      const id = await handler.add_attachment_free_attachment(file, definition_model, this.id, data);
+    const { attachment_handler: handler, notifications, locale } = this.layout_screen!;
+    const { temporary_file_info: file, attachment_uri: data, attachment_backup: removed } = this;
+    if (file && Number(this.id) < 0) {
+      const message = translated(locale, 'Save the field before you add its file.');
+      notifications.addSnack({ message, level: 'warning' });
+      return;
+    }
+    if (file) {
+      const id = Number(await handler.add_attachment_free_attachment(file, definition_model, this.id, data));
       // The file stays chosen, and the former one where it is.
-      if (!succeeded(id)) return;
+      if (!(id > 0)) return;
       this.temporary_file_info = false;
       this.set_edition_value(id);
-      void this.save_and_leave();
     }
-    if (!this.attachment_backup) return;
-    const removed = this.attachment_backup;
+    if (!this.pending_changes && !removed) return;
+    if (!(await this.save_and_leave()) || !removed) return;
     this.attachment_backup = false;
     await handler.delete_attachments(removed);
   }

@@ -15,6 +15,7 @@ import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { calendar_grains } from '../session/locale-formats';
 import { Field } from './field/field';
+import { read_moment } from './read-text';
 import type { FieldDefinition } from './types';
 
 /** What dates and times share: text forms in the user's format, reduced in the rows of a grouped list. */
@@ -32,6 +33,9 @@ abstract class TemporalField extends Field {
   /** The form in which the server exchanges a picked value; null when it is invalid. */
   format_value(value: Json): string | null {
     return this.locale?.format_date_value(value, this.kind) ?? null;
+  }
+  override read_text(text: string): string | undefined {
+    return read_moment(text, this.kind, this.locale);
   }
   override get_string_value(record: DataRecord, value?: Json, grain: Json = false): string {
     const shown = value || record.get_value(this.name);

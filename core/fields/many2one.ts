@@ -6,6 +6,7 @@ import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
 import { new_uuid } from '../session/uuid';
 import { Field } from './field/field';
+import { by_label } from './read-text';
 import * as relation_options from './relation-options';
 import * as picker from './relation-picker';
 import type { FieldDefinition, RelationOption, Style } from './types';
@@ -176,6 +177,9 @@ export class Many2OneField extends Field {
   /** The text is for widgets that search; the server answers all options. */
   getOptions(record: DataRecord, _text?: string): Promise<RelationOption[]> {
     return relation_options.get_options(this, record);
+  }
+  override async read_text(text: string, record: DataRecord): Promise<Json> {
+    return by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
   get_target_model_fields(): Promise<Json> {
     return this.layout_screen!.connection.dispatch('GET', `/data/${this.target_model}/fields`, {});

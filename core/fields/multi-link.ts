@@ -8,6 +8,7 @@ import type { FieldDomain } from '../screens/types';
 import { add_screen } from '../session/add-screen';
 import { sameId } from '../session/answers';
 import { Many2OneField } from './many2one';
+import { each_by_label } from './read-text';
 import type { FieldDefinition } from './types';
 
 const has_id = (ids: Json[], id: Json) => ids.some(other => sameId(other, id));
@@ -75,6 +76,9 @@ export class MultiLinkField extends Many2OneField {
       [this.data_name]: named ? targets : [],
     });
     if (!named) void this.extend_value(record);
+  }
+  override async read_text(text: string, record: DataRecord): Promise<Json> {
+    return each_by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
   override async extend_value(record: DataRecord): Promise<Json> {
     const ids = record.get_value(this.name);

@@ -28,6 +28,9 @@ abstract class NumberField extends Field {
     if (former === this.fault) record.set_errors(others);
     return super.set_value(read ?? null, record);
   }
+  override read_text(text: string, record: DataRecord): number | undefined {
+    return this.read(text.trim(), record);
+  }
   protected plain(value: Json): number | null {
     return is_number(value) ? value : null;
   }

@@ -4,6 +4,7 @@ import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { Field } from './field/field';
+import { by_label, each_by_label } from './read-text';
 import type { FieldDefinition, SelectionOption, Style } from './types';
 
 /** Options come as a list, as the JSON text of one, or as lines of "value:label:colour". */
@@ -58,6 +59,9 @@ export class SelectionField extends OptionField {
     if (value && typeof value === 'object') return value.label ?? '';
     return this.option_of(value ?? super.get_value(record))?.label ?? '';
   }
+  override read_text(text: string): Json {
+    return by_label(this.selection_options, text, ({ label }) => label)?.value;
+  }
   override get_style(record: DataRecord, value?: Json): Style {
     return this.color_of(plain_value(value ?? super.get_value(record)));
   }
@@ -87,6 +91,9 @@ export class MultiSelectionField extends OptionField {
       .filter(option => option !== undefined)
       .map(option => option.label)
       .join(',');
+  }
+  override read_text(text: string): Json {
+    return each_by_label(this.selection_options, text, ({ label }) => label);
   }
   override get_style(record: DataRecord, value?: Json): Style {
     if (!value) return super.get_style(record);

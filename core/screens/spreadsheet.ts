@@ -3,9 +3,13 @@ import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import type { ContextMenuOption } from '../fields/types';
 import type { Record } from '../records/record/record';
 import { in_background } from '../session/background';
 import { given_search } from '../session/search-state';
+import { read_cells } from './cells/clipboard-text';
+import * as fill from './cells/fill';
+import { paste } from './cells/paste';
 import { ScreenLayout } from './layout';
 import { drag_target, keep_position, type RowDrag } from './row-drag';
 import { SELECTOR } from './screen/derived';
@@ -32,7 +36,7 @@ export class SpreadsheetScreen extends Screen {
   @observable accessor dragging_row = false;
   @observable accessor row_on_drag = -1;
   @observableRef accessor switching_row: [position: number, direction: 'up' | 'down'] | [] | false = false;
-  @observable accessor fill_drag = false;
+  @observableRef accessor fill_drag: fill.FillDrag | false = false;
   private field_filter: string | undefined;
   columns_map_args: Partial<columns.ColumnsChange> = {};
 
@@ -223,6 +227,65 @@ export class SpreadsheetScreen extends Screen {
   }
   persist_record_position(record: Record, position: number): Promise<Json> | undefined {
     return keep_position(this, record, position);
+  }
+
+  // Cells, in the grids of browser hosts. Positions of columns count the selection column.
+  copy_to_clipboard(records: readonly Record[] | false = false, fields: readonly Field[] | false = false) {
+    return fill.copy(this, records, fields);
+  }
+  pasteValuesFromClipboard({ columnIndex, rowIndex, event }: fill.CellPosition & { event: Json }) {
+    event.preventDefault();
+    const text = event.clipboardData.getData('Text') || event.clipboardData.getData('text/plain');
+    return this.pasteValues(rowIndex, columnIndex, read_cells(text));
+  }
+  pasteValues(start_row: number, start_column: number, lines: readonly (readonly string[])[]): Promise<void> {
+    return paste(this, start_row, start_column, lines);
+  }
+  @action fill_column({ field, source_row, target_rows, mode = 'all' }: fill.FillOptions): Record[] {
+    return fill.fill_column(this, field, source_row, target_rows, mode);
+  }
+  get_fill_targets({
+    source_row,
+    direction,
+  }: {
+    source_row: number;
+    direction: fill.FillDirection;
+  }): number[] {
+    return fill.fill_targets(this, source_row, direction);
+  }
+  copy_fill_menu(options: {
+    field: Field;
+    columnIndex?: number;
+    source_row: number;
+    direction: fill.FillDirection;
+  }) {
+    fill.ask_and_fill(this, options.field, options.source_row, options.direction);
+  }
+  persist_filled_records(records: readonly Record[]): Promise<void> {
+    return fill.persist(this, records);
+  }
+  run_fill_on_change(field: Field, records: readonly Record[]): void {
+    fill.run_on_change(this, field, records);
+  }
+  start_fill_drag({ columnIndex, source_row }: { columnIndex: number; source_row: number }): void {
+    this.fill_drag = { columnIndex, source_row, current_row: source_row };
+  }
+  update_fill_drag(current_row: number): void {
+    if (this.fill_drag) this.fill_drag = { ...this.fill_drag, current_row };
+  }
+  cancel_fill_drag(): void {
+    this.fill_drag = false;
+  }
+  end_fill_drag(): void {
+    fill.end_drag(this);
+  }
+  /** For a `Cell`; calendars offer something else for an event. */
+  get_context_menu_options(cell: Json): ContextMenuOption[] {
+    return fill.cell_menu(this, cell);
+  }
+  open_cell_context_menu(cell: fill.Cell, event: Json): void {
+    const menu = this.group.context_menu_handler;
+    if (menu) menu.open(this, event.target, cell as Json, '', event);
   }
 
   // Columns, in design mode.

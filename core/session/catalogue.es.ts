@@ -1,6 +1,18 @@
 /** The Spanish of texts that the server has no terms for. Texts in braces are filled in by the callers. */
 export const spanish: { [english: string]: string } = {
   Email: 'Correo electrónico',
+  "These cells can't be read and stay as they were:": 'Estas celdas no se pueden leer y quedan como estaban:',
+  'Save the field before you add its file.': 'Guarde el campo antes de añadir su archivo.',
+  'Copy up': 'Copiar hacia arriba',
+  'Copy down': 'Copiar hacia abajo',
+  Filled: 'Rellenadas',
+  'rows on this page': 'filas de esta página',
+  'Some cells already have values. How do you want to copy ?':
+    'Algunas celdas ya tienen valores. ¿Cómo desea copiar?',
+  'Only empty cells': 'Solo las celdas vacías',
+  'Replace all values': 'Reemplazar todos los valores',
+  'X Discard': 'X Descartar',
+  'Save changes before closing ?': '¿Guardar los cambios antes de cerrar?',
   Password: 'Contraseña',
   Login: 'Iniciar sesión',
   'Forgot Password ?': '¿Olvidó su contraseña?',

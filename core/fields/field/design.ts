@@ -2,8 +2,9 @@ import type { Json } from '../../expr/types';
 import { own } from '../../records/by-name';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { succeeded } from '../../session/answers';
+import { sameId, succeeded } from '../../session/answers';
 import { write_design } from '../../session/design-write';
+import { read_stored_fields } from '../stored-fields';
 import type { ContextMenuOption, FieldDefinition, Style } from '../types';
 import type { Field } from './field';
 
@@ -245,10 +246,16 @@ export function edit_field(field: Field, options: Json): Json {
   return screen?.editor ? screen.editor.openFieldScreen({ field_id: field.real_id, ...options }) : undefined;
 }
 
+/** By an earlier deletion whose answer got lost, or by a colleague. */
+async function is_gone({ layout_screen, real_id }: Field): Promise<boolean> {
+  const stored = await read_stored_fields(layout_screen!);
+  return !!stored && !stored.some(({ id }) => sameId(id, real_id));
+}
+
 export async function delete_field(field: Field): Promise<boolean> {
   if (!is_new(field)) {
     const answer = await post(field, '/view_handler/field/delete', { values: { [field.real_id]: {} } });
-    if (!succeeded(answer)) return false;
+    if (!succeeded(answer) && !(await is_gone(field))) return false;
   }
   drop_pending_save(field);
   field.remove_from_view();

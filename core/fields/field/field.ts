@@ -271,6 +271,10 @@ export class Field {
   set_value(value: Json, record: DataRecord): unknown {
     return record.set_value(this.name, value);
   }
+  /** The value that a text from elsewhere stands for, as `set_value` takes it; nothing when it can't be told. */
+  read_text(_text: string, _record: DataRecord): Json {
+    return undefined;
+  }
   get_prefix_value(_record?: DataRecord | false): Json {
     return this.prefix;
   }

@@ -283,7 +283,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     this.selectedSlots = after_click(this, slot, keys);
     this.lastClickedSlot = slot;
   }
-  get_context_menu_options(info?: SlotInfo | PlainEvent | null): ContextMenuOption[] {
+  override get_context_menu_options(info?: SlotInfo | PlainEvent | null): ContextMenuOption[] {
     if (!info?.start || this.currentView !== 'month') return [];
     const open_day = () => {
       this.setCurrentView('day');

@@ -1,0 +1,12 @@
+import { environment } from '../expr/environment';
+import type { Screen } from '../screens/screen/screen';
+import { ask, is_id, list_of, object_with } from '../session/reading';
+import type { FieldDefinition } from './types';
+
+const is_fields = list_of(object_with<FieldDefinition>({ id: is_id }));
+
+/** The fields that the view has on the server now; false when they can't be read. */
+export function read_stored_fields({ connection, id, model }: Screen): Promise<FieldDefinition[] | false> {
+  const args = { view_id: id, search: [], pivot_values: {}, model, environment: environment() };
+  return ask(connection, '/view/fields', args, is_fields);
+}

@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../expr/environment';
+import type { Json } from '../expr/types';
+import { snackTexts } from '../session/testing';
+import { read_cells } from './cells/clipboard-text';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { connection, open_view, server, until, with_server } from './testing';
+
+with_server();
+beforeEach(() => declareEnvironment('web'));
+afterEach(() => {
+  declareEnvironment('native');
+  vi.unstubAllGlobals();
+});
+
+const specimens = 80;
+const open = () => open_view<SpreadsheetScreen>(connection, specimens);
+const column = (list: SpreadsheetScreen, name: string) =>
+  list.visible_fields.findIndex(field => (field as Json).name === name);
+const stored = () => server.world.db.all('specimen');
+const copied = (text: string): Json => ({ preventDefault() {}, clipboardData: { getData: () => text } });
+
+test.each([
+  [
+    'a table',
+    'a\tb\r\nc\td\r\n',
+    [
+      ['a', 'b'],
+      ['c', 'd'],
+    ],
+  ],
+  ['an empty cell and an empty row', 'a\t\tb\n\nc', [['a', '', 'b'], [''], ['c']]],
+  ['quotes', '"one\ntwo"\t"say ""hi"""\t5" pipe\n', [['one\ntwo', 'say "hi"', '5" pipe']]],
+  ['nothing', '\r\n', []],
+])('the clipboard holds %s', (_case, text, cells) => {
+  expect(read_cells(text)).toEqual(cells);
+});
+
+test('ten rows of a spreadsheet land in a list, each cell read as people write it', async () => {
+  const list = await open();
+  const before = stored().length;
+  const first = list.data.records.length;
+  const party = server.world.db.all('party')[2]!;
+  const lines = Array.from({ length: 10 }, (_, row) =>
+    [`Row ${row}`, '1.000', '2,50', 'yes', '3/9/2026', '03/09/2026 14:30', '7:05', '', '', party.name].join(
+      '\t',
+    ),
+  );
+  await list.pasteValuesFromClipboard({
+    columnIndex: column(list, 'name'),
+    rowIndex: first,
+    event: copied(`${lines.join('\r\n')}\r\n`),
+  });
+  const added = stored().slice(before);
+  expect([added.length, added.map(({ name }) => name)]).toEqual([10, lines.map(line => line.split('\t')[0])]);
+  const moment = new Date(2026, 2, 9, 14, 30).toISOString().slice(0, 19).replace('T', ' ');
+  for (const row of added)
+    expect(row).toMatchObject({
+      whole: 1000,
+      decimal: 2.5,
+      yes: true,
+      day: '2026-03-09',
+      moment,
+      clock: '07:05:00',
+      party: party.id,
+    });
+  expect(snackTexts(connection)).toEqual([]);
+});
+
+test('a cell that can not be read stays and is named; an empty one leaves its target alone', async () => {
+  const list = await open();
+  const [record] = list.data.records as Json;
+  const [row] = stored();
+  const { whole, day, yes } = row!;
+  await list.pasteValues(0, column(list, 'name'), [['Renamed', 'many', '', 'perhaps', '31/31/2026']]);
+  expect(stored()[0]).toMatchObject({ name: 'Renamed', whole, yes, day });
+  expect(record._errors).toEqual({});
+  expect(snackTexts(connection)).toEqual([
+    expect.stringMatching(/^These cells.*: many; .*: perhaps; .*: 31\/31\/2026$/),
+  ]);
+});
+
+test('a column is filled down, up and by dragging; filled cells are asked about', async () => {
+  const list = await open();
+  const field = list.get_field_by_name('name')!;
+  const names = () => list.data.records.slice(0, 3).map(row => row.get_value('name'));
+  const [one, two, three] = names();
+  const columnIndex = column(list, 'name');
+  list.start_fill_drag({ columnIndex, source_row: 1 });
+  list.update_fill_drag(2);
+  list.end_fill_drag();
+  expect([names(), list.fill_drag]).toEqual([[one, two, two], false]);
+  await until(() => stored().filter(({ name }) => name === two).length === 2);
+  expect(three).not.toBe(two);
+
+  list.copy_fill_menu({ field, source_row: 1, direction: 'up' });
+  const [dialog] = connection.notifications.dialog_queue as Json[];
+  dialog.actions.find((each: Json) => each.name === 'Only empty cells').callback();
+  expect(names()[0]).toBe(one);
+  dialog.actions.find((each: Json) => each.name === 'Replace all values').callback();
+  expect(names()[0]).toBe(two);
+  const labels = list.get_context_menu_options({
+    field,
+    columnIndex,
+    rowIndex: 0,
+    record: list.data.records[0]!,
+  });
+  expect(labels.map(({ label }) => label).slice(0, 3)).toEqual(['Copy up', 'Copy down', 'Copy']);
+});
+
+test('what was copied can be pasted', async () => {
+  const list = await open();
+  let text = '';
+  vi.stubGlobal('navigator', { clipboard: { writeText: async (given: string) => (text = given) } });
+  const names = ['name', 'whole', 'decimal', 'day', 'moment', 'clock', 'one', 'party'];
+  const fields = names.map(name => list.get_field_by_name(name)!);
+  const [source] = list.data.records;
+  await list.copy_to_clipboard([source!], fields);
+  const cells = read_cells(text)[0]!;
+  for (const [index, field] of fields.entries()) {
+    if (!cells[index]) continue;
+    const value = await field.read_text(cells[index], source!);
+    const plain = value?.id ?? value;
+    expect([field.name, plain]).toEqual([field.name, source!.get_value(field.name)]);
+  }
+});

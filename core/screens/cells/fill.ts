@@ -1,0 +1,174 @@
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { ContextMenuOption } from '../../fields/types';
+import { has_changes } from '../../records/record/edits';
+import type { Record } from '../../records/record/record';
+import { in_background } from '../../session/background';
+import { is_session_over } from '../../session/own-session';
+import { translated } from '../../session/translated';
+import type { SpreadsheetScreen } from '../spreadsheet';
+
+export type FillMode = 'all' | 'empty';
+export type FillDirection = 'up' | 'down';
+
+export interface CellPosition {
+  columnIndex: number;
+  rowIndex: number;
+}
+export interface FillOptions {
+  field?: Field;
+  source_row: number;
+  target_rows: readonly number[];
+  mode?: FillMode;
+}
+export interface Cell extends CellPosition {
+  field?: Field;
+  record: Record;
+}
+
+export interface FillDrag {
+  columnIndex: number;
+  source_row: number;
+  current_row: number;
+}
+
+const is_readonly = (screen: SpreadsheetScreen, field: Field, record: Record): boolean =>
+  screen.readonly || !!field.get_state_attrs(record).readonly;
+
+/** Answers the records that it has changed. Nothing is saved yet. */
+export function fill_column(
+  screen: SpreadsheetScreen,
+  field: Field | undefined,
+  source_row: number,
+  target_rows: readonly number[],
+  mode: FillMode,
+): Record[] {
+  const source = screen.data.get_record_by_index(source_row);
+  if (!source || !field || screen.readonly) return [];
+  const { name } = field;
+  const companion: string | undefined = (field as Json).data_name;
+  const value = source.get_value(name) ?? null;
+  const values = {
+    [name]: value,
+    ...(companion && { [companion]: value && (source.get_value(companion) ?? null) }),
+  };
+  const changed = target_rows.flatMap(row => {
+    const record = screen.data.get_record_by_index(row);
+    const skipped =
+      !record ||
+      record === source ||
+      is_readonly(screen, field, record) ||
+      (mode === 'empty' && field.has_value(record));
+    return skipped ? [] : [record];
+  });
+  for (const record of changed) record.set_values({ ...values });
+  screen.run_fill_on_change(field, changed);
+  return changed;
+}
+
+/** The chosen rows, or all on one side; the nearest first. */
+export function fill_targets(
+  screen: SpreadsheetScreen,
+  source_row: number,
+  direction: FillDirection,
+): number[] {
+  const { records } = screen.data;
+  const source = records[source_row];
+  const selected = screen.selected_records;
+  if (source && selected.length > 1 && selected.includes(source)) {
+    return selected.map(record => records.indexOf(record)).filter(row => row >= 0 && row !== source_row);
+  }
+  const rows = [...records.keys()];
+  return direction === 'down' ? rows.slice(source_row + 1) : rows.slice(0, Math.max(0, source_row)).reverse();
+}
+
+export function ask_and_fill(
+  screen: SpreadsheetScreen,
+  field: Field,
+  source_row: number,
+  direction: FillDirection,
+): void {
+  const targets = screen.get_fill_targets({ source_row, direction });
+  if (!targets.length) return;
+  const t = (text: string) => translated(screen.locale, text);
+  const fill = (mode: FillMode) => () => {
+    const changed = screen.fill_column({ field, source_row, target_rows: targets, mode });
+    in_background(screen.persist_filled_records(changed));
+    const message = `${t('Filled')} ${changed.length} ${t('rows on this page')}`;
+    screen.notifications.addSnack({ message, persistant: false });
+    return true;
+  };
+  const taken = targets.some(row => {
+    const record = screen.data.get_record_by_index(row);
+    return record && field.has_value(record);
+  });
+  if (!taken) {
+    fill('all')();
+    return;
+  }
+  const message = t('Some cells already have values. How do you want to copy ?');
+  const actions = [
+    { name: t('Only empty cells'), color: 'secondary', callback: fill('empty') },
+    { name: t('Replace all values'), color: 'primary', callback: fill('all') },
+  ];
+  screen.notifications.addDialog({ message, html: true, actions }, true);
+}
+
+/** Rows of a record are saved with it; others one after another, each on its own. */
+export async function persist(screen: SpreadsheetScreen, records: readonly Record[]): Promise<void> {
+  const changed = screen.auto_save ? records.filter(has_changes) : [];
+  if (!changed.length) return;
+  const save = screen.default_save_action;
+  if (!save) {
+    screen.notifications.addSnack({ message: 'No default save action defined', level: 'error' });
+    return;
+  }
+  for (const record of changed) {
+    if (is_session_over(screen)) return;
+    await save.execute([record]);
+  }
+}
+
+export function run_on_change(screen: SpreadsheetScreen, field: Field, records: readonly Record[]): void {
+  if (screen.auto_save) return;
+  for (const record of records) field.custom_on_change({ value: field.get_value(record), record });
+}
+
+export function end_drag(screen: SpreadsheetScreen): void {
+  const drag = screen.fill_drag;
+  screen.cancel_fill_drag();
+  if (!drag || drag.current_row === drag.source_row) return;
+  const { source_row, current_row } = drag;
+  const field = screen.visible_fields[drag.columnIndex];
+  if (!field) return;
+  const first = Math.min(source_row, current_row);
+  const target_rows = Array.from(
+    { length: Math.abs(source_row - current_row) + 1 },
+    (_, index) => first + index,
+  );
+  in_background(screen.persist_filled_records(screen.fill_column({ field, source_row, target_rows })));
+}
+
+export function cell_menu(screen: SpreadsheetScreen, cell: Cell): ContextMenuOption[] {
+  const { field, columnIndex, rowIndex: source_row, record } = cell;
+  if (!field) return [];
+  const own = field.get_context_menu_options(record, screen);
+  if (screen.editor?.design_mode || is_readonly(screen, field, record)) return own;
+  const copy = (label: string, icon: string, direction: FillDirection): ContextMenuOption => ({
+    label: translated(screen.locale, label),
+    icon: { name: icon },
+    action: () => screen.copy_fill_menu({ field, columnIndex, source_row, direction }),
+  });
+  return [copy('Copy up', 'arrow-up-to-line', 'up'), copy('Copy down', 'arrow-down-to-line', 'down'), ...own];
+}
+
+export async function copy(
+  screen: SpreadsheetScreen,
+  records: readonly Record[] | false = false,
+  fields: readonly Field[] | false = false,
+): Promise<void> {
+  const rows = records || screen.data.records;
+  const columns = fields || screen.fields.filter(({ visible }) => visible);
+  await navigator.clipboard.writeText(rows.map(record => record.get_string_value(columns)).join('\r\n'));
+  screen.notifications.addSnack({ message: 'Copied to clipboard', persistant: false });
+}

@@ -1,0 +1,71 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Record } from '../../records/record/record';
+import { is_session_over } from '../../session/own-session';
+import { translated } from '../../session/translated';
+import { SELECTOR } from '../screen/derived';
+import type { SpreadsheetScreen } from '../spreadsheet';
+import { is_blank } from './clipboard-text';
+
+/** How many cells a message names. */
+const named_faults = 5;
+
+/**
+ * Writes texts into a block of cells. Each field reads its own; what it can't read stays as it was and is named.
+ * An empty text leaves its cell alone.
+ */
+export async function paste(
+  screen: SpreadsheetScreen,
+  start_row: number,
+  start_column: number,
+  lines: readonly (readonly string[])[],
+): Promise<void> {
+  const columns = screen.visible_fields;
+  const touched = new Set<Record>();
+  const written: [Field, Record][] = [];
+  const unread: string[] = [];
+  for (const [offset, cells] of lines.entries()) {
+    if (cells.every(is_blank)) continue;
+    const record = row_at(screen, start_row + offset);
+    if (!record) continue;
+    touched.add(record);
+    // In their order: the options of a relation may depend on the cell before it.
+    for (const [index, text] of cells.entries()) {
+      const field = columns[start_column + index];
+      if (!field || (field as Json) === SELECTOR || is_blank(text)) continue;
+      if (field.get_state_attrs(record).readonly) continue;
+      const value = await read(field, text, record);
+      if (is_session_over(screen)) return;
+      if (value === undefined) unread.push(`${field.description}: ${text.trim()}`);
+      else {
+        runInAction(() => void field.set_value(value, record));
+        written.push([field, record]);
+      }
+    }
+  }
+  for (const [field, record] of written) screen.run_fill_on_change(field, [record]);
+  if (unread.length) tell(screen, unread);
+  await screen.persist_filled_records([...touched]);
+}
+
+/** The record of a row; a new one below the last where the list takes new ones. */
+function row_at({ data, allow_create }: SpreadsheetScreen, row: number): Record | undefined {
+  return data.get_record_by_index(row) ?? (allow_create ? data.addRecord() : undefined);
+}
+
+/** Options that can't be read now leave the cell as it was, like a text that means none of them. */
+const read = async (field: Field, text: string, record: Record): Promise<Json> => {
+  try {
+    return await field.read_text(text, record);
+  } catch {
+    return undefined;
+  }
+};
+
+function tell({ notifications, locale }: SpreadsheetScreen, unread: string[]): void {
+  const text = translated(locale, "These cells can't be read and stay as they were:");
+  const rest = unread.length - named_faults;
+  const named = unread.slice(0, named_faults).join('; ');
+  notifications.addSnack({ message: `${text} ${named}${rest > 0 ? `; +${rest}` : ''}`, level: 'warning' });
+}
