@@ -17,6 +17,7 @@ import { CustomViewEditorScreen } from './builder/custom-view/custom-view-editor
 import { PackageEditorScreen } from './builder/package/package-editor';
 import { ReportEditorScreen } from './builder/report/report-editor';
 import { ScenarioEditorScreen } from './builder/scenario/scenario-editor';
+import { DevWorkspaceScreen } from './builder/workspace/dev-workspace';
 import { EditorConfig } from './design/editor-config';
 import { ScreenEditor } from './design/screen-editor';
 import { register_field_classes } from './fields/register';
@@ -66,6 +67,7 @@ const screen_types = {
   report_editor: ReportEditorScreen,
   custom_view_editor: CustomViewEditorScreen,
   computed_view_editor: ComputedViewEditorScreen,
+  dev_workspace: DevWorkspaceScreen,
 };
 for (const [type, screen_class] of Object.entries(screen_types)) screen_type_registry.set(type, screen_class);
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { Agents } from './agents/agents.ts';
+import { type App, make_apps } from './apps.ts';
 import { models } from './data/models.ts';
 import { locales, nobody, type User, users } from './data/users.ts';
 import { Db } from './db/db.ts';
@@ -40,6 +41,7 @@ export class World {
   db!: Db;
   workflows!: Workflows;
   packages!: Packages;
+  apps!: App[];
   designs!: Designs;
   agents!: Agents;
   rooms!: Rooms;
@@ -66,6 +68,7 @@ export class World {
     this.db = new Db(models, this.today);
     this.workflows = new Workflows(this);
     this.packages = new Packages(this.db);
+    this.apps = make_apps(this.db.all('portal.role.template'));
     this.designs = new Designs(this);
     this.db.designs = this.designs;
     this.agents = new Agents(this);

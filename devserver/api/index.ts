@@ -1,11 +1,13 @@
 import { action_routes } from './actions.ts';
 import { ai_routes } from './ai.ts';
+import { app_center_routes } from './app-center.ts';
 import { attachment_routes } from './attachment.ts';
 import { auth_routes } from './auth.ts';
 import { chat_routes } from './chat.ts';
 import { computed_view_routes } from './computed-views.ts';
 import { custom_view_routes } from './custom-views.ts';
 import { data_routes } from './data.ts';
+import { dev_workspace_routes } from './dev-workspace.ts';
 import { field_routes } from './field.ts';
 import { formula_routes } from './formulas.ts';
 import { notification_routes } from './notifications.ts';
@@ -41,5 +43,7 @@ export const api_routes = [
   ...computed_view_routes,
   ...design_routes,
   ...common_package_routes,
+  ...dev_workspace_routes,
+  ...app_center_routes,
   ...chat_routes,
 ];

@@ -37,6 +37,11 @@ export const code_models: Model[] = [
   named('portal.scenario', 'Test scenario', { description: f.text('Description') }, [
     { name: 'A sale from draft to done' },
   ]),
+  named('portal.role.template', 'App', {}, [
+    { name: 'Foundation' },
+    { name: 'Trading' },
+    { name: 'Field visits' },
+  ]),
   named(
     'portal.package',
     'Package',

@@ -93,6 +93,18 @@ export const users: User[] = [
     note: "English, warehouse: shares Eva's phone",
     offline: true,
   },
+  {
+    // No salesperson: their ids end at 6.
+    id: 7,
+    email: 'dora@example.com',
+    password: 'demo',
+    name: 'Dora Lindt',
+    lang: 'en',
+    role: 4,
+    companies: [1],
+    designer: true,
+    note: 'English, developer: editors of code, in the browser host',
+  },
 ];
 
 export const companies = [
@@ -104,6 +116,7 @@ export const roles = [
   { id: 1, name: 'Sales' },
   { id: 2, name: 'Warehouse' },
   { id: 3, name: 'Guest' },
+  { id: 4, name: 'Development' },
 ];
 
 export const locales: Record<string, Values> = {

@@ -97,8 +97,12 @@ export class Package {
   get last(): Commit {
     return this.commits[0]!;
   }
+  /** Paths that differ from the last commit. */
+  get changed(): string[] {
+    return changed_paths(this.commits[0]?.tree ?? new Map(), this.files);
+  }
   get has_uncommitted(): boolean {
-    return !this.commits.length || changed_paths(this.last.tree, this.files).length > 0;
+    return this.changed.length > 0;
   }
   commit(message: string): 'ok' | 'nothing_to_commit' {
     if (!this.has_uncommitted) return 'nothing_to_commit';

@@ -1,3 +1,4 @@
+import { agents } from '../data/agents.ts';
 import { type FieldSource, save, type ViewSource } from './build.ts';
 
 const editor = (
@@ -42,4 +43,13 @@ export const code_views: ViewSource[] = [
     ['title', 'type', 'transformer_apply_modifiers', 'role_parent', 'source_transformer'],
     { computed_disallowed_ftypes: ['one2many', 'attachments'] },
   ),
+  { id: 309, key: 'dev_workspace', name: 'Workspace', type: 'dev_workspace', data_origin: 'none' },
+  {
+    id: 310,
+    key: 'app_manager',
+    name: 'App Center',
+    type: 'app_manager',
+    data_origin: 'none',
+    agents: { operation_mode_agent: agents[0] },
+  },
 ];

@@ -26,11 +26,21 @@ const foods: Node[] = [
   'document.list',
 ];
 const warehouse: Node[] = ['movement.list', 'product.list', 'task.list', 'sale.list'];
+const development: Node[] = [
+  'dev_workspace',
+  'app_manager',
+  {
+    id: 6,
+    name: 'Editors',
+    childs: [300, 301, 302, 303, 304, 305, 306, 307, 308].map(id => `code.${id}`),
+  },
+];
 
 /** What a user sees depends on their company and role. */
 function menu(session: Session): Node[] {
   if (session.role === 3) return [];
   if (session.role === 2) return warehouse;
+  if (session.role === 4) return development;
   return session.company === 2 ? foods : trading;
 }
 

@@ -401,10 +401,10 @@ export class CodeEditorScreen extends FormScreen {
   // Runs and versions
 
   runCode(): Promise<Json> {
-    return running.run_code(this);
+    return running.run(this, this.shown.copy.pkg, '/run', { inputs: {} });
   }
   runTests(): Promise<void> {
-    return running.run_tests(this);
+    return running.run_tests(this, this.shown.copy.pkg);
   }
   @action clearOutput(): void {
     this.output = null;
@@ -417,7 +417,7 @@ export class CodeEditorScreen extends FormScreen {
     return history.load_history(this);
   }
   loadCommitDetail(sha: string): Promise<void> {
-    return history.load_commit(this, sha);
+    return history.load_commit(this, this.shown.copy.pkg, sha);
   }
   @action clearCommitDetail(): void {
     this.selectedCommit = null;
@@ -430,8 +430,8 @@ export class CodeEditorScreen extends FormScreen {
   commitChanges(message?: string): Promise<boolean> {
     return history.commit(this, message);
   }
-  loadFileAtCommit(sha: string, path: string | null = this.activeTab): Promise<void> {
-    return history.load_file_at(this, sha, path);
+  async loadFileAtCommit(sha: string, path: string | null = this.activeTab): Promise<void> {
+    if (path) await history.load_file_at(this, this.shown.copy.pkg, sha, path);
   }
   @action closeDiff(): void {
     this.diffMode = null;

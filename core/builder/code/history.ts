@@ -1,9 +1,21 @@
 import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
 import { isRecord } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
-import { is_done } from '../files/package';
-import { log } from '../tasks';
+import { type CodePackage, is_done } from '../files/package';
+import type { WorkingCopy } from '../files/working-copy';
+import { log, type Tasks } from '../tasks';
 import type { CodeEditorScreen } from './code-editor';
+
+/** Who shows one commit, and a file as it was then. */
+export interface CommitViewer {
+  readonly tasks: Tasks;
+  selectedCommit: string | null;
+  commitDetail: { sha: string; diff: Json } | null;
+  commitDetailLoading: boolean;
+  fileAtContent: { sha: string; path: string; content: string } | null;
+  fileAtLoading: boolean;
+}
 
 export async function load_history(screen: CodeEditorScreen): Promise<void> {
   const { copy } = screen.shown;
@@ -20,16 +32,14 @@ export async function load_history(screen: CodeEditorScreen): Promise<void> {
   });
 }
 
-export async function load_commit(screen: CodeEditorScreen, sha: string): Promise<void> {
+export async function load_commit(screen: CommitViewer, pkg: CodePackage, sha: string): Promise<void> {
   const is_wanted = screen.tasks.begin('commit detail');
   runInAction(() => {
     screen.selectedCommit = sha;
     screen.commitDetail = null;
     screen.commitDetailLoading = true;
   });
-  const answer = await screen
-    .transformerRequest('GET', `/commit/${sha}`)
-    .catch(log('CodeEditorScreen.loadCommitDetail'));
+  const answer = await pkg.request('GET', `/commit/${sha}`).catch(log('A commit could not be read'));
   if (!is_wanted()) return;
   runInAction(() => {
     screen.commitDetailLoading = false;
@@ -39,49 +49,61 @@ export async function load_commit(screen: CodeEditorScreen, sha: string): Promis
   });
 }
 
+/** `shown_as` is the file's name on the screen. */
 export async function load_file_at(
-  screen: CodeEditorScreen,
+  screen: CommitViewer,
+  pkg: CodePackage,
   sha: string,
-  path: string | null,
+  path: string,
+  shown_as = path,
 ): Promise<void> {
-  if (!path) return;
   const is_wanted = screen.tasks.begin('file at commit');
   runInAction(() => {
     screen.fileAtLoading = true;
     screen.fileAtContent = null;
   });
-  const asked = screen.transformerRequest('GET', '/file_at', { sha, path });
-  const answer = await asked.catch(log('CodeEditorScreen.loadFileAtCommit'));
+  const asked = pkg.request('GET', '/file_at', { sha, path });
+  const answer = await asked.catch(log('A former version could not be read'));
   if (!is_wanted()) return;
   runInAction(() => {
     screen.fileAtLoading = false;
     if (is_done(answer) && typeof answer.content === 'string')
-      screen.fileAtContent = { sha, path, content: answer.content };
+      screen.fileAtContent = { sha, path: shown_as, content: answer.content };
   });
 }
 
-/** Drops what was typed and not saved. */
+/** `forget` drops what was typed and not saved, at the moment at which the package changes. */
+export async function revert_package(copy: WorkingCopy, sha: string, forget: () => void): Promise<boolean> {
+  const is_reverted = await copy.as_a_whole(async () => {
+    const answer = await copy.pkg.request('POST', '/revert', { sha });
+    tellNetworkFailure(copy.pkg.connection, answer);
+    if (!is_done(answer) || answer.status !== 'ok') return false;
+    runInAction(forget);
+    return true;
+  });
+  // Without a clear answer it may have been done: older texts must not go back.
+  if (!is_reverted) await copy.reread(true);
+  return is_reverted;
+}
+
+/** Of what the server holds. Saves that are under way are part of it. */
+export async function commit_package(copy: WorkingCopy, message: string): Promise<boolean> {
+  const answer = await copy.as_a_whole(() => copy.pkg.request('POST', '/commit', { message }));
+  tellNetworkFailure(copy.pkg.connection, answer);
+  return is_done(answer) && ['ok', 'nothing_to_commit'].includes(answer.status);
+}
+
 export async function revert(screen: CodeEditorScreen, sha: string): Promise<boolean> {
   const { copy, tabs } = screen.shown;
   if (!copy.exists) return false;
   const is_wanted = screen.tasks.begin('run');
   screen.loading = true;
   try {
-    const is_reverted = await copy.as_a_whole(async () => {
-      const answer = tellNetworkFailure(
-        screen.connection,
-        await copy.pkg.request('POST', '/revert', { sha }),
-      );
-      if (!is_done(answer) || answer.status !== 'ok') return false;
-      runInAction(() => {
-        copy.forget_texts();
-        tabs.clear();
-        if (copy === screen.shown.copy) screen.clearCommitDetail();
-      });
-      return true;
+    const is_reverted = await revert_package(copy, sha, () => {
+      copy.forget_texts();
+      tabs.clear();
+      if (copy === screen.shown.copy) screen.clearCommitDetail();
     });
-    // Without a clear answer it may have been done: older texts must not go back.
-    if (!is_reverted) await copy.reread(true);
     if (copy === screen.shown.copy) {
       await screen.loadFiles();
       await screen.loadHistory();
@@ -95,7 +117,6 @@ export async function revert(screen: CodeEditorScreen, sha: string): Promise<boo
   }
 }
 
-/** Of what the server holds. Saves that are under way are part of it. */
 export async function commit(screen: CodeEditorScreen, given: string | undefined): Promise<boolean> {
   const message = String(given ?? '').trim();
   const { copy } = screen.shown;
@@ -103,9 +124,7 @@ export async function commit(screen: CodeEditorScreen, given: string | undefined
   const is_wanted = screen.tasks.begin('commit');
   screen.committing = true;
   try {
-    const answer = await copy.as_a_whole(() => copy.pkg.request('POST', '/commit', { message }));
-    tellNetworkFailure(screen.connection, answer);
-    if (!is_done(answer) || !['ok', 'nothing_to_commit'].includes(answer.status)) return false;
+    if (!(await commit_package(copy, message))) return false;
     if (copy === screen.shown.copy) await screen.loadHistory();
     return true;
   } catch (error) {

@@ -1,19 +1,30 @@
 import { runInAction } from 'mobx';
 import type { Json } from '../../expr/types';
-import { failedAtNetwork } from '../../session/answers';
-import { message_of } from '../tasks';
-import type { CodeEditorScreen } from './code-editor';
+import { failedAtNetwork, isRecord } from '../../session/answers';
+import type { CodePackage } from '../files/package';
+import { message_of, type Tasks } from '../tasks';
 
-export async function run_code(screen: CodeEditorScreen): Promise<void> {
-  await run(screen, '/run', { inputs: {} }, {});
+/** Who shows what a run put out. */
+export interface Runner {
+  readonly tasks: Tasks;
+  output: Json;
+  loading: boolean;
+  /** Saves the files: why it can't go on, or nothing. */
+  save_first(): Promise<string | undefined>;
 }
-export async function run_tests(screen: CodeEditorScreen): Promise<void> {
-  await run(screen, '/test', {}, { isTestResult: true });
+
+export async function run_tests(screen: Runner, pkg: CodePackage): Promise<void> {
+  await run(screen, pkg, '/test', {}, { isTestResult: true });
 }
 
 /** What runs is what the server has: the files go there first. */
-async function run(screen: CodeEditorScreen, endpoint: string, keys: Json, marks: Json): Promise<void> {
-  const { copy } = screen.shown;
+export async function run(
+  screen: Runner,
+  pkg: CodePackage,
+  endpoint: string,
+  keys: Json,
+  marks: Json = {},
+): Promise<void> {
   const is_wanted = screen.tasks.begin('run');
   const show = (output: Json) => {
     if (is_wanted()) screen.output = output;
@@ -26,9 +37,9 @@ async function run(screen: CodeEditorScreen, endpoint: string, keys: Json, marks
       if (is_wanted()) screen.loading = true;
       show(null);
     });
-    const answer = await copy.pkg.request('POST', endpoint, keys);
-    if (answer === false || failedAtNetwork(answer)) fail('Request failed');
-    else show(endpoint === '/run' ? answer : { ...answer, ...marks });
+    const answer = await pkg.request('POST', endpoint, keys);
+    if (!isRecord(answer) || failedAtNetwork(answer)) fail('Request failed');
+    else show({ ...(answer.error && { success: false }), ...answer, ...marks });
   } catch (error) {
     fail(message_of(error));
   } finally {

@@ -3,6 +3,7 @@ import { common } from '../../expr/common';
 import type { Json } from '../../expr/types';
 import { latestOnly } from '../../session/latest';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { message_of } from '../tasks';
 import { type CodePackage, is_done } from './package';
 import { name_of, normalize_path, path_in, path_of, place_of, upload_path } from './paths';
 import { type Turns, turns_of } from './turns';
@@ -30,6 +31,8 @@ export interface FilesView {
   removed(path: string): void;
   /** The server's text has taken the place of what was typed and not saved. */
   replaced(path: string, typed: string): void;
+  /** The server says whether the package's methods can be loaded. */
+  status?(status: string): void;
 }
 
 const has_place = (entries: readonly Json[], path: string) => {
@@ -43,6 +46,8 @@ const has_place = (entries: readonly Json[], path: string) => {
  */
 export class WorkingCopy {
   @observableRef accessor listing: Listing = { files: [], folders: [] };
+  /** Why the last list could not be read, in the server's words. */
+  list_error = '';
   @observable accessor methods_status = 'ok';
   /** As read, or as edited since. */
   readonly texts = observable.map<string, string>(undefined, { deep: false });
@@ -90,19 +95,29 @@ export class WorkingCopy {
     const is_latest = this.listings();
     try {
       const answer = await this.pkg.request('GET', '/files');
-      if (!is_done(answer) || !Array.isArray(answer.files)) return false;
+      if (!is_done(answer) || !Array.isArray(answer.files)) {
+        this.list_error = String(answer?.error ?? '');
+        return false;
+      }
       const listing = { files: answer.files, folders: Array.isArray(answer.dirs) ? answer.dirs : [] };
       if (is_latest()) {
         runInAction(() => {
           this.listing = listing;
-          this.methods_status = answer.methods_status || 'ok';
+          this.methods_status = 'ok';
+          this.take_status(answer);
         });
       }
       return listing;
     } catch (error) {
+      this.list_error = message_of(error);
       this.log('list', error);
       return false;
     }
+  }
+  @action private take_status(answer: Json) {
+    if (!is_done(answer) || !('methods_status' in answer)) return;
+    this.methods_status = answer.methods_status || 'ok';
+    this.view.status?.(this.methods_status);
   }
 
   /** Reads a file unless its text is here already. */
@@ -244,11 +259,7 @@ export class WorkingCopy {
   private async write(method: string, endpoint: string, keys: Json): Promise<Json> {
     try {
       const answer = await this.pkg.request(method, endpoint, keys);
-      if (is_done(answer) && 'methods_status' in answer) {
-        runInAction(() => {
-          this.methods_status = answer.methods_status || 'ok';
-        });
-      }
+      this.take_status(answer);
       return answer;
     } catch (error) {
       this.log(`${method} ${endpoint}`, error);

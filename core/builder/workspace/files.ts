@@ -1,0 +1,172 @@
+import { runInAction } from 'mobx';
+import { environment } from '../../expr/environment';
+import type { Json } from '../../expr/types';
+import { in_background } from '../../session/background';
+import { name_of, path_in } from '../files/paths';
+import type { UploadOutcome } from '../files/working-copy';
+import type { DevWorkspaceScreen } from './dev-workspace';
+import type { WorkspaceRoot } from './root';
+import {
+  normalizeRel,
+  type ParsedWorkspacePath,
+  parseRootKey,
+  parseWsPath,
+  type WorkspacePath,
+  type WorkspaceRootKey,
+} from './roots';
+
+interface Place {
+  key: WorkspaceRootKey;
+  rel: string;
+  root: WorkspaceRoot;
+}
+
+/** The file that a path names: none for a root itself. */
+function place_of(screen: DevWorkspaceScreen, path: unknown): Place | null {
+  const { key, rel } = parseWsPath(path) ?? {};
+  return key && rel ? { key, rel, root: screen.root(key) } : null;
+}
+
+// Tabs
+
+export async function open_file(screen: DevWorkspaceScreen, path: WorkspacePath, line: number | null) {
+  const place = place_of(screen, path);
+  if (!place) return;
+  runInAction(() => {
+    // What a reading brought after the tab had been closed is old.
+    if (!screen.openTabs.includes(path)) place.root.copy.forget(place.rel);
+    screen.tabs.show(path);
+    if (line) screen.reveal(path, line);
+  });
+  await place.root.copy.open(place.rel);
+}
+
+function may_discard(title: string): boolean {
+  const { confirm } = globalThis as Json;
+  if (environment() !== 'web' || typeof confirm !== 'function') return true;
+  return confirm.call(globalThis, `Discard unsaved changes to ${title}?`);
+}
+
+export function close_tab(screen: DevWorkspaceScreen, path: WorkspacePath) {
+  if (screen.dirtyFiles.has(path) && !may_discard(screen.tabTitle(path))) return;
+  const place = place_of(screen, path);
+  runInAction(() => {
+    screen.tabs.close(path);
+    place?.root.copy.forget(place.rel);
+  });
+}
+
+// Saving
+
+/** The server has other texts now than those that were committed. */
+function note_saved(screen: DevWorkspaceScreen, paths: readonly WorkspacePath[]) {
+  const places = paths.map(path => parseWsPath(path)!);
+  for (const { key } of places) screen._markChanged(key);
+  // The index tells what is in the main files.
+  if (places.some(({ key, rel }) => rel === screen.mainFileOf(key))) in_background(screen.loadIndex());
+}
+
+export async function save_file(screen: DevWorkspaceScreen, path: WorkspacePath): Promise<boolean> {
+  const place = place_of(screen, path);
+  if (!place || !(await place.root.copy.save(place.rel))) return false;
+  note_saved(screen, [path]);
+  return true;
+}
+
+/** Answers the files that could not be saved. The roots don't wait for each other. */
+export async function save_all(screen: DevWorkspaceScreen): Promise<WorkspacePath[]> {
+  const asked = [...screen.dirtyFiles];
+  const save = async ({ key, copy }: WorkspaceRoot) => (await copy.save_all()).map(rel => `${key}/${rel}`);
+  const failed = (await Promise.all([...screen.opened.values()].map(save))).flat();
+  note_saved(
+    screen,
+    asked.filter(path => !failed.includes(path)),
+  );
+  return failed;
+}
+
+// The trees
+
+/** Where to make what people name: by its whole path, or in the root that they are in. */
+export function resolve_target(
+  screen: DevWorkspaceScreen,
+  target: unknown,
+  given: WorkspaceRootKey | null,
+): ParsedWorkspacePath | null {
+  const path = parseWsPath(target);
+  if (path?.rel) return path;
+  const key = given ?? screen.activeRootKey;
+  const rel = normalizeRel(target);
+  if (!key || !rel) return null;
+  const root = parseRootKey(key);
+  if (!root) throw new Error(`Unknown workspace root ${key}`);
+  return { ...root, key, rel };
+}
+
+export async function create_file(
+  screen: DevWorkspaceScreen,
+  target: string,
+  given: WorkspaceRootKey | null,
+): Promise<boolean> {
+  const place = resolve_target(screen, target, given);
+  if (!place || !(await screen.root(place.key).copy.create(place.rel))) return false;
+  screen._markChanged(place.key);
+  await screen.loadRootFiles(place.key);
+  await screen.openFile(`${place.key}/${place.rel}`);
+  return true;
+}
+
+export async function create_folder(
+  screen: DevWorkspaceScreen,
+  target: string,
+  given: WorkspaceRootKey | null,
+): Promise<boolean> {
+  const place = resolve_target(screen, target, given);
+  if (!place || !(await screen.root(place.key).copy.create_folder(place.rel))) return false;
+  await screen.loadRootFiles(place.key);
+  return true;
+}
+
+async function note_changed_tree(screen: DevWorkspaceScreen, key: WorkspaceRootKey) {
+  screen._markChanged(key);
+  await screen.loadRootFiles(key);
+}
+
+export async function delete_file(screen: DevWorkspaceScreen, path: WorkspacePath): Promise<boolean> {
+  if (screen.protectedFiles.includes(path)) return false;
+  const place = place_of(screen, path);
+  if (!place || !(await place.root.copy.delete(place.rel))) return false;
+  await note_changed_tree(screen, place.key);
+  return true;
+}
+
+/** Into another folder of the same root. */
+export async function move_file(
+  screen: DevWorkspaceScreen,
+  path: WorkspacePath,
+  destination: string,
+): Promise<boolean> {
+  const place = place_of(screen, path);
+  const target = parseWsPath(destination);
+  if (!place || (target && target.key !== place.key)) return false;
+  const folder = normalizeRel(target ? target.rel : destination);
+  if (path_in(folder, name_of(place.rel)) === place.rel) return true;
+  if (!(await place.root.copy.move(place.rel, folder))) return false;
+  await note_changed_tree(screen, place.key);
+  return true;
+}
+
+export async function upload_files(
+  screen: DevWorkspaceScreen,
+  given: ArrayLike<Json> | null | undefined,
+  target: string,
+): Promise<UploadOutcome> {
+  const files = Array.from(given ?? []);
+  const path = parseWsPath(target);
+  const key = path?.key ?? screen.activeRootKey;
+  if (!files.length || !key) return { ok: 0, failed: files.map(file => file?.name || 'file') };
+  const { ok, failed } = await screen.root(key).copy.upload(files, path ? path.rel : target);
+  if (ok) screen._markChanged(key);
+  await screen.loadRootFiles(key);
+  return { ok, failed };
+}

@@ -1,0 +1,55 @@
+import { computed, observable, runInAction } from 'mobx';
+import type { Connection } from '../../session/connection/connection';
+import { latestOnly } from '../../session/latest';
+import { CodePackage } from '../files/package';
+import { path_of } from '../files/paths';
+import { type FilesView, WorkingCopy } from '../files/working-copy';
+import { parseRootKey, urlPrefixFor, type WorkspaceRootKey } from './roots';
+
+/** A root whose files the workspace has asked for. */
+export class WorkspaceRoot {
+  readonly copy: WorkingCopy;
+  @observable accessor loading = false;
+  @observable accessor error: string | null = null;
+  @observable accessor loaded = false;
+  private readonly listings = latestOnly();
+
+  constructor(
+    readonly key: WorkspaceRootKey,
+    connection: Connection,
+    view: FilesView,
+  ) {
+    const root = parseRootKey(key);
+    if (!root) throw new Error(`Unknown workspace root ${key}`);
+    this.copy = new WorkingCopy(new CodePackage(connection, `${urlPrefixFor(root.kind)}/${root.id}`), view);
+  }
+
+  @computed get files(): readonly string[] {
+    return this.copy.listing.files.map(path_of);
+  }
+  @computed get dirs(): readonly string[] {
+    return this.copy.listing.folders.map(path_of);
+  }
+
+  /** `ensure` makes the root's code on the server, where a model never had any. */
+  async list(ensure: () => Promise<boolean>): Promise<void> {
+    const is_latest = this.listings();
+    runInAction(() => {
+      this.loading = true;
+      this.error = null;
+    });
+    let listing = await this.copy.list();
+    const error = this.copy.list_error || 'Could not list files';
+    let second_error = '';
+    if (!listing && (await ensure())) {
+      listing = await this.copy.list();
+      second_error = this.copy.list_error;
+    }
+    if (!is_latest()) return;
+    runInAction(() => {
+      this.loading = false;
+      if (listing) this.loaded = true;
+      else this.error = second_error || error;
+    });
+  }
+}
