@@ -23,9 +23,18 @@ export function useAddress() {
   return { address, visit, navigation };
 }
 
+/** Links from outside may hold a "%" that stands for itself. */
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 /** "/Sales?id==;7" names a route, or a view by its id, and may search for one record. */
 export function read_address(address: string): { name: string; record_id?: number } {
-  const { pathname, search } = new URL(address, window.location.origin);
-  const [, id] = /[?&]id==;(\d+)/.exec(decodeURIComponent(search)) ?? [];
-  return { name: decodeURIComponent(pathname.slice(1)), ...(id && { record_id: Number(id) }) };
+  const [path = '', query = ''] = address.split('?');
+  const [, id] = /(?:^|&)id==;(\d+)/.exec(decode(query)) ?? [];
+  return { name: decode(path.slice(1)), ...(id && { record_id: Number(id) }) };
 }

@@ -56,7 +56,9 @@ function Question(props: EntryProps) {
               <Button
                 key={option.id}
                 disabled={!open}
-                color={texts[place] === option.label && !single ? 'primary' : undefined}
+                color={
+                  !single && texts[place] === (option.label || option.id) ? 'primary' : 'transparent_border'
+                }
                 onClick={() =>
                   single ? answer(props, { selected_option: option }) : type(place, option.label || option.id)
                 }

@@ -60,3 +60,10 @@ export const Button = ({ disabled, ...props }: ButtonProps & { disabled?: boolea
     style={{ padding: '6px 14px', whiteSpace: 'nowrap', ...props.style }}
   />
 );
+
+export const Failure = ({ text, again }: { text: string; again(): unknown }) => (
+  <div role="alert" className="quiet">
+    <p>{text}</p>
+    <Button onClick={again}>Try again</Button>
+  </div>
+);

@@ -13,7 +13,7 @@ import {
   ThemeContext,
 } from '../core/web';
 import { read_address } from './address';
-import { Button } from './kit';
+import { Button, Failure } from './kit';
 import { View_ } from './view';
 
 const SignIn = observer(() => {
@@ -26,10 +26,7 @@ const SignIn = observer(() => {
       <img className="logo" src={theme.logo} alt="" />
       {login.screen ? <View_ screen={login.screen} /> : null}
       {login.load_failed ? (
-        <div role="alert" className="quiet">
-          <p>The sign-in form could not be loaded.</p>
-          <Button onClick={() => login.loadLoginView()}>Try again</Button>
-        </div>
+        <Failure text="The sign-in form could not be loaded." again={() => login.loadLoginView()} />
       ) : null}
     </main>
   );
@@ -41,11 +38,13 @@ const ViewPage = observer(({ address }: { address: string }) => {
   const app = useContext(AppContext);
   const [screen, set_screen] = useState<Screen>();
   const [failure, set_failure] = useState('');
+  const [tries, set_tries] = useState(0);
   const { routes_loaded } = connection;
 
   useEffect(() => {
     if (!routes_loaded) return;
     let is_wanted = true;
+    set_failure('');
     const { name, record_id } = read_address(address);
     const named = [...screen_names(connection.routes)].find(([, route_name]) => route_name === name);
     async function open() {
@@ -65,16 +64,19 @@ const ViewPage = observer(({ address }: { address: string }) => {
     return () => {
       is_wanted = false;
     };
-  }, [connection, app, address, routes_loaded]);
+  }, [connection, app, address, routes_loaded, tries]);
 
   if (screen) return <View_ screen={screen} />;
-  return <div className="quiet">{failure || 'Loading…'}</div>;
+  if (failure) return <Failure text={failure} again={() => set_tries(tries + 1)} />;
+  return <div className="quiet">Loading…</div>;
 });
 
 export const Pages = observer(({ address, visit }: { address: string; visit: number }) => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);
   if (connection.status === false) return <SignIn />;
+  if (connection.opening_failed)
+    return <Failure text="The server can’t be reached." again={() => void connection.retryOpening()} />;
   if (!connection.user_context) return null;
   const [path] = address.split('?');
   // Each step begins its page anew: it may ask for another session of the same page.

@@ -1,12 +1,12 @@
 import { observer } from 'mobx-react-lite';
-import { type ChangeEvent, useEffect, useId, useState } from 'react';
+import { type ChangeEvent, Component, type ReactNode, useEffect, useId, useState } from 'react';
 import type { Button as ButtonField } from '../core/fields/button';
 import type { Field } from '../core/fields/field/field';
 import type { Record as DataRecord } from '../core/records/record/record';
 import type { CustomViewRegistry } from '../core/session/custom-views';
 import { remove_screen } from '../core/session/screen-group';
 import { FormButton, Modal, type Screen } from '../core/web';
-import { Button } from './kit';
+import { Failure } from './kit';
 
 const FormField = observer(({ field, record }: { field: Field; record: DataRecord }) => {
   const id = useId();
@@ -94,6 +94,20 @@ const List = observer(({ screen }: { screen: Screen }) => {
   );
 });
 
+/** Somebody's component that fails must not take the page with it. */
+class Guard extends Component<{ children: ReactNode }> {
+  override state: { failure?: unknown } = {};
+  static getDerivedStateFromError(failure: unknown) {
+    return { failure };
+  }
+  override render() {
+    const { failure } = this.state;
+    if (!failure) return this.props.children;
+    const text = `This view has failed: ${(failure as Error).message ?? failure}`;
+    return <Failure text={text} again={() => this.setState({ failure: undefined })} />;
+  }
+}
+
 /** Draws a view with the component of its package, as soon as that is there. */
 const CustomView = observer(({ screen }: { screen: Screen }) => {
   const { custom_package } = screen.view;
@@ -111,15 +125,15 @@ const CustomView = observer(({ screen }: { screen: Screen }) => {
       .catch(error => set_failure(error.message));
   }, [registry, custom_package, channel, is_there, tries]);
 
-  if (entry?.status === 'ok') return <entry.Component key={entry.hash} screen={screen} />;
+  if (entry?.status === 'ok')
+    return (
+      <Guard key={entry.hash}>
+        <entry.Component screen={screen} />
+      </Guard>
+    );
   const message = entry?.message || failure;
   if (!message) return <div className="quiet">Loading…</div>;
-  return (
-    <div role="alert" className="quiet">
-      <p>{message}</p>
-      <Button onClick={() => set_tries(tries + 1)}>Try again</Button>
-    </div>
-  );
+  return <Failure text={message} again={() => set_tries(tries + 1)} />;
 });
 
 const kinds = new Map([

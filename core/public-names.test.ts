@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/google-portal';
 
 /** What hosts may rely on, by family. */
 const promised = `
@@ -47,4 +48,13 @@ test('a host finds every name that it was promised', async () => {
   expect(promised).toHaveLength(102);
   expect(lacks(web)).toEqual(missing.sort());
   expect(lacks(phone)).toEqual([...missing, ...of_a_page].sort());
+});
+
+test('an operation of the Google portal goes out with an object as its payload', async () => {
+  const dispatch = vi.fn(async () => ({ folders: [] }));
+  const call = { operation: GOOGLE_PORTAL_OPERATIONS.DRIVE_LIST_CHILD_FOLDERS, credentialId: 4 };
+  expect(await postGooglePortalOperation({ dispatch } as any, call)).toEqual({ folders: [] });
+  const body = { operation: 'drive.list_child_folders', credential_id: 4, payload: {} };
+  expect(dispatch).toHaveBeenCalledWith('POST', '/google/operation', body);
+  expect(await postGooglePortalOperation(null, call)).toEqual({ error: 'No connection' });
 });

@@ -1,13 +1,12 @@
-import os from 'node:os';
-import path from 'node:path';
+import { build as esbuild } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
 import { startServer } from '../devserver/server.ts';
-import { build_browser_host } from '../tools/build.mjs';
+import { build_browser_host, root } from '../tools/build.mjs';
 import { button, desktop, expect, type Journey, journey } from './harness.ts';
 
 let built: Promise<string> | undefined;
-const build = () => (built ??= build_browser_host(path.join(os.tmpdir(), `browser-host-${process.pid}`)));
+const build = () => (built ??= build_browser_host('.cache/browser-journeys'));
 
 /** The core's own pages, at the size of a desk's screen. */
 const host_journey = journey.extend<Pick<Journey, 'server' | 'page'>>({
@@ -218,7 +217,50 @@ host_journey(
     await button(page, 'Pressed 1').waitFor();
     await page.getByText('Almeida Bakery').waitFor();
 
+    await publish('export default function Broken() { throw new Error("no cards"); }');
+    await page.getByText('This view has failed: no cards').waitFor();
     await publish(source('Better cards'));
     await page.getByRole('heading', { name: 'Better cards' }).waitFor();
+  },
+);
+
+/** A page of somebody else, who has the person's session already. */
+const embedding = `
+  import { createRoot } from 'react-dom/client';
+  import { AppRoot, InjectContext } from './core/web';
+  const info = { api_path: '/app/v1' };
+  createRoot(document.getElementById('root')).render(
+    <AppRoot connection_info={info}><InjectContext {...window.given_session} /></AppRoot>,
+  );`;
+
+host_journey(
+  'a page that embeds the core opens a session, which ends when the server ends it',
+  async ({ page, server }) => {
+    const { outputFiles } = await esbuild({
+      stdin: { contents: embedding, resolveDir: root, loader: 'tsx' },
+      bundle: true,
+      write: false,
+      format: 'iife',
+      target: 'es2022',
+      jsx: 'automatic',
+      define: { 'process.env.NODE_ENV': '"production"' },
+      logLevel: 'error',
+    });
+    const [ana] = users;
+    const session = { token: server.world.sign_in(ana!), context: server.world.context(ana!) };
+    const body = `<!doctype html><div id="root"></div><script>given_session = ${JSON.stringify(session)}</script><script src="/embedding.js"></script>`;
+    await page.route('**/embedding', route => route.fulfill({ contentType: 'text/html', body }));
+    await page.route('**/embedding.js', route =>
+      route.fulfill({ contentType: 'text/javascript; charset=utf-8', body: outputFiles[0]!.text }),
+    );
+    await page.goto(`${server.url}/embedding`);
+    // Routes are found without a navigation of the host's own.
+    await page.waitForFunction(() => (window as any).portal_bridge?.connection.router.routes.length);
+
+    server.world.sign_out(ana!.id);
+    await page.waitForFunction(() => (window as any).portal_bridge.connection.status === false);
+    const asked = server.world.requests.length;
+    await page.waitForTimeout(1000);
+    expect(server.world.requests.length - asked).toBeLessThan(5);
   },
 );

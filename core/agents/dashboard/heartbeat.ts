@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
+import { session_heartbeat } from '../session-heartbeat';
 
 const is_active = () =>
   typeof document !== 'undefined' && !document.hidden && (document.hasFocus ? document.hasFocus() : true);
@@ -13,12 +13,10 @@ export function useSessionHeartbeat(
 ) {
   useEffect(() => {
     if (!connection || !session_uuid) return;
-    const path = `/ai/sessions/${encodeURIComponent(session_uuid)}/heartbeat`;
-    const { token } = connection;
+    const tell = session_heartbeat(connection, session_uuid);
     let timer: ReturnType<typeof setInterval> | undefined;
     const beat = () => {
-      if (!is_active() || connection.token !== token) return;
-      in_background(connection.dispatch('POST', path, {}, false, false, false, false, { silent: true }));
+      if (is_active()) tell();
     };
     const stop = () => {
       clearInterval(timer);

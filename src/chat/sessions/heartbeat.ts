@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { Connection } from '../../../core';
+import { session_heartbeat } from '../../../core/agents/session-heartbeat';
 import { poll_in_foreground } from '../../host/app-state';
 
 /** Tells the server that somebody looks at the session, as long as that is so. */
@@ -10,12 +11,6 @@ export function useMobileSessionHeartbeat(
 ) {
   useEffect(() => {
     if (!connection || !session_uuid) return;
-    const path = `/ai/sessions/${encodeURIComponent(session_uuid)}/heartbeat`;
-    return poll_in_foreground(() => {
-      if (!connection.token) return;
-      connection
-        .dispatch('POST', path, {}, undefined, undefined, undefined, new AbortController())
-        .catch(() => undefined);
-    }, intervalMs);
+    return poll_in_foreground(session_heartbeat(connection, session_uuid), intervalMs);
   }, [connection, session_uuid, intervalMs]);
 }
