@@ -34,7 +34,10 @@ import { registerBaseScreen, screen_type_registry } from './session/screen-types
 import { session_services } from './session/services';
 import { BoardScreen } from './views/board/board';
 import { CalendarScreen } from './views/calendar/calendar';
+import { FlowChartScreen } from './views/flowchart/flowchart';
+import { GraphScreen } from './views/graph/graph';
 import { HTMLScreen } from './views/html';
+import { KanbanScreen } from './views/kanban/kanban';
 
 register_field_classes();
 field_services.references = { fetchReferenceTarget, openSaoReference, openReferenceModal };
@@ -60,6 +63,9 @@ const screen_types = {
   board: BoardScreen,
   html: HTMLScreen,
   calendar: CalendarScreen,
+  kanban: KanbanScreen,
+  graph: GraphScreen,
+  flowchart: FlowChartScreen,
   code_editor: CodeEditorScreen,
   agent_tool_editor: AgentToolEditorScreen,
   scenario_editor: ScenarioEditorScreen,

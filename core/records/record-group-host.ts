@@ -1,5 +1,6 @@
 import type { Clause, Domain, Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import type { Screen } from '../screens/screen/screen';
 import type {
   CustomPackage,
   DataCallback,
@@ -17,6 +18,8 @@ export interface RecordGroupHost {
   model: string;
   type: string;
   custom_package?: CustomPackage | null;
+  /** The screen that the records belong to, where the host is but a part of it. */
+  records_screen?: Screen;
   data_origin?: string;
   /** The records load without a session. */
   public?: boolean;

@@ -124,7 +124,8 @@ export class RecordGroup {
     const extended = this.screen.extend_record_values
       ? { ...values, ...this.screen.extend_record_values(values, position) }
       : values;
-    const record = new Record(extended, this.screen as Json, this, group_parent, position, false, is_answer);
+    const screen = (this.screen.records_screen ?? this.screen) as Json;
+    const record = new Record(extended, screen, this, group_parent, position, false, is_answer);
     if (is_empty(extended)) {
       // The record shows at once. Without an answer it keeps its blank values, and the server fills them.
       record.setDefaultValues().catch(() => {
@@ -261,7 +262,7 @@ export class RecordGroup {
     if (this.data_callback) this.data_callback(record);
   }
   onLoadData(records: readonly Record[]) {
-    if (this.on_load_data) this.on_load_data(this.screen as Json, records);
+    if (this.on_load_data) this.on_load_data((this.screen.records_screen ?? this.screen) as Json, records);
   }
 }
 

@@ -253,8 +253,8 @@ test.each(['native', 'web'] as const)(
       // A calendar asks for this month, which the server's data don't have.
       const changes = definition.type === 'calendar' ? { event_start_date: '' } : {};
       const screen = await open_view(connection, id, { current_search: search }, changes);
-      const [record] = screen.data.records;
-      expect([id, record?.id], model).toEqual([id, expect.any(Number)]);
+      const [record] = screen.loaded_records;
+      expect([id, !!record], model).toEqual([id, true]);
       for (const field of screen.fields) {
         field.get_string_value(record!);
         field.get_state_attrs(record!);

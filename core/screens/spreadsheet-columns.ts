@@ -68,6 +68,12 @@ export function move(screen: SpreadsheetScreen, from: number, to: number): void 
   const [moved] = shown.splice(from - 1, 1);
   if (!moved) return;
   shown.splice(to - 1, 0, moved);
-  const places = new Set<Field>(shown);
-  screen.fields = screen.fields.map(field => (places.has(field) ? (shown.shift() as Field) : field));
+  screen.fields = in_order(screen.fields, shown);
+}
+
+/** The fields with some of them in a new order; the others keep their places. */
+export function in_order(fields: readonly Field[], ordered: readonly Field[]): Field[] {
+  const places = new Set(ordered);
+  const next = ordered.values();
+  return fields.map(field => (places.has(field) ? next.next().value! : field));
 }

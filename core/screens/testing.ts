@@ -59,8 +59,10 @@ export async function open_view<T extends Screen = Screen>(
   );
   if (!screen) throw new Error(`View ${view_id} did not open`);
   let with_actions = screen.actions.length > 0;
-  screen.on_load_actions = () => {
+  const { on_load_actions } = screen;
+  screen.on_load_actions = loaded => {
     with_actions = true;
+    if (on_load_actions) on_load_actions(loaded);
   };
   await until(() => ready && with_actions, `view ${view_id} to open`);
   await settled(screen);

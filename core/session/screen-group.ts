@@ -104,7 +104,14 @@ export class ScreenGroup {
       );
       screen.custom_bundle_hash = bundle?.hash ?? null;
       this.screens.set(key, screen);
-      screen.start();
+      try {
+        screen.start();
+      } catch (error) {
+        // A view that can't be set up leaves nothing half-made behind.
+        if (kept) this.screens.set(key, kept);
+        else this.screens.delete(key);
+        throw error;
+      }
       this.title_screen(screen, search_args, action_titles);
     }
     if (set_active && screen) this.set_active_screen(screen);

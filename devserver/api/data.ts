@@ -5,6 +5,7 @@ import { type Call, file, not_found, Refusal, structured, type Values } from '..
 import { computed_rows } from '../packages/made-views.ts';
 import { routes } from '../router.ts';
 import { find_action, view_of, views } from '../views/index.ts';
+import { group_rows } from './groups.ts';
 import { present, wire } from './rows.ts';
 import { save_record } from './saving.ts';
 
@@ -64,6 +65,8 @@ function read(call: Call) {
   const rows = find(call, model);
   if (args.count) return rows.length;
 
+  const grouped = view && group_rows(world, view, rows, args);
+  if (grouped) return grouped;
   const names = structured<string[]>(args.group_by, []);
   const opened = args.current_grouping ? names.indexOf(args.current_grouping) : -1;
   const grouping = names[opened + 1];

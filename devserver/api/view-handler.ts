@@ -143,6 +143,19 @@ function update_view({ world, args }: Call) {
   return { done: true };
 }
 
+/** People arrange the columns of a board for everybody. */
+function set_extended_attribute({ world, args }: Call) {
+  if (args.key !== 'kanban_columns') throw new Refusal(400, `Views have no "${args.key}"`);
+  const { definition } = world.designs.edit(args.view_id);
+  const entries = structured<Values[]>(args.value, []);
+  definition.kanban_columns = entries;
+  const entry_of = (column: Values) => entries.find(({ value }) => value === column.value);
+  definition.kanban.columns = (definition.kanban.columns ?? [])
+    .map((column: Values) => ({ ...column, ...entry_of(column) }))
+    .sort((a: Values, b: Values) => a.sequence - b.sequence);
+  return { done: true };
+}
+
 // Filters
 
 function find_filter({ world }: Call, id: unknown) {
@@ -260,6 +273,7 @@ export const design_routes = routes(
     'POST /view_handler/save_view_layout': save_layout,
     'POST /view_handler/copy_breakpoint_layout': copy_layout,
     'POST /view_handler/view/update': update_view,
+    'POST /view_handler/view/set_extended_attribute': set_extended_attribute,
     'GET /view_handler/filter/get': get_filter,
     'POST /view_handler/filter/save': save_filter,
     'POST /view_handler/view/filter/delete': delete_filters,

@@ -3,6 +3,7 @@ import { agent_models } from './agents.ts';
 import { code_models } from './code.ts';
 import { designer_models } from './designer.ts';
 import { party_models } from './parties.ts';
+import { process_models } from './processes.ts';
 import { sale_models } from './sales.ts';
 import { sample_models } from './samples.ts';
 import { work_models } from './work.ts';
@@ -16,6 +17,7 @@ export const models = new Map<string, Model>(
     ...sample_models,
     ...code_models,
     ...agent_models,
+    ...process_models,
     ...designer_models,
   ].map(model => [model.name, model]),
 );

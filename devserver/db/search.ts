@@ -51,7 +51,7 @@ export function shown(db: Db, name: string, row: Values, path: string): unknown 
 
 const collator = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 
-function sorted(db: Db, name: string, rows: Row[], order: [string, string][]): Row[] {
+export function sorted(db: Db, name: string, rows: Row[], order: [string, string][]): Row[] {
   if (!order.length) return rows;
   const keys = new Map(rows.map(row => [row, order.map(([path]) => shown(db, name, row, path) ?? null)]));
   const compare = (a: unknown, b: unknown) => {
@@ -72,38 +72,52 @@ function sorted(db: Db, name: string, rows: Row[], order: [string, string][]): R
   });
 }
 
-/** Rows that stand for the groups of a field, in the order in which their records come. */
-export function groups(db: Db, name: string, rows: Row[], field: string, scope: unknown): Values[] {
+export interface GroupPart {
+  value: unknown;
+  /** Selects the rows. */
+  domain: Domain;
+  rows: Row[];
+  /** Dates are grouped by month. */
+  grain?: 'Month';
+}
+
+/** The rows by the value of a field, in the order in which they come. */
+export function partition(db: Db, name: string, rows: Row[], field: string): GroupPart[] {
   const type = db.model(name)?.fields[field]?.type ?? '';
   const dated = type === 'date' || type === 'datetime';
-  const found = new Map<string, { value: unknown; domain: Domain; count: number }>();
+  const found = new Map<string, GroupPart>();
   for (const row of rows) {
     let value = db.value(name, row, field) ?? null;
     if (value === '') value = null;
     const month = dated && value ? String(value).slice(0, 7) : undefined;
     const key = month ?? JSON.stringify(value);
     const group = found.get(key);
-    if (group) group.count++;
+    if (group) group.rows.push(row);
     else if (month) {
       const [first, last] = month_of(month, type);
       const domain = [
         [field, '>=', first],
         [field, '<=', last],
       ];
-      found.set(key, { value: first, domain, count: 1 });
-    } else found.set(key, { value, domain: [[field, '=', value]], count: 1 });
+      found.set(key, { value: first, domain, rows: [row], grain: 'Month' });
+    } else found.set(key, { value, domain: [[field, '=', value]], rows: [row] });
   }
-  return [...found].map(([key, { value, domain, count }]) => ({
-    // Text, so that it never meets a record's id, and different below each parent.
-    id: `group-${createHash('sha1')
-      .update(JSON.stringify([scope, field, key]))
-      .digest('hex')
-      .slice(0, 12)}`,
+  return [...found.values()];
+}
+
+/** Text, so that it never meets a record's id, and different below each parent. */
+export const group_id = (parts: unknown[]): string =>
+  `group-${createHash('sha1').update(JSON.stringify(parts)).digest('hex').slice(0, 12)}`;
+
+/** Rows that stand for the groups of a field. */
+export function groups(db: Db, name: string, rows: Row[], field: string, scope: unknown): Values[] {
+  return partition(db, name, rows, field).map(({ value, domain, rows: { length }, grain }) => ({
+    id: group_id([scope, field, value]),
     [field]: value,
     _childs_domain: domain,
     _grouped_by: field,
-    _group_count: count,
-    ...(dated && value ? { _time_grain: { [field]: { name: 'Month' } } } : {}),
+    _group_count: length,
+    ...(grain && { _time_grain: { [field]: { name: grain } } }),
   }));
 }
 

@@ -124,6 +124,9 @@ export function build(sources: ViewSource[]): Map<number, View> {
       resolve(widget, ['widget_view'], key => view_of(key).definition);
       resolve(widget, ['action'], name => actions.find(action => action.name === name));
     }
+    resolve(definition, ['x_field'], name => named(fields, name));
+    for (const entry of definition.graph_tooltip_data ?? [])
+      resolve(entry, ['action'], name => named(actions, name));
     for (const filter of definition.default_filters ?? [])
       resolve(filter, ['field'], name => named(fields, name));
     const { group, group_info } = definition;

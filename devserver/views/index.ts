@@ -1,6 +1,7 @@
 import { terms } from '../data/terms.ts';
 import type { Values } from '../http.ts';
 import { agent_views } from './agents.ts';
+import { board_views } from './boards.ts';
 import { build, type View } from './build.ts';
 import { code_views } from './code.ts';
 import { designer_views } from './designer.ts';
@@ -13,6 +14,7 @@ export const views = build([
   ...party_views,
   ...sale_views,
   ...work_views,
+  ...board_views,
   ...sample_views,
   ...code_views,
   ...agent_views,

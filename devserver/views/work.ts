@@ -327,15 +327,6 @@ export const work_views: ViewSource[] = [
     fields: ['number'],
   },
   {
-    id: 72,
-    key: 'sale.chart',
-    name: 'Sales by month',
-    type: 'graph',
-    model: 'sale',
-    place: 'embedded',
-    fields: ['date', 'total'],
-  },
-  {
     id: 73,
     key: 'sale.board',
     name: 'Sales overview',

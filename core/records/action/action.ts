@@ -41,6 +41,8 @@ export class Action {
   @observable accessor floating_position: string;
   @observable accessor visible_on_select: boolean;
   group_action: boolean;
+  /** How a chart's list offers the action, which the chart itself hides. */
+  _data_list?: { visible: boolean; button: boolean };
 
   // Which records it takes and what it sends of them.
   multiple_records: boolean;

@@ -29,7 +29,7 @@ export function current_records(records: readonly Record[]): Record[] {
 }
 
 export function replace_record(screen: Screen, record: Record, values: RecordValues): Record {
-  const { data } = screen;
+  const data = screen.group_of(record);
   const saved = new Record(values, screen, data, record.groupby_parent);
   // The child lists stay, with what was typed into them since, and belong to the new record.
   for (const field of data.o2m_fields) {
@@ -39,9 +39,9 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
   }
   // A reload may have put another one in its place meanwhile, into which a person has typed.
   const known = data.records.includes(record) || record.id <= 0;
-  const twin = known ? undefined : data.get_record_by_id(record.id);
+  const twin = known ? undefined : screen.get_record_by_id(record.id);
   for (const former of twin ? [record, twin] : [record]) {
-    data.replaceRecord(former, saved);
+    screen.group_of(former).replaceRecord(former, saved);
     successors.set(former, saved);
   }
   // What was typed while the request was on its way is not in the answer.
@@ -109,9 +109,12 @@ export async function delete_records(action: Action, records: readonly Record[])
     }
   }
   // A reload may have put others in their places meanwhile.
-  const again = screen.data.records.filter(({ id }) => ids.includes(id));
-  screen.data.removeStored([...records, ...again]);
-  screen.data.setChanged(true);
+  const again = screen.loaded_records.filter(({ id }) => ids.includes(id));
+  const gone = [...records, ...again];
+  for (const group of new Set(gone.map(record => screen.group_of(record)))) {
+    group.removeStored(gone.filter(record => screen.group_of(record) === group));
+    group.setChanged(true);
+  }
   if (list_around(screen)?.note_deleted(screen, records)) return answer;
   // A form would go on offering what is gone, and refuse to save it.
   const shown = screen.active_record;

@@ -13,6 +13,8 @@ import type { LoadFailure, LoadOptions, RecordId, RecordValues } from '../types'
 export class Loads {
   private running = 0;
   private full?: AbortController;
+  /** How many full loads have begun: a page that was asked for before the latest one belongs to former rows. */
+  full_count = 0;
   private readonly full_loads = latestOnly();
   readonly counts = latestOnly();
   /** Rows edited since the latest full load began, each with its place in the edits before. */
@@ -27,6 +29,7 @@ export class Loads {
     this.running++;
     const abort = new AbortController();
     if (partial) return { abort, is_wanted: () => true };
+    this.full_count++;
     this.edited.clear();
     this.deleted.clear();
     this.full?.abort();

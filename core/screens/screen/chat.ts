@@ -80,7 +80,7 @@ const ids_at_once = 500;
 
 /** Marks the loaded records that have something new to read. */
 export async function refresh_chat_unread(screen: Screen): Promise<void> {
-  const loaded = () => screen.data.records.filter(({ id }) => id > 0);
+  const loaded = () => screen.loaded_records.filter(({ id }) => id > 0);
   const ids = loaded().map(({ id }) => id);
   const view_id = screen.view?.id;
   if (!screen.chat_enabled || !view_id || !ids.length) return;

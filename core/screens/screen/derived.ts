@@ -6,6 +6,7 @@ import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
 import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
+import type { RecordGroup } from '../../records/record-group';
 import type { FlipSession, SearchState, SmartFilter, ViewId } from '../types';
 import * as navigation from './navigation-state';
 import type { Screen } from './screen';
@@ -187,7 +188,7 @@ export abstract class DerivedScreen extends ScreenState {
     return !this.loadingFields && !this.data?.loadingInitialData;
   }
   get is_dirty(): boolean {
-    return this.has_pending_changes() || this.data.records.some(has_changes);
+    return this.has_pending_changes() || this.loaded_records.some(has_changes);
   }
   get can_reload(): boolean {
     return !this.is_childed && !NOT_RELOADABLE.has(this.type);
@@ -196,6 +197,14 @@ export abstract class DerivedScreen extends ScreenState {
     if (!this.ai_enabled || this.is_childed || !this.agents_config) return false;
     const { edition_mode_agent, operation_mode_agent } = this.agents_config;
     return this.editor?.design_mode ? edition_mode_agent : operation_mode_agent;
+  }
+
+  // Where the records lie: a board has a group for each of its columns.
+  get loaded_records(): readonly Record[] {
+    return this.data.records;
+  }
+  group_of(_record: Record): RecordGroup {
+    return this.data;
   }
 
   // Records that a command concerns.

@@ -6,7 +6,7 @@ export function set_readonly(screen: Screen, readonly: boolean): void {
   // Each new active record sets the flag again: walking all rows each time would make a selection slow.
   if (screen.readonly === readonly) return;
   screen.readonly = readonly;
-  for (const record of screen.data.records) record.set_state_attrs();
+  for (const record of screen.loaded_records) record.set_state_attrs();
 }
 
 export function get_widget(screen: Screen, type: string, name: string, definition: boolean): Json {

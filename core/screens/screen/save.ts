@@ -29,7 +29,7 @@ export async function save_active_record(
 
 export async function save_before_reload(screen: Screen): Promise<boolean> {
   if (screen.single_record) return succeeded(await screen.save_active_record({ with_childs: true }));
-  const changed = screen.data.records.filter(is_record_dirty);
+  const changed = screen.loaded_records.filter(is_record_dirty);
   if (!changed.length) return true;
   const save = screen.default_save_action;
   return save ? succeeded(await save.execute(changed)) : refuse_without_action(screen);

@@ -3,6 +3,7 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
+import { write } from '../../session/own-session';
 import { given_search } from '../../session/search-state';
 import type {
   Direction,
@@ -74,7 +75,7 @@ function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions
   return undefined;
 }
 
-function take_over(screen: Screen, state: SearchState): void {
+export function take_over(screen: Screen, state: SearchState): void {
   screen.current_search = state.current_search ?? screen.current_search;
   screen.action_params = state.action_params ?? screen.action_params;
   screen.order = state.order ?? screen.order;
@@ -167,7 +168,7 @@ export async function reorder_record(
   if (!record || record.id <= 0 || !screen.sequence_ordered) return false;
   const saved_id = (neighbour: Record | false | undefined) =>
     neighbour && neighbour.id > 0 ? neighbour.id : null;
-  return screen.connection.dispatch('POST', '/data/reorder', {
+  return write(record.screen, 'POST', '/data/reorder', {
     view_id: screen.id,
     id: record.id,
     before_id: saved_id(before),

@@ -1,0 +1,35 @@
+import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
+
+/** A node as hosts draw it. Complementary ones show what a relation of their record holds. */
+export interface FlowchartNode {
+  id: string;
+  position: { x: number; y: number };
+  type: 'base';
+  data: {
+    label: string;
+    record: Record | RecordValues;
+    internal_type?: 'complementary';
+    /** The host's mark of complementary nodes. */
+    classname?: string;
+    parent_record?: number;
+  };
+}
+
+export interface FlowchartEdge {
+  id: string;
+  source: string;
+  target: string;
+  type: 'floating';
+  /** Connection points of the host's node shape. */
+  sourceHandle: 'c';
+  targetHandle: 'a';
+  data: { label: string; internal_type?: 'complementary'; [member: string]: Json };
+}
+
+export interface FlowchartMove {
+  from: Json;
+  to: Json;
+  label?: string;
+}

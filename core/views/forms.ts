@@ -1,0 +1,58 @@
+import { runInAction } from 'mobx';
+import type { Record } from '../records/record/record';
+import type { RecordValues } from '../records/types';
+import type { Screen } from '../screens/screen/screen';
+import { isRecord, succeeded } from '../session/answers';
+import { remove_screen } from '../session/screen-group';
+
+/** The saved values with the server's id, when the server did save. */
+async function save_first(form: Screen, [record]: Record[]): Promise<RecordValues | false> {
+  if (!record) return false;
+  form.set_processing(true);
+  try {
+    const answer = await record.save();
+    if (!succeeded(answer) || !isRecord(answer)) return false;
+    const values = answer[String(record.id)] ?? Object.values(answer)[0];
+    return isRecord(values) && { id: record.id, ...values };
+  } finally {
+    form.set_processing(false);
+  }
+}
+
+/** Makes the form's save tell the view that opened it, and close the form. A refused one leaves it open, with its errors. */
+export function follow_form(
+  form: Screen,
+  on_saved: (values: RecordValues) => void,
+  on_workflow_transition: (records: Record[]) => void,
+): void {
+  const save_and_close = async (records: Record[]) => {
+    const values = await save_first(form, records);
+    if (!values) return false;
+    runInAction(() => {
+      on_saved(values);
+      remove_screen(form);
+    });
+    return [values];
+  };
+  const install = () => {
+    const save = form.default_save_action;
+    if (save) form.set_actions_map({ [save.name]: save_and_close, on_workflow_transition });
+  };
+  install();
+  // The form may be there before its actions are.
+  form.on_load_actions = install;
+}
+
+/**
+ * Nobody has typed these, so the form may be closed without a question. They win over the server's own defaults,
+ * which are still on their way: with the first edit they count as typed.
+ */
+export function put_defaults(record: Record, values: RecordValues): void {
+  record.take_values(values);
+  record.set_on_change_callback((_record: Record, names: string[]) => {
+    record.set_on_change_callback(false);
+    if (!record.work.edits.position) record.take_values(values);
+    else
+      record.set_values(Object.fromEntries(Object.entries(values).filter(([name]) => !names.includes(name))));
+  });
+}

@@ -1,0 +1,41 @@
+import { observable } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { Record } from '../../records/record/record';
+import { sameId } from '../../session/answers';
+import type { GraphScreen } from './graph';
+
+export interface GraphOptions {
+  id?: string;
+  type: string;
+  groupby?: Json;
+  action?: Json;
+  graph_markers?: Json[];
+}
+
+/** The row that a chart names. */
+export const record_of = (screen: GraphScreen, id: Json): Record | undefined =>
+  screen.data.records.find(record => sameId(record.id, id));
+
+/** A graph screen as a chart component takes it. Nothing is kept here: all follows from the screen's records. */
+export abstract class Chart {
+  @observable accessor type: string;
+
+  constructor(
+    { type }: GraphOptions,
+    readonly screen: GraphScreen,
+  ) {
+    this.type = type;
+  }
+
+  abstract get x_field(): Field | undefined;
+  get x_legend(): string {
+    return this.x_field?.description ?? '';
+  }
+  get value_field(): Field | undefined {
+    return this.screen.value_field;
+  }
+  get y_legend(): string {
+    return this.value_field?.description ?? '';
+  }
+}

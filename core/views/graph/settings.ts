@@ -1,0 +1,42 @@
+import { read_json } from '../../expr/common/json';
+import type { Json } from '../../expr/types';
+import type { ViewDefinition } from '../../screens/types';
+import { isRecord } from '../../session/answers';
+import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBounds } from './types';
+
+/** What a view says of its chart. Settings that can't be used count as none: the chart is drawn without them. */
+
+const default_colors = ['#e8c1a0', '#f47560', '#f1e15b', '#e8a838', '#61cdbb', '#97e3d5'];
+
+const entries_of = <T>(value: Json): T[] => (Array.isArray(value) ? value.filter(isRecord) : []) as T[];
+
+export function read_levels({ grouping_levels }: ViewDefinition): GraphLevels {
+  const levels = grouping_levels?.levels;
+  if (!isRecord(levels)) return {};
+  const known = Object.entries(levels).filter((entry): entry is [string, GraphLevel] => isRecord(entry[1]));
+  return Object.fromEntries(known.sort(([, a], [, b]) => (a.sequence || 0) - (b.sequence || 0)));
+}
+
+export const read_metrics = ({ grouping_levels }: ViewDefinition): GraphMetric[] =>
+  entries_of(grouping_levels?.metrics);
+
+function read_bound(value: Json): number | 'auto' {
+  const is_given = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
+  return is_given && Number.isFinite(Number(value)) ? Number(value) : 'auto';
+}
+export const read_bounds = ({ y_min, y_max }: ViewDefinition): ValueBounds => ({
+  minValue: read_bound(y_min),
+  maxValue: read_bound(y_max),
+});
+
+export function read_colors({ color_scheme }: ViewDefinition): string[] {
+  const colors = color_scheme?.colors;
+  return Array.isArray(colors) && colors.length ? colors : default_colors;
+}
+
+export function read_tooltips({ graph_tooltip_data }: ViewDefinition): GraphTooltipEntry[] {
+  return entries_of<Json>(graph_tooltip_data).map(entry => {
+    const context = entry.expression_context && read_json(entry.expression_context);
+    return { ...entry, expression_context: isRecord(context) && context };
+  });
+}

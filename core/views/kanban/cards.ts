@@ -1,0 +1,111 @@
+import type { Clause, Json } from '../../expr/types';
+import { replace_record } from '../../records/action/change-data';
+import { own } from '../../records/by-name';
+import { read_apart } from '../../records/group/apart';
+import type { Record } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import { in_order } from '../../screens/spreadsheet-columns';
+import type { ViewId } from '../../screens/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { write } from '../../session/own-session';
+import { follow_form, put_defaults } from '../forms';
+import type { KanbanScreen } from './kanban';
+import type { KanbanColumn } from './types';
+
+/** The column that cards of these values belong to. */
+export function column_for({ columns, group_field }: KanbanScreen, values: RecordValues) {
+  const held = group_field ? own(values, group_field) : undefined;
+  const value: Json = isRecord(held) ? held.id : held;
+  return value === undefined ? undefined : columns.find(({ descriptor }) => descriptor.value === value);
+}
+
+function open_form(
+  kanban: KanbanScreen,
+  view_id: ViewId,
+  records: Record[],
+  prepare: (form: Screen) => void,
+  search: Clause[] = [],
+): Promise<Json> {
+  return kanban._modal_action(view_id).execute(records, false, false, false, prepare, false, search);
+}
+
+export async function create_in_column(
+  kanban: KanbanScreen,
+  view_id: ViewId | false | undefined,
+  column: KanbanColumn | undefined,
+): Promise<Json> {
+  if (!kanban.allow_create || !view_id) return false;
+  const { group_field } = kanban;
+  return open_form(kanban, view_id, [], form => {
+    kanban._install_save_reload(form, column);
+    if (column && group_field && kanban.kanban_mode === 'field_value')
+      kanban._seed_new_record(form, group_field, column.descriptor.value);
+  });
+}
+
+/** The column's value wins over the server's defaults, which are still on their way, but not over the person. */
+export function seed_new_record(form: Screen | false, name: string, value: Json): void {
+  const record = form && form.active_record;
+  if (record) put_defaults(record, { [name]: value });
+}
+
+export async function open_card(kanban: KanbanScreen, card: Record): Promise<Json> {
+  if (!(card.id > 0)) return false;
+  const column = kanban._column_for_record(card);
+  const view_field = kanban.default_open_view_field;
+  const named = view_field && card.get_value(view_field);
+  const own_view = Array.isArray(named) ? named[0] : named;
+  const view_id = view_field ? own_view : kanban.default_open_view_id || kanban.default_new_view_id;
+  if (!view_id) return false;
+  const prepare = (form: Screen) => {
+    kanban._install_save_reload(form, column);
+    // Its other buttons change the card too, or delete it.
+    form._on_modal_close = () => in_background(refresh_card(kanban, card.id));
+  };
+  const search: Clause[] = view_field
+    ? (kanban._resolve_dynamic_open_domain(card) as Clause[])
+    : [['id', '=', card.id]];
+  return open_form(kanban, view_id, [card], prepare, search);
+}
+
+/** Reads one card again. Its column is read only when the card has left it: people may have paged far down. */
+async function refresh_card(kanban: KanbanScreen, id: number): Promise<void> {
+  const card = kanban.get_record_by_id(id);
+  if (!card) return;
+  const data = kanban.group_of(card);
+  const row = await read_apart(data, [['id', '=', id]]);
+  if (row === false || kanban.get_record_by_id(id) !== card) return;
+  if (row && column_for(kanban, row)?.data === data) replace_record(kanban, card, row);
+  else
+    await kanban._reload_affected(
+      kanban.columns.find(column => column.data === data),
+      row ?? {},
+    );
+}
+
+export function follow_card_form(kanban: KanbanScreen, form: Screen, column: KanbanColumn | undefined): void {
+  const reload = (values: RecordValues) => in_background(kanban._reload_affected(column, values));
+  follow_form(form, reload, ([changed]) => reload(changed?._values ?? {}));
+}
+
+export function move_field(kanban: KanbanScreen, from: number, to: number): void {
+  const shown = [...kanban.visible_fields];
+  if (from === to || !shown[from] || !shown[to]) return;
+  shown.splice(to, 0, ...shown.splice(from, 1));
+  kanban.fields = in_order(kanban.fields, shown);
+  void kanban.persist_field_order(shown);
+}
+
+export async function save_field_order(
+  kanban: KanbanScreen,
+  fields: readonly { real_id: ViewId }[],
+): Promise<Json> {
+  const places = fields.flatMap(({ real_id }, _idx) => (real_id ? [[real_id, { _idx }]] : []));
+  if (!places.length) return;
+  const body = { values: Object.fromEntries(places), order_change: true };
+  const answer = await write(kanban, 'POST', '/view_handler/update_view_fields', body);
+  return tellNetworkFailure(kanban.connection, answer);
+}

@@ -1,0 +1,176 @@
+import { runInAction } from 'mobx';
+import { andDomains } from '../../expr/domain/join';
+import type { Domain, Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
+import { RecordGroup } from '../../records/record-group';
+import type { RecordGroupHost } from '../../records/record-group-host';
+import { retry_actions } from '../../screens/screen/loading';
+import { take_over } from '../../screens/screen/search';
+import type { MaybeSearch } from '../../screens/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { write } from '../../session/own-session';
+import { given_search } from '../../session/search-state';
+import type { KanbanScreen } from './kanban';
+import type { ColumnDescriptor, KanbanColumn, KanbanColumnEntry } from './types';
+
+/** The columns come with the first search that finds none; later ones only load them again. */
+export async function search(kanban: KanbanScreen, given: MaybeSearch): Promise<void> {
+  retry_actions(kanban);
+  runInAction(() => {
+    const state = given_search(given);
+    if (state) take_over(kanban, state);
+    if (kanban.filters) kanban.filters.setInitialFilters();
+  });
+  if (!kanban.columns.length) await kanban.build_columns();
+  await kanban.reload_columns();
+}
+
+/** The field of the first level; its name may go on after a semicolon. */
+export function first_grouping_field(kanban: KanbanScreen): string | null {
+  const levels = Object.values(kanban.view.grouping_levels?.levels ?? {}).filter(isRecord);
+  const [first] = levels.sort((one, other) => (one.sequence || 0) - (other.sequence || 0));
+  return first?.name ? String(first.name).split(';', 1)[0]! : null;
+}
+
+/** One column for each group of the search. Records without a value have none. */
+export async function discover_columns(kanban: KanbanScreen): Promise<ColumnDescriptor[]> {
+  const groups = new RecordGroup(kanban.connection, { show_records_count: false }, kanban);
+  // It has told of its failure; the next search tries again.
+  await groups.loadData().catch(() => false);
+  return groups.records
+    .filter(row => row.groupby_childs_domain && (row.grouped_by ?? null) !== null)
+    .map((row, sequence) => ({
+      key: String(row.grouped_by),
+      value: row.grouped_by,
+      grouped_by: row.grouped_by,
+      label: kanban._grouping_label(row),
+      sequence,
+      childs_domain: row.get_group_by_domain(),
+    }));
+}
+
+export function grouping_label(kanban: KanbanScreen, row: Record): string {
+  const field = kanban.group_field && kanban.get_field_by_name(kanban.group_field);
+  try {
+    const text = field && field.get_string_value(row);
+    if (text) return text;
+  } catch {
+    // A group row need not hold all that its field reads.
+  }
+  const value: Json = row.grouped_by ?? '';
+  return value === '' ? '—' : String(value);
+}
+
+export function column_domain(
+  { group_field }: KanbanScreen,
+  { childs_domain, value }: ColumnDescriptor,
+): Domain {
+  if (childs_domain) return childs_domain;
+  return group_field ? [[group_field, '=', value]] : [];
+}
+
+/**
+ * The kanban as the cards of one column see it: the same screen with a narrower search. All else is read from the
+ * kanban itself at each use, and written there.
+ */
+export function column_host(kanban: KanbanScreen, descriptor: ColumnDescriptor): RecordGroupHost {
+  const domain = kanban.column_domain(descriptor);
+  const search = () => andDomains(kanban.current_search, domain);
+  const own: { [member: PropertyKey]: () => Json } = {
+    records_screen: () => kanban,
+    current_search: search,
+    get_search_args: () => () => ({ ...kanban.get_search_args(), search: search() }),
+    // The kanban asks once for the cards of all its columns.
+    refresh_chat_unread: () => undefined,
+    find_background_steps: () => undefined,
+  };
+  return new Proxy<KanbanScreen>(kanban, {
+    get: (target, name) => (Object.hasOwn(own, name) ? own[name]!() : Reflect.get(target, name, target)),
+    set: (target, name, value) => Reflect.set(target, name, value, target),
+  });
+}
+
+export function make_column(kanban: KanbanScreen, descriptor: ColumnDescriptor): KanbanColumn {
+  const { pagination_enabled, default_page_size, page_size_options } = kanban.view;
+  const show_records_count = kanban.kanban_mode !== 'grouping';
+  const options = { pagination_enabled, default_page_size, page_size_options, show_records_count };
+  const data = new RecordGroup(kanban.connection, options, kanban._make_column_screen(descriptor));
+  return { descriptor, data };
+}
+
+/** Each from its first page. A column that can't be read keeps its cards and tells so; the others load all the same. */
+export async function load_columns(kanban: KanbanScreen, columns: readonly KanbanColumn[]): Promise<void> {
+  // A colour makes another object of the same column.
+  const distinct = new Map(columns.map(column => [column.data, column])).values();
+  const loads = [...distinct].map(({ descriptor: { grouped_by }, data }) => {
+    const options = (grouped_by ?? null) === null ? {} : { current_grouping: grouped_by };
+    return data.loadData(false, true, options).catch(() => false);
+  });
+  await Promise.all(loads);
+  look_after_cards(kanban);
+}
+
+function look_after_cards(kanban: KanbanScreen): void {
+  kanban.apply_workflow_locks();
+  kanban.find_background_steps();
+  in_background(kanban.refresh_chat_unread());
+}
+
+/** Pages on their way. A second press takes part in the first. */
+const running = new WeakMap<RecordGroup, { reload: number; page: Promise<void> }>();
+
+export function load_more(kanban: KanbanScreen, { data }: KanbanColumn): Promise<void> {
+  const reload = data.loads.full_count;
+  const former = running.get(data);
+  if (former?.reload === reload) return former.page;
+  const page = append_page(kanban, data, reload).finally(() => {
+    if (running.get(data)?.page === page) running.delete(data);
+  });
+  running.set(data, { reload, page });
+  return page;
+}
+
+/** The page counts once it is there: one that failed is asked for again. */
+async function append_page(kanban: KanbanScreen, data: RecordGroup, reload: number): Promise<void> {
+  if (!data.has_more_pages) return;
+  const { current_page: read, limit } = data;
+  const options = { partial: true, limit: limit ?? undefined, offset: read * (limit ?? 0) };
+  const rows = await data.loadData(false, false, options).catch(() => false);
+  // A reload meanwhile has begun again with the first page.
+  if (!Array.isArray(rows) || data.loads.full_count !== reload) return;
+  runInAction(() => {
+    data.setCurrentPage(read + 1);
+    // Cards that others have moved meanwhile shift the pages.
+    const added = rows.filter(({ id }) => !data.get_record_by_id(id));
+    data.insertRows(added, data.records.length);
+  });
+  look_after_cards(kanban);
+}
+
+/** The columns after one has moved to an insertion point; nothing when that leaves them as they are. */
+export function reordered<T>(columns: readonly T[], from: number, to: number): T[] | undefined {
+  const moved = columns[from];
+  if (moved === undefined || !Number.isInteger(to) || to === from || to === from + 1) return undefined;
+  const others = columns.filter((_column, place) => place !== from);
+  others.splice(Math.min(Math.max(to > from ? to - 1 : to, 0), others.length), 0, moved);
+  return others;
+}
+
+export async function save_columns(kanban: KanbanScreen): Promise<Json> {
+  const saved = new Map(kanban._raw_column_overrides.map(entry => [String(entry.value), entry]));
+  const entries = kanban.columns.map(
+    ({ descriptor: { value, color } }, sequence): KanbanColumnEntry => ({
+      ...saved.get(String(value)),
+      value,
+      sequence,
+      ...(color && { color }),
+    }),
+  );
+  // A copy: the definition is shared with whoever opens the view next.
+  kanban.view = { ...kanban.view, kanban_columns: entries };
+  const body = { view_id: kanban.id, key: 'kanban_columns', value: entries };
+  const answer = await write(kanban, 'POST', '/view_handler/view/set_extended_attribute', body);
+  return tellNetworkFailure(kanban.connection, answer);
+}

@@ -1,0 +1,221 @@
+import { expect, test } from 'vitest';
+import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import type { MaybeSearch } from '../../screens/types';
+import { snackTexts } from '../../session/testing';
+import { reordered } from './columns';
+import type { KanbanScreen } from './kanban';
+
+with_server();
+
+const [tasks, people, sales] = [46, 47, 26];
+/** With the numbers of cards, which come last. */
+async function open_kanban(view_id = tasks, search?: MaybeSearch): Promise<KanbanScreen> {
+  const kanban = await open_view<KanbanScreen>(connection, view_id, search);
+  await until(() => kanban.columns.every(({ data }) => data.count >= data.records.length));
+  return kanban;
+}
+const column = (kanban: KanbanScreen, value: unknown) =>
+  kanban.columns.find(({ descriptor }) => descriptor.value === value)!;
+const ids = (kanban: KanbanScreen, value: unknown) => column(kanban, value).data.records.map(({ id }) => id);
+const requests = (path: string) => server.world.requests.filter(request => request.path === path);
+const state_of = (card: Record, model = 'task') => server.world.db.get(model, card.id)!.state;
+
+test('each column shows its own cards, also under a search with an "OR"', async () => {
+  const search: Json = ['OR', ['assignee', '=', 2], ['assignee', '=', 3]];
+  const kanban = await open_kanban(tasks, { current_search: search });
+  for (const { descriptor, data } of kanban.columns) {
+    const states = new Set(data.records.map(card => card.get_value('state')));
+    expect([...states]).toEqual([descriptor.value]);
+    const wanted = server.world.db
+      .all('task')
+      .filter(({ state, assignee }) => state === descriptor.value && [2, 3].includes(assignee));
+    expect(data.count).toBe(wanted.length);
+  }
+});
+
+test('a card moves to its place in another column by its field', async () => {
+  const kanban = await open_kanban();
+  const [open, blocked] = [column(kanban, 'open'), column(kanban, 'blocked')];
+  const card = open.data.records[1]!;
+  const [above, below] = ids(kanban, 'blocked');
+  const moving = kanban.moveCard(card, open, blocked, 1);
+  expect(ids(kanban, 'blocked').slice(0, 3)).toEqual([above, card.id, below]);
+  expect(await moving).toBe(true);
+  expect(state_of(card)).toBe('blocked');
+  expect(ids(kanban, 'blocked').slice(0, 3)).toEqual([above, card.id, below]);
+  expect(kanban.get_record_by_id(card.id)!._changed).toEqual({});
+  // Within its column it needs a place.
+  expect(await kanban.moveCard(kanban.get_record_by_id(card.id)!, blocked, blocked)).toBe(false);
+  await kanban.moveCard(kanban.get_record_by_id(card.id)!, blocked, blocked, 3);
+  expect(ids(kanban, 'blocked').slice(0, 3)).toEqual([above, below, card.id]);
+});
+
+test('a refused card goes back and is not put in order there, even when nothing can be read', async () => {
+  const kanban = await open_kanban();
+  const former = [ids(kanban, 'open'), ids(kanban, 'done')];
+  const card = column(kanban, 'open').data.records[2]!;
+  const move = () =>
+    kanban.moveCard(kanban.get_record_by_id(card.id)!, column(kanban, 'open'), column(kanban, 'done'), 0);
+  server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
+  await move();
+  expect([ids(kanban, 'open'), ids(kanban, 'done')]).toEqual(former);
+  server.world.faults.add({ path: '*', drop: 'before' });
+  await move();
+  expect([ids(kanban, 'open'), ids(kanban, 'done')]).toEqual(former);
+  expect(kanban.is_dirty).toBe(false);
+  // The server did it, and only its answer was lost.
+  server.world.faults.clear();
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await move();
+  expect([state_of(card), ids(kanban, 'open').includes(card.id)]).toEqual(['done', false]);
+  expect(requests('/data/reorder')).toEqual([]);
+});
+
+async function question(kanban: KanbanScreen): Promise<Screen> {
+  await until(() => kanban.modal_childs.screens.size, 'the question');
+  const [form] = kanban.modal_childs.screens.values();
+  await until(() => form!.active_record && form!.workflow);
+  return form!;
+}
+
+test('a workflow moves a card once its question is answered', async () => {
+  const kanban = await open_kanban(sales);
+  const [draft, cancelled] = [column(kanban, 'draft'), column(kanban, 'cancelled')];
+  const card = draft.data.records[0]!;
+  const targets = (of: Record) => kanban.allowed_target_columns(of).map(({ descriptor }) => descriptor.value);
+  expect(targets(card)).toEqual(['checking', 'cancelled']);
+  expect(targets(column(kanban, 'confirmed').data.records[0]!)).toEqual(['done', 'cancelled']);
+  expect(await kanban.moveCard(card, draft, column(kanban, 'done'))).toBe(false);
+
+  await kanban.moveCard(card, draft, cancelled, 0);
+  let form = await question(kanban);
+  expect(ids(kanban, 'draft')).toContain(card.id);
+  form.back_to_list();
+  expect([state_of(card, 'sale'), ids(kanban, 'draft').includes(card.id)]).toEqual(['draft', true]);
+
+  await kanban.moveCard(kanban.get_record_by_id(card.id)!, draft, cancelled);
+  form = await question(kanban);
+  (form.active_record as Record).set_value('reason', 'Too late');
+  await (form.workflow as Json).buttons[0].custom_action.execute();
+  expect(state_of(card, 'sale')).toBe('cancelled');
+  expect(ids(kanban, 'draft')).not.toContain(card.id);
+});
+
+test('a card is locked while a workflow works on it, in whichever column it stands', async () => {
+  const kanban = await open_kanban(sales);
+  const card = column(kanban, 'draft').data.records.find(({ id }) => id === 1)!;
+  await kanban.moveCard(card, column(kanban, 'draft'), column(kanban, 'checking'));
+  const moved = kanban.get_record_by_id(1)!;
+  expect([ids(kanban, 'checking'), moved._readonly]).toEqual([[1], true]);
+  kanban.set_record_workflow_waits(1, []);
+  expect(moved._readonly).toBe(false);
+  // One that began elsewhere.
+  server.world.workflows.check(server.world.db.get('sale', 2)!);
+  await kanban.do_search();
+  await until(() => kanban.get_record_by_id(2)!._readonly);
+});
+
+test('further cards come once, after a failure as well', async () => {
+  const kanban = await open_kanban();
+  const open = column(kanban, 'open');
+  const { data } = open;
+  const first = ids(kanban, 'open');
+  server.world.faults.add({ path: '/data/get', status: 500, times: 1 });
+  await kanban.load_more(open);
+  expect([data.records.length, kanban.column_has_more(open)]).toEqual([10, true]);
+  await Promise.all([kanban.load_more(open), kanban.load_more(open)]);
+  expect(data.records).toHaveLength(20);
+  // A reload begins again with the first page, whatever was on its way.
+  const page = kanban.load_more(open);
+  await Promise.all([kanban.do_search(), page]);
+  expect(ids(kanban, 'open')).toEqual(first);
+  while (kanban.column_has_more(open)) await kanban.load_more(open);
+  const all = server.world.db.all('task').filter(({ state }) => state === 'open');
+  expect(new Set(ids(kanban, 'open')).size).toBe(all.length);
+  expect(data.records).toHaveLength(all.length);
+});
+
+test('the server’s groups make the columns of a board that nobody can change', async () => {
+  const [task] = server.world.db.all('task');
+  task!.assignee = null;
+  const kanban = await open_kanban(people);
+  expect(kanban.group_field).toBe('assignee');
+  const employees = server.world.db.all('employee');
+  const labels = kanban.columns.map(({ descriptor }) => descriptor.label).sort();
+  expect(labels).toEqual(employees.map(row => server.world.db.rec_name('employee', row)).sort());
+  for (const { descriptor, data } of kanban.columns)
+    expect(data.records.every(card => card.get_value('assignee') === descriptor.value)).toBe(true);
+  expect(kanban.allowed_target_columns(kanban.loaded_records[0]!)).toEqual([]);
+  expect(kanban.can_add_in_column).toBe(false);
+});
+
+async function opened(kanban: KanbanScreen): Promise<[Screen, Record]> {
+  await until(() => kanban.modal_childs.screens.size, 'the form');
+  const [form] = kanban.modal_childs.screens.values();
+  await until(() => form!.default_save_action && form!.active_record);
+  await settled(form!);
+  return [form!, form!.active_record as Record];
+}
+
+test('forms of cards bring them into their columns', async () => {
+  const kanban = await open_kanban();
+  await kanban.add_in_column(column(kanban, 'blocked'));
+  let [form, record] = await opened(kanban);
+  // The server's own default is "open".
+  await until(() => record.get_value('assignee'));
+  expect(record.get_value('state')).toBe('blocked');
+  record.set_value('title', 'Made here');
+  await form.default_save_action!.execute([record]);
+  const made = server.world.db.all('task').at(-1)!;
+  expect(made).toMatchObject({ title: 'Made here', state: 'blocked' });
+  expect(kanban.modal_childs.screens.size).toBe(0);
+
+  const card = column(kanban, 'open').data.records[0]!;
+  await kanban.open_card(card);
+  [form, record] = await opened(kanban);
+  expect(record.id).toBe(card.id);
+  record.set_value('state', 'done');
+  await form.default_save_action!.execute([record]);
+  await until(() => !ids(kanban, 'open').includes(card.id));
+
+  const other = column(kanban, 'open').data.records[0]!;
+  await kanban.open_card(other);
+  [form] = await opened(kanban);
+  server.world.db.remove('task', other.id);
+  form.back_to_list();
+  await until(() => !kanban.get_record_by_id(other.id));
+});
+
+test.each<[from: number, to: number, result: string | undefined]>([
+  [0, 1, undefined],
+  [2, 3, undefined],
+  [0, 3, 'bcad'],
+  [3, 0, 'dabc'],
+  [1, 99, 'acdb'],
+  [4, 0, undefined],
+])('a column is moved from %i to before %i', (from, to, result) => {
+  expect(reordered([...'abcd'], from, to)?.join('')).toBe(result);
+});
+
+test('columns and fields stay where people put them', async () => {
+  const kanban = await open_kanban();
+  kanban.set_column_color('blocked', '#123456');
+  kanban.reorder_columns(2, 0);
+  const definition = () => server.world.designs.view(tasks)!.definition;
+  await until(() => definition().kanban_columns);
+  const saved = definition().kanban.columns.map(({ value, color }: Json) => [value, color]);
+  expect(saved).toEqual([
+    ['done', '#3b7d3b'],
+    ['open', '#1f6f78'],
+    ['blocked', '#123456'],
+  ]);
+  const names = () => kanban.visible_fields.map(({ name }) => name);
+  const [first, second, third, ...others] = names();
+  kanban.move_field({ from: 0, to: 2 });
+  expect(names()).toEqual([second, third, first, ...others]);
+  await until(() => server.world.designs.view(tasks)!.fields[0]!.name === second);
+  expect(snackTexts(connection)).toEqual([]);
+});

@@ -1,0 +1,153 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { current_records } from '../../records/action/change-data';
+import { execute_with } from '../../records/action/execute';
+import { own } from '../../records/by-name';
+import type { Record } from '../../records/record/record';
+import type { ActionDefinition } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import { succeeded } from '../../session/answers';
+import { tellNetworkFailure } from '../../session/network-failure';
+import { load_columns } from './columns';
+import type { KanbanScreen } from './kanban';
+import type { KanbanColumn, KanbanTransition } from './types';
+
+/** Runs every transition, with all that an action does around its request. */
+export const transition_action: ActionDefinition = {
+  id: '',
+  type: 'classmethod',
+  name: 'run_transition',
+  description: 'Transition',
+  invisible: true,
+  key_fields: 'records',
+};
+
+/** The transitions that the user may run on a card. */
+function transitions_of(kanban: KanbanScreen, card: Record): KanbanTransition[] {
+  const leaving = own(kanban.kanban_config.transitions, String(kanban.record_column_value(card)));
+  return Array.isArray(leaving) ? leaving.filter(({ authorized }) => authorized) : [];
+}
+
+export function allowed_columns(kanban: KanbanScreen, card: Record): KanbanColumn[] {
+  if (kanban.is_readonly_board) return [];
+  if (kanban.kanban_mode !== 'workflow') {
+    const value = kanban.record_column_value(card);
+    return kanban.columns.filter(({ descriptor }) => descriptor.value !== value);
+  }
+  const targets = new Set(transitions_of(kanban, card).map(({ target_state_id }) => target_state_id));
+  return kanban.columns.filter(({ descriptor }) => targets.has(descriptor.value));
+}
+
+export function transition_to(
+  kanban: KanbanScreen,
+  card: Record,
+  { descriptor }: KanbanColumn,
+): KanbanTransition | null {
+  const leads_there = ({ target_state_id }: KanbanTransition) => target_state_id === descriptor.value;
+  return transitions_of(kanban, card).find(leads_there) ?? null;
+}
+
+export async function move_card(
+  kanban: KanbanScreen,
+  card: Record,
+  source: KanbanColumn,
+  target: KanbanColumn,
+  index: number | null,
+): Promise<boolean> {
+  const within = source.data === target.data;
+  const has_place = index !== null && kanban.can_reorder_records;
+  if (within ? !has_place : !kanban.can_drop(card, target)) return false;
+
+  const former_place = source.data.records.indexOf(card);
+  const former_value = kanban.record_column_value(card);
+  const position = kanban._relocate_card(card, source, target, index);
+  let moved = within;
+  try {
+    if (!within) moved = await ask_server(kanban, card, target);
+    if (moved && has_place) await kanban._persist_card_position(card, target, position);
+  } catch (error) {
+    console.warn('Kanban moveCard failed', error);
+    const message = (error as Error)?.message || 'Could not move card';
+    kanban.notifications.addSnack({ message, level: 'error' });
+  }
+  // The reload may fail as well, and must not leave a card where it isn't.
+  if (!moved) take_back(kanban, card, source, target, former_place, former_value);
+  await load_columns(kanban, within ? [target] : [source, target]);
+  return true;
+}
+
+/** Whether the card is in its new column now. A transition that asks a question first has not moved it yet. */
+async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColumn): Promise<boolean> {
+  let answer: Json;
+  if (kanban.kanban_mode === 'workflow') {
+    const transition = kanban.resolve_transition(card, target);
+    if (!transition) throw new Error('No valid transition');
+    answer = await kanban._run_transition(card, transition);
+  } else {
+    card.set_value(kanban.group_field!, target.descriptor.value);
+    answer = await kanban.save_active_record_proxy(card);
+  }
+  return succeeded(answer) && !answer.next_action;
+}
+
+function take_back(
+  kanban: KanbanScreen,
+  given: Record,
+  source: KanbanColumn,
+  target: KanbanColumn,
+  place: number,
+  value: Json,
+): void {
+  // A save before the transition has put another one in its place.
+  const [card] = current_records([given]) as [Record];
+  runInAction(() => {
+    if (kanban.group_field && kanban.kanban_mode !== 'workflow')
+      card.discard_field_edit(kanban.group_field, value);
+    // A reload meanwhile knows better.
+    if (target.data.records.includes(card)) relocate(card, target, source, Math.max(place, 0));
+  });
+}
+
+/** Puts the card into its new place and answers it. `index` counts the cards as they were shown. */
+export function relocate(
+  card: Record,
+  source: KanbanColumn,
+  target: KanbanColumn,
+  index: number | null,
+): number {
+  const others = target.data.records.filter(other => other !== card);
+  const former = source.data === target.data ? source.data.records.indexOf(card) : -1;
+  const wanted = index !== null && former >= 0 && index > former ? index - 1 : (index ?? 0);
+  const position = Math.min(Math.max(wanted, 0), others.length);
+  runInAction(() => {
+    source.data.records = source.data.records.filter(other => other !== card);
+    others.splice(position, 0, card);
+    target.data.records = others;
+    card.group = target.data;
+  });
+  return position;
+}
+
+/** Between the cards that stand around it now: a reload may have brought others meanwhile. */
+export async function save_position(card: Record, { data }: KanbanColumn, position: number): Promise<Json> {
+  const place = data.records.findIndex(({ id }) => id === card.id);
+  const at = place < 0 ? position : place;
+  const column_screen = data.screen as Screen;
+  const answer = await column_screen.reorder_record(card, {
+    before: data.records[at - 1],
+    after: data.records[at + 1],
+    to_end: at >= data.records.length - 1 && data.has_more_pages,
+  });
+  return tellNetworkFailure(card.screen.connection, answer);
+}
+
+export async function run_transition(
+  kanban: KanbanScreen,
+  card: Record,
+  { transition_id: transition }: KanbanTransition,
+): Promise<Json> {
+  const custom_path = `/workflow/${kanban.id}/run_transition/${encodeURIComponent(transition)}`;
+  const answer = await execute_with(kanban._transition_action, [card], { transition, custom_path });
+  if (answer?.next_action?.type === 'open_form_modal') await kanban.open_human_input(answer.next_action);
+  return answer;
+}

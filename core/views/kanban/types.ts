@@ -1,0 +1,46 @@
+import type { Domain, Json } from '../../expr/types';
+import type { RecordGroup } from '../../records/record-group';
+
+/** How the cards get their columns: from groups of the server, from a workflow's states, or from a field's values. */
+export type KanbanMode = 'grouping' | 'workflow' | 'field_value' | (string & {});
+
+export interface ColumnDescriptor {
+  key: string;
+  /** What the group field of the column's cards holds. */
+  value: Json;
+  label: string;
+  sequence: number;
+  /** Selects the column's cards in place of their group value. */
+  childs_domain?: Domain;
+  grouped_by?: Json;
+  color?: string;
+}
+
+export interface KanbanColumn {
+  readonly descriptor: ColumnDescriptor;
+  readonly data: RecordGroup;
+}
+
+export interface KanbanTransition {
+  transition_id: number | string;
+  target_state_id: Json;
+  /** The user may run it. */
+  authorized: boolean;
+}
+
+export interface KanbanConfig {
+  mode?: KanbanMode;
+  group_field?: string;
+  readonly?: boolean;
+  columns?: ColumnDescriptor[];
+  /** Those that leave each state. */
+  transitions?: { [state: string]: KanbanTransition[] };
+}
+
+/** A column as its view keeps it on the server. */
+export interface KanbanColumnEntry {
+  value: Json;
+  sequence: number;
+  color?: string;
+  [member: string]: Json;
+}
