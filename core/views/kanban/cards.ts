@@ -9,8 +9,7 @@ import { in_order } from '../../screens/spreadsheet-columns';
 import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
-import { write } from '../../session/own-session';
+import { write_design } from '../../session/design-write';
 import { follow_form, put_defaults } from '../forms';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn } from './types';
@@ -106,6 +105,5 @@ export async function save_field_order(
   const places = fields.flatMap(({ real_id }, _idx) => (real_id ? [[real_id, { _idx }]] : []));
   if (!places.length) return;
   const body = { values: Object.fromEntries(places), order_change: true };
-  const answer = await write(kanban, 'POST', '/view_handler/update_view_fields', body);
-  return tellNetworkFailure(kanban.connection, answer);
+  return write_design(kanban, '/view_handler/update_view_fields', body);
 }

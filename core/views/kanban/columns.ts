@@ -9,8 +9,7 @@ import { take_over } from '../../screens/screen/search';
 import type { MaybeSearch } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
-import { write } from '../../session/own-session';
+import { write_design } from '../../session/design-write';
 import { given_search } from '../../session/search-state';
 import type { KanbanScreen } from './kanban';
 import type { ColumnDescriptor, KanbanColumn, KanbanColumnEntry } from './types';
@@ -171,6 +170,5 @@ export async function save_columns(kanban: KanbanScreen): Promise<Json> {
   // A copy: the definition is shared with whoever opens the view next.
   kanban.view = { ...kanban.view, kanban_columns: entries };
   const body = { view_id: kanban.id, key: 'kanban_columns', value: entries };
-  const answer = await write(kanban, 'POST', '/view_handler/view/set_extended_attribute', body);
-  return tellNetworkFailure(kanban.connection, answer);
+  return write_design(kanban, '/view_handler/view/set_extended_attribute', body);
 }

@@ -212,6 +212,8 @@ test('columns and fields stay where people put them', async () => {
     ['open', '#1f6f78'],
     ['blocked', '#123456'],
   ]);
+  // Whoever opens the board next has them, too.
+  await until(() => !connection.full_definitions?.has(String(tasks)));
   const names = () => kanban.visible_fields.map(({ name }) => name);
   const [first, second, third, ...others] = names();
   kanban.move_field({ from: 0, to: 2 });
