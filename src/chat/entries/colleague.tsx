@@ -23,7 +23,7 @@ export function ColleagueBubble({
   return (
     <View style={styles.row}>
       <Avatar user={people.find(user => user.name === name) ?? { name }} size={28} />
-      <View style={[styles.bubble, { backgroundColor: colors.surface.muted }]}>
+      <View style={[styles.bubble, { backgroundColor: colors.surface.readonly }]}>
         <View style={styles.head}>
           <Text numberOfLines={1} style={[styles.author, { color: colors.text.secondary }]}>
             {name}
