@@ -65,6 +65,14 @@ test('what others wrote just before an own message is not skipped', async () => 
   await both(['first', 'second']);
 });
 
+test('what arrives in an open room is read', async () => {
+  await both([]);
+  await ana.send('one');
+  await both(['one']);
+  const is_unread = async () => (await ben.load_inbox()).find(each => each.name === 'Two of us')!.unread;
+  await expect.poll(is_unread).toBe(false);
+});
+
 test('a message that the server refuses can be sent again, as the same message', async () => {
   server.world.faults.add({ path: '*/messages', method: 'POST', error: 'Not now', times: 1 });
   expect(await ana.send('hello')).toBe(false);

@@ -161,6 +161,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   _on_messages(messages: readonly ConversationEntry[]) {
     this.merge_messages(messages);
+    // What arrives in an open room has been seen: it must not be unread in the list afterwards.
+    if (!this.loading_session && messages.some(({ role }) => role !== 'user')) void this.mark_read();
   }
   @action _on_plan_ref(plan: Json) {
     this.room_plan_ref = plan || null;

@@ -11,7 +11,7 @@ import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, spacing, typography, useTokens } from '../../ui';
 import { PlanPanelView } from '../plan-panel';
 import { ChatRoomHeader } from './header';
-import { recordHref } from './record-href';
+import { useRecordHref } from './record-href';
 import { RoomList } from './room-list';
 import { RoomPane } from './room-pane';
 import { is_own_room } from './room-row';
@@ -96,7 +96,7 @@ const OpenRoomHeader = observer(({ manager }: { manager: ChatRoomManager }) => {
   const navigation = useContext(NavigationContext);
   const room = manager.active_session;
   const is_about_record = !!room?.kind && !is_own_room(room);
-  const href = recordHref(room);
+  const href = useRecordHref()(room);
   const { bg, fg } = colors.state.info;
   const back = (
     <IconButton

@@ -17,7 +17,7 @@ import {
   VirtualList,
 } from '../../ui';
 import { InputDialog } from './input-dialog';
-import { recordHref } from './record-href';
+import { useRecordHref } from './record-href';
 import { is_own_room, RoomRow } from './room-row';
 
 const tabs = [
@@ -35,6 +35,7 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
   const connection = useContext(SessionContext);
   const navigation = useContext(NavigationContext);
   const translate = useTranslate();
+  const href_of = useRecordHref();
   const { colors } = useTokens();
   const [pulled, set_pulled] = useState(false);
   /** The text that the dialog for a new room starts with, while it is open. */
@@ -127,7 +128,7 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
         onRefresh={() => void refresh()}
         label={translate('Conversations')}
         render_row={room => {
-          const href = recordHref(room);
+          const href = href_of(room);
           return (
             <RoomRow
               room={room}

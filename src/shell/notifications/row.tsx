@@ -2,6 +2,7 @@ import { useContext } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { NavigationContext, type NotificationStore, type ServerNotification } from '../../../core';
 import { resolveNotificationPath } from '../../../core/session/notification-target';
+import { useKnownRoutes } from '../../chat/rooms/record-href';
 import { palette, spacing, typography, useTokens } from '../../ui';
 
 /** Epoch milliseconds, as a number or as digits, in the device's own format; empty for anything else. */
@@ -17,16 +18,22 @@ export function notification_time(created_at: unknown): string {
 export const notification_body = (body: unknown) =>
   typeof body === 'string' ? body.replaceAll('\\n', '\n') : body;
 
-/** The conversation that a notification speaks of. Other targets are for browsers. */
-function conversation_of(n: ServerNotification): string | undefined {
-  const target = /^(agent_session|chat):/.test(n.reference ?? '') ? resolveNotificationPath(n) : null;
+/**
+ * The conversation that a notification speaks of. Other targets are for browsers. Where the user has no view of its
+ * record, a room opens in the inbox.
+ */
+function conversation_of(n: ServerNotification, is_known: (route?: string) => boolean): string | undefined {
+  const { reference, metadata } = n;
+  if (!/^(agent_session|chat):/.test(reference ?? '')) return undefined;
+  const route = is_known(metadata?.route) ? metadata!.route : undefined;
+  const target = resolveNotificationPath({ reference, metadata: { ...metadata, route } });
   return target && 'path' in target ? target.path : undefined;
 }
 
 export function NotificationRow({ n, store }: { n: ServerNotification; store: NotificationStore }) {
   const { colors } = useTokens();
   const navigation = useContext(NavigationContext);
-  const conversation = conversation_of(n);
+  const conversation = conversation_of(n, useKnownRoutes());
   const body = notification_body(n.body);
   // Read rows are drawn fainter as a whole, so their texts start darker to stay legible.
   const detail = n.is_read ? palette.gray800 : colors.text.secondary;
