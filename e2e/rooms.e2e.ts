@@ -111,3 +111,32 @@ journey('a room is made, filled with people, renamed and put away', async ({ pag
   await button(page, 'Delete').click();
   await page.getByText('No archived conversations.').waitFor();
 });
+
+journey(
+  'a conversation is found as it was left, and its newest message when reading back',
+  async ({ page, server }) => {
+    const { rooms } = server.world;
+    const ben = { id: 4, name: 'Ben Tanaka' } as Parameters<typeof rooms.inbox>[0];
+    const { uuid } = rooms.open(ben, { anchor: 'standalone', name: 'Long talk', participant_ids: [1] });
+    for (let i = 1; i <= 500; i++) rooms.send(ben, uuid, { content: `Message ${i}` });
+    await sign_in(page, server.url);
+    await open_room(page, 'Long talk');
+    await page.getByText('Message 500', { exact: true }).waitFor();
+    await field(page, 'Message').fill('Half a thou');
+    await button(page, 'Inbox').click();
+    await page.getByRole('button', { name: /^Warehouse desk/ }).click();
+    await page.getByText('It is loaded already.').waitFor();
+    expect(await field(page, 'Message').inputValue()).toBe('');
+    await button(page, 'Inbox').click();
+    await button(page, 'Long talk').click();
+    expect(await field(page, 'Message').inputValue()).toBe('Half a thou');
+
+    await page.getByText('Message 498', { exact: true }).hover();
+    await page.mouse.wheel(0, -2000);
+    await button(page, 'Newest messages').waitFor();
+    rooms.send(ben, uuid, { content: 'And one more' });
+    await button(page, 'Newest messages, unread').click();
+    await page.getByText('And one more').waitFor();
+    await expect.poll(() => button(page, 'Newest messages').count()).toBe(0);
+  },
+);

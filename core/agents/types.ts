@@ -396,7 +396,7 @@ export interface ChatController {
   on_entry_click(click: ChatEntryClick): Promise<unknown>;
   /** Sends an entry whose `delivery` is "failed" once more. The server knows it by its id and takes it once. */
   resend_entry(entry: ConversationEntry): Promise<unknown>;
-  /** The session or the rooms could not be read: `start_session` or `load_sessions` tries again. */
+  /** The session or the rooms could not be read: `start_session` or, for rooms, `read_again` tries again. */
   readonly load_failed: boolean;
   /**
    * Ends all polling, also when an answer is still on its way: call it when the view closes or loses the focus.

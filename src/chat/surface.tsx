@@ -31,6 +31,7 @@ import { BackgroundTaskSessionBanner } from './tasks/banner';
 import { BackgroundTasksBar } from './tasks/bar';
 import { BackgroundTaskPanel } from './tasks/panel';
 import { Bar, SmallButton } from './tasks/parts';
+import { ToNewest, useReadingBack } from './to-newest';
 import { useChatCopy } from './use-chat-copy';
 
 export interface ChatSurfaceProps extends Omit<UnifiedComposerProps, 'composerFocusRef'> {
@@ -68,6 +69,8 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
   const currentViewId = controller.chat_scope?.view_id;
 
   const list = useRef<FlatList<ChatDisplayItem>>(null);
+  const newest_entry = entries.at(-1)?.id;
+  const { reading, onScroll } = useReadingBack(newest_entry);
   const newest = rows[0];
   const own = newest && 'role' in newest && newest.role === 'user' ? newest.id : undefined;
   // Whoever reads back and then writes wants to see what becomes of it.
@@ -96,30 +99,38 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
       </View>
     );
   return (
-    <VirtualList
-      ref={list}
-      inverted
-      rows={rows}
-      // Counted from the oldest: a new message must not give its neighbours another identity.
-      row_key={(row, place) => item_key(row, rows.length - 1 - place)}
-      render_row={(entry, place) => (
-        <View style={styles.entry}>
-          <ChatEntry
-            {...{ entry, defaultLevel, onLevelChange, planModeActive, currentViewId }}
-            {...common}
-            running={busy && place === 0}
-          />
-        </View>
-      )}
-      extraData={busy}
-      initialNumToRender={12}
-      maxToRenderPerBatch={8}
-      windowSize={9}
-      removeClippedSubviews={false}
-      maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: 80 }}
-      label={translate('Messages')}
-      contentContainerStyle={styles.entries}
-    />
+    <View style={styles.fill}>
+      <VirtualList
+        ref={list}
+        onScroll={onScroll}
+        inverted
+        rows={rows}
+        // Counted from the oldest: a new message must not give its neighbours another identity.
+        row_key={(row, place) => item_key(row, rows.length - 1 - place)}
+        render_row={(entry, place) => (
+          <View style={styles.entry}>
+            <ChatEntry
+              {...{ entry, defaultLevel, onLevelChange, planModeActive, currentViewId }}
+              {...common}
+              running={busy && place === 0}
+            />
+          </View>
+        )}
+        extraData={busy}
+        initialNumToRender={12}
+        maxToRenderPerBatch={8}
+        windowSize={9}
+        removeClippedSubviews={false}
+        maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: 80 }}
+        label={translate('Messages')}
+        contentContainerStyle={styles.entries}
+      />
+      <ToNewest
+        reading={reading}
+        newest={newest_entry}
+        onPress={() => list.current?.scrollToOffset({ offset: 0, animated: true })}
+      />
+    </View>
   );
 });
 

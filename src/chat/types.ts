@@ -21,6 +21,8 @@ export interface EntryProps extends SessionReaders {
 /** What a conversation's pane uses of an agent session beyond the common members. */
 export type SurfaceController = ChatController & {
   on_open_session?: ((uuid: string, path: string) => void) | null;
+  /** The room that is open. */
+  readonly active_session_uuid?: string | null;
   /** Reads a room again. */
   read_again?(): Promise<unknown>;
   _get_session_detail?: SessionReaders['fetchSession'];

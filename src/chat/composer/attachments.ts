@@ -14,8 +14,8 @@ export interface Chip {
 const none: readonly Chip[] = [];
 
 /** The files that go out with the next message. */
-export function useAttachments(controller: ChatController) {
-  const [chips, set_chips] = useState(none);
+export function useAttachments(controller: ChatController, first = none) {
+  const [chips, set_chips] = useState(first);
 
   async function add() {
     if (!controller.upload_prompt_attachment) return;

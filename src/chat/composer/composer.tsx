@@ -10,6 +10,7 @@ import type { SurfaceController } from '../types';
 import { useAttachments } from './attachments';
 import { find_awaited } from './awaited';
 import { AttachmentChips, MentionList } from './chips';
+import { useDraft } from './drafts';
 import { type NamedMentions, useMentions } from './mentions';
 import { SessionControls, target_required } from './session-controls';
 
@@ -38,11 +39,16 @@ export const UnifiedComposer = observer(
     const translate = useTranslate();
     const { colors } = useTokens();
     const input = useRef<TextInput>(null);
-    const [text, set_text] = useState('');
+    const draft = useDraft(controller, () => ({
+      text: latest_text.current,
+      chips: files.chips.filter(({ id }) => id),
+      mentions: mentions.chosen(),
+    }));
+    const [text, set_text] = useState(draft.text);
     const latest_text = useRef(text);
     latest_text.current = text;
-    const mentions = useMentions(controller);
-    const files = useAttachments(controller);
+    const mentions = useMentions(controller, draft.mentions);
+    const files = useAttachments(controller, draft.chips);
 
     useEffect(() => {
       if (!composerFocusRef) return;
@@ -61,6 +67,8 @@ export const UnifiedComposer = observer(
       capabilities?.planMode ||
       capabilities?.cancel
     );
+    // Messages to people go out one after the other: nobody waits for the first to write the next.
+    const sends_in_turn = !capabilities?.cancel;
     const too_long = rich && text.length > maxLength;
     const locked = disabled || question;
     const sendable =
@@ -68,7 +76,7 @@ export const UnifiedComposer = observer(
       !locked &&
       !too_long &&
       !files.uploading &&
-      (!!approval || ((!rich || !loading) && !target_required(controller)));
+      (!!approval || ((!loading || sends_in_turn) && !target_required(controller)));
     const hint = translate(
       !approval
         ? placeholder

@@ -32,11 +32,11 @@ export function buildMentions(text: string, mentions: readonly Mention[]): Named
 const nobody: readonly MentionSuggestion[] = [];
 
 /** Suggests whom an "@" may mean, and remembers who was chosen. */
-export function useMentions(controller: ChatController) {
+export function useMentions(controller: ChatController, first: readonly Mention[] = []) {
   const [items, set_items] = useState(nobody);
   const open_at = useRef(-1);
   const caret = useRef(0);
-  const chosen = useRef<Mention[]>([]);
+  const chosen = useRef([...first]);
   const newest = useRef(0);
 
   function close() {
@@ -54,6 +54,7 @@ export function useMentions(controller: ChatController) {
   return {
     items,
     close,
+    chosen: () => [...chosen.current],
     set_caret: (place: number) => (caret.current = place),
     typed(before: string, now: string) {
       if (!controller.capabilities?.mentions) return;

@@ -15,6 +15,7 @@ export const rooms_spanish: Record<string, string> = {
   'Message… use @ to mention': 'Mensaje… use @ para mencionar',
   'New chat': 'Nuevo chat',
   'New room': 'Nueva sala',
+  'Newest messages': 'Mensajes más recientes',
   'No archived conversations.': 'No hay conversaciones archivadas.',
   'No conversations yet.': 'Todavía no hay conversaciones.',
   'No matching users.': 'Nadie coincide.',
