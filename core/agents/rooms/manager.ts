@@ -212,12 +212,14 @@ export class ChatRoomManager extends Conversation implements ChatController {
         this.loading_sessions = false;
         this.load_failed = !rooms;
         if (rooms) take(rooms);
+        if (!this.active_session_uuid) this.loading_session = false;
       });
     return this.sessions;
   }
 
   /** The rooms of the anchor. One of them is active: the first, unless another has been chosen. */
   load_sessions(): Promise<readonly ChatRoomSession[]> {
+    if (!this.active_session_uuid) this.loading_session = true;
     const load = this.read_list('/chat/rooms', this.list_params, rooms => {
       this.rooms_read = true;
       this.sessions = rooms;

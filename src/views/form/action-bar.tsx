@@ -39,7 +39,12 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     ask_before_leaving(screen, back, () => give_up_edits(screen));
   };
   const has_list = !screen.modal && !!screen.back_view_id;
-  const has_chat = is_read && !!screen.chat_enabled && !!screen.active_record && screen.active_record.id > 0;
+  const has_chat =
+    is_read &&
+    !screen.modal &&
+    !!screen.chat_enabled &&
+    !!screen.active_record &&
+    screen.active_record.id > 0;
   if (!buttons.length && !deletes && !options.length && !has_list && !has_chat) return null;
   return (
     <Paper style={[styles.bar, !options.length && !has_chat && styles.ends_in_button]}>
