@@ -6,6 +6,7 @@ import {
   journey,
   open_menu,
   open_route,
+  pick,
   sign_in,
   the_bell,
 } from './harness.ts';
@@ -45,6 +46,42 @@ journey(
     await enter(page, 'ben@example.com');
     await the_bell(page).waitFor();
     expect(await page.getByRole('dialog').count()).toBe(0);
+  },
+);
+
+journey(
+  'what was typed outlives a session that the server ends, but for nobody else',
+  async ({ page, server }) => {
+    const { world } = server;
+    const begin = async () => {
+      await open_route(page, 'Sales', 'Sales and customers');
+      await button(page, 'New').click();
+      await pick(page, 'Customer', 'Bianchi Market');
+      await button(page, 'New line').click();
+      await pick(page, 'Product', 'Black tea 250 g');
+      await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
+      await field(page, 'Comment').fill('Ring twice');
+      world.sign_out();
+      await button(page, 'Save').click();
+      await page.getByText('Your session has ended.').waitFor();
+    };
+    const before = world.db.all('sale').length;
+    await sign_in(page, server.url);
+    await begin();
+    await enter(page);
+    await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
+    await button(page, 'Save').click();
+    await expect.poll(() => world.db.all('sale').length).toBe(before + 1);
+    const sale = world.db.all('sale').at(-1)!;
+    const lines = world.db.all('sale.line').filter(line => line.sale === sale.id);
+    expect([sale.comment, lines.length]).toEqual(['Ring twice', 1]);
+
+    await begin();
+    await enter(page, 'ben@example.com');
+    await the_bell(page).waitFor();
+    await page.getByText('S-0002 -').waitFor();
+    expect(await page.getByText('Ring twice').count()).toBe(0);
+    expect(world.db.all('sale')).toHaveLength(before + 1);
   },
 );
 

@@ -238,6 +238,9 @@ export const spanish: { [english: string]: string } = {
     'Cierra esta sesión en el panel; seguirá en sus sesiones de agente.',
   'Reply to the agent…': 'Responder al agente…',
   'The Documenter agent is not available.': 'El agente Documentador no está disponible.',
+  'Your session has ended. Sign in again to go on.':
+    'Su sesión ha terminado. Inicie sesión de nuevo para continuar.',
+  'Your unsaved changes are still here.': 'Sus cambios sin guardar siguen aquí.',
   'Discard your unsaved changes?': '¿Descartar sus cambios sin guardar?',
   'Description and summary': 'Descripción y resumen',
   'Dossier description (Markdown)': 'Descripción del expediente (Markdown)',

@@ -9,6 +9,19 @@ interface Owner {
 /** The token under which each screen was opened. Kept here, as scripts see the members of a screen. */
 const tokens = new WeakMap<Owner, string>();
 
+/** Sessions that the same person has gone on with: the token of each, and the one that took its place. */
+const successors = new Map<string, string>();
+
+export function renew_session(former: string, token: string) {
+  successors.set(former, token);
+  successors.delete(token);
+}
+
+function current_token(token: string): string {
+  const next = successors.get(token);
+  return next ? current_token(next) : token;
+}
+
 export function begin_in_session(screen: Owner) {
   tokens.set(screen, screen.connection.token);
 }
@@ -16,7 +29,7 @@ export function begin_in_session(screen: Owner) {
 /** Whether the person who opened the screen has signed out since. */
 export function is_session_over(screen: Owner): boolean {
   const token = tokens.get(screen);
-  return !!token && token !== screen.connection.token;
+  return !!token && current_token(token) !== screen.connection.token;
 }
 
 /**

@@ -193,6 +193,13 @@ function custom_class(view: ViewDefinition, bundle: { ScreenClass?: any } | null
   return screenClassOf(view.custom_package?.record_mode === 'single' ? 'form' : 'list');
 }
 
+/** Whether a person has typed something into a form that isn't saved. Defaults alone are no loss. */
+export function has_edits(screen: Screen): boolean {
+  const record = screen.active_record;
+  if (!record || screen.type !== 'form' || !screen.has_pending_changes()) return false;
+  return record.work.edits.position > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
+}
+
 /** Unsaved changes in a group's screens, or in the modals opened from them. */
 export function anyScreenDirty(group: ScreenGroup | false | null | undefined): boolean {
   if (!group || !group.screens) return false;

@@ -208,7 +208,7 @@ export abstract class ScreenState {
   @observableRef accessor agent_turns: { [record_id: string]: Json[] } = {};
 
   constructor(
-    readonly group: ScreenGroup,
+    public group: ScreenGroup,
     protected readonly first_view: ViewDefinition,
     readonly connection: Connection,
     public navigate: Navigate,

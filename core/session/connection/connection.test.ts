@@ -101,7 +101,7 @@ test('a refused restore signs out, is not stored again and asks nothing more', a
   expect(store.entries.size).toBe(0);
   expect(write).not.toHaveBeenCalled();
   expect(server.world.requests.map(request => request.path)).toEqual(['/user/context']);
-  expect(snackTexts(connection)).toEqual([]);
+  await vi.waitFor(() => expect(snackTexts(connection)).toHaveLength(1));
 });
 
 test.each(['/user/context', '/user/menu'])(

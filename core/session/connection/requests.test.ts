@@ -80,17 +80,18 @@ test.each<[string, typeof next, unknown, string?]>([
   }
 });
 
-test.each<[string, unknown, string?]>([
-  ['POST', false, generic],
-  ['PUT', false, generic],
-  ['PATCH', false, generic],
+test.each<[string, unknown]>([
+  ['POST', false],
+  ['PUT', false],
+  ['PATCH', false],
   ['GET', { error: 'Out' }],
-  ['DELETE', false, 'Delete failed'],
-])('%s answered 401 signs out', async (type, result, snack) => {
+  ['DELETE', false],
+])('%s answered 401 signs out, and says so', async (type, result) => {
   next = { status: 401, body: '{"error":"Out"}' };
   expect(await connection.dispatch(type, '/x', {})).toEqual(result);
-  expect(snackTexts(connection)).toEqual(snack ? [snack] : []);
   expect([connection.status || false, connection.token]).toEqual([false, '']);
+  const told = ['Your session has ended. Sign in again to go on.'];
+  await vi.waitFor(() => expect(snackTexts(connection)).toEqual(told));
 });
 
 test('a late 401 of an old session, or ten at once, end no other session', async () => {

@@ -111,8 +111,10 @@ export async function dispatch(
  * A refused token ends the session, but only the session that it belongs to: a late answer to an older
  * one, or a wrong password, must not end or restart another.
  */
-function refused(connection: Connection, headers: Headers) {
-  if (connection.token && headers.Authorization === `Bearer ${connection.token}`) connection.logout(true);
+function refused(connection: Connection, headers: Headers): boolean {
+  const is_current = !!connection.token && headers.Authorization === `Bearer ${connection.token}`;
+  if (is_current) connection.logout(true);
+  return is_current;
 }
 
 function showError(connection: Connection, message: string) {
@@ -238,8 +240,8 @@ export async function write(
     const { fits } = opts;
     if (answer.status === 204) return !fits || fits(null) ? null : { error: 'retry' };
     if (answer.status === 401) {
-      refused(connection, headers);
-      if (opts.expect_refusal) return false;
+      // Why the sign-in form shows has been said.
+      if (refused(connection, headers) || opts.expect_refusal) return false;
     }
     if (answer.status === 400) {
       const refusal = await readJson(answer);
@@ -281,7 +283,7 @@ export async function remove(
     if (answer.status === 204) return { success: true };
     if (raw_response) return answer;
     if (is_unanswered(answer.status)) return { error: 'retry' };
-    if (answer.status === 401) refused(connection, headers);
+    if (answer.status === 401 && refused(connection, headers)) return false;
     if (answer.status === 404) return fail('Resource not found');
     if (answer.status === 400) return fail((await readJson(answer))?.error || generic_failure);
     if (answer.status !== 200) return fail('Delete failed');

@@ -5,6 +5,7 @@ import type { Json } from '../../expr/types';
 import { failedAtNetwork, isRecord } from '../answers';
 import { Cache } from '../cache';
 import { IconManager } from '../icons';
+import { interrupt_work, take_up_work } from '../interrupted-work';
 import { Locale } from '../locale';
 import { Menu } from '../menu';
 import { tellNetworkFailure } from '../network-failure';
@@ -140,6 +141,7 @@ export async function setSession(
     await connection.saveSessionToStorage(record).catch(logFailure);
     if (!is_current()) return;
     connection.setUserContext(record.context);
+    take_up_work(connection, record.context.id);
     if (works_offline && !opens_first) {
       await connection.setLocalDB(record.couch_db!, record.context);
       if (!is_current()) return;
@@ -196,6 +198,7 @@ function replaced_in_another_tab(connection: Connection): boolean {
 export function logout(connection: Connection, refused: boolean) {
   // Who presses "sign out" means it. A refusal is only for the session that was refused.
   const keep_stored = refused && replaced_in_another_tab(connection);
+  if (refused) interrupt_work(connection);
   connection.status = false;
   connection.token = '';
   // A question about the records of one person is not for the next.
@@ -204,7 +207,15 @@ export function logout(connection: Connection, refused: boolean) {
   if (!keep_stored) void removeLocalSession(connection).catch(logFailure);
   void connection
     .initialize(connection.notifications, connection.external_handler, connection.db_adapter)
+    .then(() => refused && tell_end(connection))
     .catch(logFailure);
+}
+
+/** Once the sign-in form shows, which takes the notices of the session away. */
+function tell_end({ locale, notifications, status }: Connection) {
+  if (status) return;
+  const message = translated(locale, 'Your session has ended. Sign in again to go on.');
+  notifications.addSnack({ message, level: 'info' });
 }
 
 export function loadUserContext(connection: Connection): Promise<Json> {

@@ -1,6 +1,7 @@
 import { createDrawerNavigator, type DrawerNavigationOptions } from '@react-navigation/drawer';
+import { untracked } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useContext } from 'react';
+import { type ReactNode, useContext, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext, type ViewDefinition } from '../../../core';
 import { type FixedScreen, screen_names } from '../../../core/session/screen-names';
@@ -94,8 +95,16 @@ export const DrawerRoutes = observer(() => {
   const routes = connection.routes.filter(
     (route, place, all) => all.findIndex(other => String(other.id) === String(route.id)) === place,
   );
+  // Work that the end of a session has interrupted goes on where it was.
+  const [first] = useState(() =>
+    untracked(() => {
+      const group = connection.main_screen_group;
+      return group && group.active_screen ? names.get(String(group.active_screen.id)) : undefined;
+    }),
+  );
   return (
     <Drawer.Navigator
+      initialRouteName={first}
       backBehavior="history"
       screenOptions={screenOptions}
       drawerContent={props => <SideBarMenu {...props} />}

@@ -116,6 +116,8 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     // A chat would hide what the link leads to. One that the link names opens afterwards.
     if (former?.chat_open) former.toggle_chat();
     if (former && has_edits(former)) {
+      // It may come from a session that has ended, and whose navigation is gone.
+      former.navigate = navigate;
       // Opening another record must not take the edits of this one away.
       shown.current = former;
       set_screen(former);

@@ -2,14 +2,9 @@ import type { One2ManyField } from '../../../core/fields/one2many/one2many';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { succeeded } from '../../../core/session/answers';
 import type { Connection } from '../../../core/session/connection/connection';
-import type { ScreenGroup } from '../../../core/session/screen-group';
+import { has_edits, type ScreenGroup } from '../../../core/session/screen-group';
 
-/** Whether a person has typed something into the form that isn't saved. Defaults alone are no loss. */
-export function has_edits(screen: Screen): boolean {
-  const record = screen.active_record;
-  if (!record || screen.type !== 'form' || !screen.has_pending_changes()) return false;
-  return record.work.edits.position > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
-}
+export { has_edits };
 
 /** A new record that was begun without a connection gets its defaults; what has been typed stays. */
 export function ask_defaults_again({ active_record: record }: Screen) {
