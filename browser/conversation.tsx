@@ -285,7 +285,16 @@ export const BasePrompt: WebComponents['BasePrompt'] = observer(({ agent_manager
           </div>
         ) : null}
       </div>
-      {manager.is_background_task_session ? null : <Composer manager={manager} />}
+      {manager.is_background_task_session ? (
+        <div className="composer">
+          <span>This task can’t be written to.</span>
+          <Button onClick={() => manager.open_background_coordinator()}>
+            Open the agent that launched it
+          </Button>
+        </div>
+      ) : (
+        <Composer manager={manager} />
+      )}
     </div>
   );
 });

@@ -66,6 +66,12 @@ function visit(file, trail) {
 }
 for (const file of files) visit(file, []);
 
+// What draws into a page brings a library that the phone has no use for.
+const phone = new Set(['src/index.ts']);
+for (const file of phone) for (const to of graph.get(file) ?? []) phone.add(to);
+if (phone.has('core/notifications/portal.tsx'))
+  faults.push('the phone app reaches core/notifications/portal.tsx, which is for browser hosts');
+
 if (faults.length) {
   console.error([...new Set(faults)].join('\n'));
   process.exit(1);
