@@ -20,6 +20,7 @@ import { FieldsHandler } from './fields';
 import { KeptAnswers } from './kept-answers';
 import { Pool } from './models';
 import { is_lasting, PendingWork, with_ids } from './pending';
+import { Refusals } from './refusals';
 import { Replications } from './replication';
 import { as_row } from './rows';
 import type { Selector } from './selectors';
@@ -70,6 +71,7 @@ export class Database implements OfflineStore {
     () => this.records,
   );
   readonly answers = new KeptAnswers(() => this.structure);
+  private readonly refusals = new Refusals(this);
   private readonly replications = new Replications(this);
   private readonly path_getters: Map<string, Getter>;
   private queue: Promise<unknown> = Promise.resolve();
@@ -269,6 +271,7 @@ export class Database implements OfflineStore {
   }
 
   async resync(): Promise<string | undefined> {
+    this.refusals.repeat();
     await this.start_structure_sync(false, false);
     this.described = Promise.resolve(true);
     await this.start_transactions_sync(false, false);
@@ -378,7 +381,10 @@ export class Database implements OfflineStore {
     return { rows, total_rows: rows.length };
   }
   getDoneTransactions(): Promise<void> {
-    const run = this.finishing.then(() => finish_done(this));
+    const run = this.finishing.then(async () => {
+      await this.refusals.tell();
+      await finish_done(this);
+    });
     this.finishing = run.then(
       () => this.clearing.stop(),
       () => this.closed || this.clearing.later(() => in_background(this.getDoneTransactions())),

@@ -343,12 +343,15 @@ export class Model {
       const copy = this.compose(record, former);
       if (transaction) {
         if (!former) copy.origin_transaction = transaction;
-        copy.related_transactions = [...(former?.related_transactions ?? []), transaction];
+        copy.related_transactions = [...new Set([...(former?.related_transactions ?? []), transaction])];
       }
       written.push(copy);
       return [copy];
     });
-    if (transaction) documents.push(this.pool.db.pending.note(transaction, ids));
+    if (transaction) {
+      const note = this.pool.db.pending.note(transaction, ids);
+      documents.push({ ...(await read_document(this.local_db, transaction)), ...note });
+    }
     const refused = (await this.write(documents)).find(({ error }) => error);
     if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
     return Object.fromEntries(written.map(copy => [copy.id, copy]));

@@ -131,6 +131,29 @@ test('a write never overtakes one that waits, and what the server refuses stays'
   expect(JSON.stringify(kept)).not.toContain(phone.connection.token);
 });
 
+test('what the server refuses is told, and the next save of the record corrects it', async () => {
+  await ready();
+  phone.network(false);
+  const made = (await save({ id: -1, quantity: 3, remark: 'first' }))['-1'];
+  await save({ id: made.id, remark: 'second' });
+  await save({ id: 2, reference: '', remark: 'third' });
+  await save({ id: 2, quantity: 9, remark: 'fourth' });
+  phone.network(true);
+  await vi.waitFor(
+    () => expect(snackTexts(phone.connection).join()).toMatch(/refused[\s\S]*M-00002: reference is required/),
+    patience,
+  );
+  await vi.waitFor(() => expect(movement(2).quantity).toBe(9), patience);
+
+  await save({ id: 2, reference: 'FIXED' });
+  await save({ id: made.id, reference: 'MADE', remark: 'last' });
+  await all_sent();
+  expect(movement(2)).toMatchObject({ reference: 'FIXED', quantity: 9, remark: 'fourth' });
+  expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]);
+  await save({ id: 2, remark: 'at once' });
+  expect(movement(2).remark).toBe('at once');
+});
+
 test.each([
   ['refused', { status: 400, error: 'Not now' }],
   ['failed', { status: 500 }],

@@ -94,12 +94,17 @@ export class PendingWork {
 
   /** The document that says so; it is written together with the copies. */
   note(transaction: string, copies: string[]): Json {
-    const made = this.notes.get(transaction)?.made ?? [];
-    this.notes.set(transaction, { copies, made });
-    return { _id: transaction, copies, made };
+    const former = this.notes.get(transaction);
+    const note = { copies: [...new Set([...(former?.copies ?? []), ...copies])], made: former?.made ?? [] };
+    this.notes.set(transaction, note);
+    return { _id: transaction, ...note };
   }
   made_by(transaction: string, made: number[]) {
-    this.notes.set(transaction, { copies: [], made });
+    const former = this.notes.get(transaction);
+    this.notes.set(transaction, {
+      copies: former?.copies ?? [],
+      made: [...(former?.made ?? []), ...made],
+    });
   }
   forget(transaction: string) {
     this.notes.delete(transaction);
@@ -110,9 +115,11 @@ export class PendingWork {
     for (const [transaction, { made }] of this.notes) if (made.includes(id)) return transaction;
     return undefined;
   }
+  transactions_of(copy: string): string[] {
+    return [...this.notes].filter(([, { copies }]) => copies.includes(copy)).map(([id]) => id);
+  }
   waits(copy: string): boolean {
-    for (const { copies } of this.notes.values()) if (copies.includes(copy)) return true;
-    return false;
+    return this.transactions_of(copy).length > 0;
   }
   copies_of(transactions: readonly string[]): string[] {
     return [...new Set(transactions.flatMap(id => this.notes.get(id)?.copies ?? []))];

@@ -7,6 +7,7 @@ import type { Database } from './database';
 import type { Document, Written } from './documents';
 import type { Model } from './models';
 import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
+import { correct_refused } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
 
@@ -76,12 +77,13 @@ export async function save_offline(store: Database, request: OfflineRequest): Pr
   const args = { ...request.args, values };
   const shown = await with_links(store, model, values);
   return store.exclusively(async () => {
-    const pending_transaction = await register(store, { ...request, args });
+    const corrected = await correct_refused(store, { ...request, args });
+    const pending_transaction = corrected?.written ?? (await register(store, { ...request, args }));
     let saved: { [id: string]: RecordValues };
     try {
       saved = await model.save({ model: model.name, values: shown, pending_transaction });
     } catch (error) {
-      await take_back(store, pending_transaction);
+      await take_back(store, pending_transaction, corrected?.former);
       throw error;
     }
     return Object.fromEntries(
@@ -90,9 +92,9 @@ export async function save_offline(store: Database, request: OfflineRequest): Pr
   });
 }
 
-async function take_back(store: Database, { id, rev }: Written) {
-  await store.structure.put({ _id: id, _rev: rev, _deleted: true });
-  store.pending.forget(id!);
+async function take_back(store: Database, { id, rev }: Written, former?: Document) {
+  await store.structure.put({ ...(former ?? { _id: id, _deleted: true }), _rev: rev });
+  if (!former) store.pending.forget(id!);
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
 }
