@@ -7,6 +7,7 @@ import type { MaybeSearch } from '../../screens/types';
 import { snackTexts } from '../../session/testing';
 import { reordered } from './columns';
 import type { KanbanScreen } from './kanban';
+import type { KanbanColumn } from './types';
 
 with_server();
 
@@ -72,6 +73,17 @@ test('a refused card goes back and is not put in order there, even when nothing 
   await move();
   expect([state_of(card), ids(kanban, 'open').includes(card.id)]).toEqual(['done', false]);
   expect(requests('/data/reorder')).toEqual([]);
+});
+
+test('a card that is moved on before the server has answered ends where it was put last', async () => {
+  const kanban = await open_kanban();
+  const [open, blocked, done] = kanban.columns as [KanbanColumn, KanbanColumn, KanbanColumn];
+  const card = open.data.records[0]!;
+  const moves = [kanban.moveCard(card, open, blocked, 0), kanban.moveCard(card, blocked, done, 1)];
+  expect(ids(kanban, 'done')[1]).toBe(card.id);
+  expect(await Promise.all(moves)).toEqual([true, true]);
+  expect([state_of(card), ids(kanban, 'done')[1]]).toEqual(['done', card.id]);
+  expect([...ids(kanban, 'open'), ...ids(kanban, 'blocked')]).not.toContain(card.id);
 });
 
 async function question(kanban: KanbanScreen): Promise<Screen> {

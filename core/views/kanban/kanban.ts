@@ -148,7 +148,7 @@ export class KanbanScreen extends Screen {
     target: KanbanColumn,
     index: number | null = null,
   ): Promise<boolean> {
-    return moves.move_card(this, card, source, target, index);
+    return moves.move_card(this, { card, source, target, index });
   }
   _relocate_card(card: Record, source: KanbanColumn, target: KanbanColumn, index: number | null): number {
     return moves.relocate(card, source, target, index);

@@ -4,7 +4,8 @@ import { current_records } from '../../records/action/change-data';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
-import type { ActionDefinition } from '../../records/types';
+import { is_same_record } from '../../records/same-record';
+import type { ActionDefinition, RecordId } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
@@ -47,17 +48,56 @@ export function transition_to(
   return transitions_of(kanban, card).find(leads_there) ?? null;
 }
 
-export async function move_card(
-  kanban: KanbanScreen,
-  card: Record,
-  source: KanbanColumn,
-  target: KanbanColumn,
-  index: number | null,
-): Promise<boolean> {
-  const within = source.data === target.data;
-  const has_place = index !== null && kanban.can_reorder_records;
-  if (within ? !has_place : !kanban.can_drop(card, target)) return false;
+interface Move {
+  card: Record;
+  source: KanbanColumn;
+  target: KanbanColumn;
+  /** The chosen place in the target. */
+  index: number | null;
+}
 
+const is_within = ({ source, target }: Move) => source.data === target.data;
+
+function is_allowed(kanban: KanbanScreen, move: Move): boolean {
+  if (!is_within(move)) return kanban.can_drop(move.card, move.target);
+  return move.index !== null && kanban.can_reorder_records;
+}
+
+/** The latest move of each card. */
+const running = new WeakMap<KanbanScreen, Map<RecordId, Promise<boolean>>>();
+
+/** One after the other: a save takes nothing along that is changed while it is on its way. */
+export async function move_card(kanban: KanbanScreen, move: Move): Promise<boolean> {
+  if (!is_allowed(kanban, move)) return false;
+  const moves = running.get(kanban) ?? new Map<RecordId, Promise<boolean>>();
+  running.set(kanban, moves);
+  const { id } = move.card;
+  const former = moves.get(id);
+  const moving = former ? move_again(kanban, move, former) : move_now(kanban, move);
+  moves.set(id, moving);
+  try {
+    return await moving;
+  } finally {
+    if (moves.get(id) === moving) moves.delete(id);
+  }
+}
+
+/** From where the former move has left the card. */
+async function move_again(kanban: KanbanScreen, move: Move, former: Promise<boolean>): Promise<boolean> {
+  const { card, source, target, index } = move;
+  kanban._relocate_card(card, source, target, index);
+  await former;
+  const now = kanban.get_record_by_id(card.id);
+  const column = now && kanban.columns.find(({ data }) => data === kanban.group_of(now));
+  if (!now || !column) return true;
+  const next = { card: now, source: column, target, index };
+  return !is_allowed(kanban, next) || move_now(kanban, next);
+}
+
+async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
+  const { card, source, target, index } = move;
+  const within = is_within(move);
+  const has_place = index !== null && kanban.can_reorder_records;
   const former_place = source.data.records.indexOf(card);
   const former_value = kanban.record_column_value(card);
   const position = kanban._relocate_card(card, source, target, index);
@@ -71,7 +111,7 @@ export async function move_card(
     kanban.notifications.addSnack({ message, level: 'error' });
   }
   // The reload may fail as well, and must not leave a card where it isn't.
-  if (!moved) take_back(kanban, card, source, target, former_place, former_value);
+  if (!moved) take_back(kanban, move, former_place, former_value);
   await load_columns(kanban, within ? [target] : [source, target]);
   return true;
 }
@@ -92,9 +132,7 @@ async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColu
 
 function take_back(
   kanban: KanbanScreen,
-  given: Record,
-  source: KanbanColumn,
-  target: KanbanColumn,
+  { card: given, source, target }: Move,
   place: number,
   value: Json,
 ): void {
@@ -115,12 +153,14 @@ export function relocate(
   target: KanbanColumn,
   index: number | null,
 ): number {
-  const others = target.data.records.filter(other => other !== card);
+  // A reload may have brought the card a second time, where the server still has it.
+  const without = ({ data }: KanbanColumn) => data.records.filter(other => !is_same_record(other, card));
+  const others = without(target);
   const former = source.data === target.data ? source.data.records.indexOf(card) : -1;
   const wanted = index !== null && former >= 0 && index > former ? index - 1 : (index ?? 0);
   const position = Math.min(Math.max(wanted, 0), others.length);
   runInAction(() => {
-    source.data.records = source.data.records.filter(other => other !== card);
+    source.data.records = without(source);
     others.splice(position, 0, card);
     target.data.records = others;
     card.group = target.data;
