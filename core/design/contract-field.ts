@@ -9,7 +9,7 @@ import { ask, is_id, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import { build_form, default_values, post_record, save_once } from './edition-forms';
 import type { FieldContractType } from './editor-config';
-import { add_new_field, toolbar_buttons } from './field-edition';
+import { add_new_field, current, toolbar_buttons } from './field-edition';
 import type { ScreenEditor } from './screen-editor';
 import { adopt_members } from './unsaved';
 
@@ -82,7 +82,7 @@ export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldF
     modal: 'left',
     read: async () => (is_new ? new_values() : read(editor, field)),
     ready: (form, record) => {
-      field.set_edition_record(record);
+      current(field).set_edition_record(record);
       if (is_new && container) void form.get_field_by_name('parent_widget')?.extend_value(record);
     },
     unreadable: form => {
@@ -131,7 +131,7 @@ export function open(editor: ScreenEditor, given: ContractFieldOptions & { field
   if (!form || !field) return undefined;
   editor.show_form(
     form,
-    toolbar_buttons(editor, field, () => editor.saveContractField(field)),
+    toolbar_buttons(editor, field, field => editor.saveContractField(field)),
   );
   editor.set_field_in_edition(field);
   return made;
@@ -162,10 +162,10 @@ async function save_field(editor: ScreenEditor, form: Screen, field: Field): Pro
   });
   if (!saved || !saved.id) return false;
 
-  // It may have been moved into a section meanwhile, which has put another object in its place.
-  const current = screen.get_field_by_id(field.id) ?? field;
+  const shown = current(field);
   if (field.on_field_saved) field.on_field_saved(field, saved);
-  else adopt_members(screen, current, screen.replace_field(current, saved).new_field);
+  else adopt_members(screen, shown, screen.replace_field(shown, saved).new_field);
+  remove_screen(form);
   const pending = editor.get_pending_change(field as Json, 'save');
   if (pending) editor.remove_pending_change(pending.id);
   field.set_pending_changes(false);

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
+import { remove_screen } from '../session/screen-group';
 import { translated } from '../session/translated';
 import type { ScreenEditor } from './screen-editor';
 
@@ -55,6 +56,9 @@ function ask_first(editor: ScreenEditor, then: Then): void {
 
 /** Gives up what was not saved. */
 export function reset(editor: ScreenEditor): void {
+  for (const { object } of editor.pending_changes.values()) {
+    if (object.edition_screen) remove_screen(object.edition_screen);
+  }
   editor.clear_pending_changes();
   in_background(editor.screen.reinitialize({ discard: true, bypassFieldsCache: true }));
   editor.toogle_design_mode(true);

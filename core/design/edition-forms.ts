@@ -70,6 +70,8 @@ interface BuiltForm {
 export function build_form(form: BuiltForm): Screen | undefined {
   const { id, model, title, host } = form;
   const view = { id, type: 'form', model, title, fields: [], actions: [], start_empty: true };
+  // One that was left open belongs to a field that the screen no longer has.
+  host.modal_childs.removeScreen(id);
   const screen = add_screen(host.modal_childs, view, {
     search: [],
     modal: form.modal ?? true,

@@ -37,7 +37,9 @@ export function open_element(
     form.on_load_data = (_screen: Json, [record]: Json[]) =>
       record && element.on_load_element_callback(record, form, id);
   }
-  const [cancel, ...others] = toolbar_buttons(editor, element, () => element.save({ apply_change: true }));
+  const [cancel, ...others] = toolbar_buttons(editor, element, element =>
+    element.save({ apply_change: true }),
+  );
   editor.show_form(form, [{ ...cancel!, name: 'Cancel' }, ...others]);
   editor.set_field_in_edition(element);
   element.set_edition_screen(form);

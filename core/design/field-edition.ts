@@ -52,13 +52,16 @@ export function add_new_field(
   return field;
 }
 
+/** A field that was moved meanwhile has another object. */
+export const current = (field: Field): Field => field.layout_screen?.get_field_by_id?.(field.id) ?? field;
+
 export function toolbar_buttons(
   editor: ScreenEditor,
   field: Field,
-  save: () => Promise<boolean | undefined>,
+  save: (field: Field) => Promise<boolean | undefined>,
 ): ToolbarAction[] {
   const undo = () => {
-    field.undo_changes();
+    current(field).undo_changes();
     editor.show_default_toolbar();
   };
   const back = () => {
@@ -66,7 +69,7 @@ export function toolbar_buttons(
     editor.set_field_in_edition(false);
   };
   const save_and_leave = async () => {
-    if (await save()) editor.show_default_toolbar();
+    if (await save(current(field))) editor.show_default_toolbar();
   };
   return [
     { name: 'X Cancel', callback: undo, button: 'warning' },
@@ -209,7 +212,7 @@ export function open_field(editor: ScreenEditor, given: OpenFieldOptions): Json 
   if (!form) return undefined;
   editor.show_form(
     form,
-    toolbar_buttons(editor, field, () => field.save({ apply_change: true })),
+    toolbar_buttons(editor, field, field => field.save({ apply_change: true })),
   );
   editor.set_field_in_edition(field);
   return { field_screen: form, new_field: field };

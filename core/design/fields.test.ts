@@ -4,6 +4,7 @@ import type { Json } from '../expr/types';
 import type { ContentAttachmentField } from '../fields/content';
 import type { Field } from '../fields/field/field';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { anyScreenDirty } from '../session/screen-group';
 import { signedIn, snackTexts } from '../session/testing';
 import { design, filled, in_browser } from './testing';
 
@@ -80,6 +81,8 @@ test.each([
     server.world.faults.add({ path, times: 1, ...fault });
     await editor.save_pending_changes();
     expect(editor.has_pending_changes()).toBeGreaterThan(0);
+    const layouts = writes().filter(each => each.path.endsWith('layout')).length;
+    expect(layouts, 'the layout waits for every field').toBe(path.endsWith('layout') ? 1 : 0);
     await editor.save_pending_changes();
     expect([editor.has_pending_changes(), named('One').length, named('Two').length]).toEqual([0, 1, 1]);
     const layout = JSON.stringify(view(party_form).definition.view_layout);
@@ -130,6 +133,53 @@ test('a section and a field in it are saved in one go', async () => {
   expect(screen.fields.find(({ description }) => description === 'Second phone')!.parent_widget_id).toBe(
     section.id,
   );
+});
+
+test('a field that is moved while its form is open keeps what was typed, and can still be saved or given up', async () => {
+  const { screen, editor } = await design(party_form);
+  const group = await new_field(editor, 'Numbers', 'group', 'numbers');
+  const field = await new_field(editor, 'Mobile', 'char', 'phone');
+  const [cancel] = connection.editor_config.left_toolbar_actions;
+  const moved = screen.move_field_to_container(field, { parent_widget_id: group.id })!;
+  expect([moved === field, moved.description, moved.parent_widget_id]).toEqual([false, 'Mobile', -1]);
+  expect(anyScreenDirty(connection.main_screen_group as Json)).toBe(true);
+  cancel.callback();
+  expect([screen.get_field_by_id(moved.id), editor.has_pending_changes()]).toEqual([undefined, 2]);
+  await editor.save_pending_changes();
+  expect([named('Numbers').length, named('Mobile').length]).toEqual([1, 0]);
+  expect(anyScreenDirty(connection.main_screen_group as Json)).toBe(false);
+});
+
+test('a form that was left is built anew, and knows of quick changes', async () => {
+  const { screen, editor } = await design(party_form);
+  const edit = async () => {
+    const field = screen.get_field_by_name('name')!;
+    const record = await filled(editor.openFieldScreen({ field_id: field.id }).field_screen);
+    return { field, record };
+  };
+  await edit();
+  connection.editor_config.left_toolbar_actions[1].callback();
+  await screen.reinitialize({ bypassFieldsCache: true });
+  await screen.running_setup;
+  const { field, record } = await edit();
+  record.set_value('description', 'Called');
+  expect(field.description).toBe('Called');
+  await field.update_field_attributes({ readonly: true });
+  await editor.save_pending_changes();
+  expect(named('Called')).toMatchObject([{ readonly: true }]);
+});
+
+test('a move that the server does not take is taken back', async () => {
+  const { screen } = await design(81);
+  const field = screen.get_field_by_name('one')!;
+  const group = screen.get_field_by_name('times')!;
+  server.world.faults.add({ path: '*/update_view_fields', status: 400, error: 'Not yours', times: 1 });
+  screen.move_field_to_container(field, { parent_widget_id: group.id });
+  const place = () => screen.get_field_by_name('one')!.parent_widget_id;
+  expect(place()).toBe(group.id);
+  await until(() => place() !== group.id);
+  screen.move_field_to_container(screen.get_field_by_name('one')!, { parent_widget_id: group.id });
+  await until(() => view(81).fields.find(({ name }) => name === 'one')!.parent_widget === group.id);
 });
 
 test('a quick change that the server does not take is taken back', async () => {

@@ -54,7 +54,7 @@ export class ScreenEditor {
   /** Ids of the actions that the server is known to have. */
   known_actions: Json[] = [];
   readonly action_lists = latestOnly();
-  private running_save: Promise<void> | undefined;
+  private running_save: { work: Promise<void>; is_whole: boolean } | undefined;
   private readonly own: { [name: string]: Json } = {};
 
   constructor(
@@ -220,18 +220,22 @@ export class ScreenEditor {
   save_pending_change(id: string, remove = false, validated = false): Promise<Json> {
     return pending.save(this.registry, id, remove, validated);
   }
-  /** One run at a time: who asks meanwhile waits for the same. */
+  /** One run at a time. Who asks while everything is being saved waits for that. */
   save_pending_changes(ids: readonly string[] = []): Promise<void> {
     if (this.main_editor) return this.main_editor.save_pending_changes(ids);
-    this.running_save ??= pending.save_all(this, ids).finally(() => {
-      this.running_save = undefined;
+    const running = this.running_save;
+    if (running?.is_whole) return running.work;
+    const start = () => pending.save_all(this, ids);
+    const work = (running ? running.work.then(start, start) : start()).finally(() => {
+      if (this.running_save?.work === work) this.running_save = undefined;
     });
-    return this.running_save;
+    this.running_save = { work, is_whole: !ids.length };
+    return work;
   }
   /** Follows the save of a new field, which a layout may name. A run that saves everything gets there by itself. */
   async save_view_pending_changes(): Promise<void> {
     const { registry } = this;
-    if (registry.running_save) return;
+    if (registry.running_save?.is_whole) return;
     const changes = [...registry.pending_changes.values()].filter(({ view_change }) => view_change);
     if (changes.length) await registry.save_pending_changes(changes.map(({ id }) => id));
   }

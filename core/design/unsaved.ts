@@ -26,9 +26,14 @@ export function put_back_fields(editor: ScreenEditor, screen: Screen, former: re
   const edited = new Set(changes.map(({ object }) => object as unknown));
   const moved = !!changed_layout(editor, screen);
   const kept = former.filter(field => edited.has(field) || (moved && (field as Json).sub_screen));
-  const columns = changes.find(
-    ({ object, method_name }) => object === (screen as Json) && method_name === 'save_columns_layout',
-  );
+  const of_screen = (method: string) =>
+    changes.find(({ object, method_name }) => object === (screen as Json) && method_name === method);
+  const columns = of_screen('save_columns_layout');
+  const order = of_screen('save_smart_filter_order')?.args;
+  if (order) {
+    const place = ({ id }: { id: number }) => order[id] ?? Number.MAX_SAFE_INTEGER;
+    screen.smart_filters = [...screen.smart_filters].sort((a, b) => place(a) - place(b));
+  }
   if (!kept.length && !columns) return;
   runInAction(() => {
     const by_id = new Map(kept.map(field => [String(field.id), field]));
@@ -68,11 +73,12 @@ export function hand_over(editor: ScreenEditor, former: Field, field: Field): vo
   field.ai_created = former.ai_created;
   field.ai_modified = former.ai_modified;
   if (edition_screen) field.set_edition_screen(edition_screen);
-  if (!edition_record) return;
-  field.set_edition_record(edition_record);
-  const changed = Object.keys(edition_record._changed);
-  const values = Object.fromEntries(changed.map(name => [name, edition_record.get_value(name)]));
-  in_background(field.update_field_attributes(values, true, false));
+  if (edition_record) {
+    field.set_edition_record(edition_record);
+    const changed = Object.keys(edition_record._changed);
+    const values = Object.fromEntries(changed.map(name => [name, edition_record.get_value(name)]));
+    in_background(field.update_field_attributes(values, true, false));
+  }
   if (!pending_changes) return;
   field.set_pending_changes(true);
   editor.add_pending_change(field as Json, 'save', {}, 'validate_edition_record');

@@ -144,12 +144,15 @@ test('column widths go out after the fields, and smart filters keep the order th
   const [first, second] = screen.smart_filters.map(({ id }: Json) => id);
   screen.swap_smart_filters(0, 1);
   screen.queue_smart_filter_order();
+  await screen.reinitialize();
+  await screen.running_setup;
+  expect(screen.smart_filters.slice(0, 2).map(({ id }: Json) => id)).toEqual([second, first]);
   const { field_screen } = editor.openFieldScreen({ field_id: screen.get_field_by_name('number').id });
   (await filled(field_screen)).set_value('description', 'No.');
   server.world.requests.length = 0;
   await editor.save_pending_changes();
   const paths = server.world.requests
-    .filter(({ method }) => method === 'POST')
+    .filter(({ method, path }) => method === 'POST' && path.startsWith('/view_handler'))
     .map(({ path }) => path.split('/').at(-1));
   expect(paths).toEqual(['new_save', 'update_view_fields', 'reorder']);
   expect(
@@ -177,6 +180,22 @@ test('design mode follows the view’s breakpoint and offers what the server has
   editor.toogle_design_mode();
   expect([editor.selected_breakpoint_style, config.left_toolbar]).toEqual([false, false]);
   expect([1, 2, 3].map(() => editor.getNextFieldId())).toEqual([-1, -2, -3]);
+});
+
+test('a designer whose configuration was cut off gets it with design mode', async () => {
+  connection.cache.clear();
+  server.world.faults.add({ path: '*/field_contract', drop: true });
+  connection.setEditorConfig();
+  config = connection.editor_config as EditorConfig;
+  await expect(config.initialize()).rejects.toThrow();
+  expect([config.initialized, config.field_contract_enabled]).toEqual([false, false]);
+  server.world.faults.clear();
+  await design(sale_list, []);
+  await until(() => config.initialized);
+  expect([config.get_filter_operators_for('boolean'), config.get_filter_operators_for('char')]).toEqual([
+    ['='],
+    null,
+  ]);
 });
 
 test('a computed view is designed in its own tool', async () => {

@@ -3,6 +3,7 @@ export const spanish: { [english: string]: string } = {
   Email: 'Correo electrónico',
   "These cells can't be read and stay as they were:": 'Estas celdas no se pueden leer y quedan como estaban:',
   'Save the field before you add its file.': 'Guarde el campo antes de añadir su archivo.',
+  'The browser did not allow copying.': 'El navegador no permitió copiar.',
   'Copy up': 'Copiar hacia arriba',
   'Copy down': 'Copiar hacia abajo',
   Filled: 'Rellenadas',

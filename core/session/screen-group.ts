@@ -200,11 +200,12 @@ export function has_edits(screen: Screen): boolean {
   return record.work.edits.position > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
 }
 
-/** Unsaved changes in a group's screens, or in the modals opened from them. */
+/** Unsaved changes in a group's screens, of their views in design mode, or in the modals opened from them. */
 export function anyScreenDirty(group: ScreenGroup | false | null | undefined): boolean {
   if (!group || !group.screens) return false;
   for (const screen of group.screens.values()) {
-    if (screen.is_dirty || anyScreenDirty(screen.modal_childs)) return true;
+    if (screen.is_dirty || screen.editor?.pending_changes?.size || anyScreenDirty(screen.modal_childs))
+      return true;
   }
   return false;
 }

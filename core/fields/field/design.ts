@@ -4,6 +4,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { sameId, succeeded } from '../../session/answers';
 import { write_design } from '../../session/design-write';
+import { remove_screen } from '../../session/screen-group';
 import { read_stored_fields } from '../stored-fields';
 import type { ContextMenuOption, FieldDefinition, Style } from '../types';
 import type { Field } from './field';
@@ -88,7 +89,11 @@ export async function update_field_attributes(
   }
   const applied = Object.keys(former).map(name => [name, value_of(field, name)] as const);
   const answer = await post(field, '/view_handler/update_view_fields', body);
-  if (answer !== false && !answer?.error) return true;
+  if (answer !== false && !answer?.error) {
+    // An open form would bring the former value back with its save.
+    if (field.edition_record) field.edition_record.store(attributes);
+    return true;
+  }
   for (const [name, value] of applied) {
     if (value_of(field, name) === value) (field as Json)[`set_${name}`](former[name]);
   }
@@ -120,7 +125,9 @@ export function undo_changes(field: Field) {
   drop_pending_save(field);
 }
 
+/** Its form goes, too: what was typed there is saved or given up. */
 function drop_pending_save(field: Field) {
+  if (field.edition_screen) remove_screen(field.edition_screen);
   const editor = field.layout_screen?.editor;
   const pending = editor?.get_pending_change(field, 'save');
   if (pending) editor.remove_pending_change(pending.id);

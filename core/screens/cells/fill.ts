@@ -169,6 +169,12 @@ export async function copy(
 ): Promise<void> {
   const rows = records || screen.data.records;
   const columns = fields || screen.fields.filter(({ visible }) => visible);
-  await navigator.clipboard.writeText(rows.map(record => record.get_string_value(columns)).join('\r\n'));
-  screen.notifications.addSnack({ message: 'Copied to clipboard', persistant: false });
+  try {
+    await navigator.clipboard.writeText(rows.map(record => record.get_string_value(columns)).join('\r\n'));
+    screen.notifications.addSnack({ message: 'Copied to clipboard', persistant: false });
+  } catch {
+    // Browsers let a page write there only after a click, and only where people allow it.
+    const message = translated(screen.locale, 'The browser did not allow copying.');
+    screen.notifications.addSnack({ message, level: 'error' });
+  }
 }

@@ -21,6 +21,7 @@ export async function paste(
   start_column: number,
   lines: readonly (readonly string[])[],
 ): Promise<void> {
+  if (screen.readonly) return;
   const columns = screen.visible_fields;
   const touched = new Set<Record>();
   const written: [Field, Record][] = [];
