@@ -42,6 +42,9 @@ test('a field is added, another renamed and one moved; one save sends fields fir
     'Full name',
     'Name',
   ]);
+  const { layouts } = screen.view_layout!;
+  const moved = layouts['default']!.map(item => (item.i === 'email' ? { ...item, y: 77 } : item));
+  screen.view_layout!.set_layout_change({ ...layouts, default: moved });
   expect(editor.left_edition_buttons.map(button => button.id)).toContain('save_changes');
   server.world.requests.length = 0;
   await editor.save_pending_changes();
@@ -65,6 +68,9 @@ test('a field is added, another renamed and one moved; one save sends fields fir
     expect.arrayContaining(['Short code', 'Full name']),
   );
   expect(JSON.stringify(theirs.view.view_layout)).toContain(`"${original_name}"`);
+  expect(theirs.view.view_layout!.layouts['default']).toContainEqual(
+    expect.objectContaining({ i: 'email', y: 77 }),
+  );
   await settled(theirs);
 });
 
