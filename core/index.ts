@@ -11,6 +11,7 @@ import { ChatRoomManager } from './agents/rooms/manager';
 import { ScreenAgentManager } from './agents/screen-manager';
 import { StandaloneAgentManager } from './agents/standalone-manager';
 import { AgentToolEditorScreen } from './builder/agent-tool/agent-tool-editor';
+import { AppManagerScreen } from './builder/app-center/app-manager';
 import { CodeEditorScreen } from './builder/code/code-editor';
 import { ComputedViewEditorScreen } from './builder/computed-view/computed-view-editor';
 import { CustomViewEditorScreen } from './builder/custom-view/custom-view-editor';
@@ -74,6 +75,7 @@ const screen_types = {
   custom_view_editor: CustomViewEditorScreen,
   computed_view_editor: ComputedViewEditorScreen,
   dev_workspace: DevWorkspaceScreen,
+  app_manager: AppManagerScreen,
 };
 for (const [type, screen_class] of Object.entries(screen_types)) screen_type_registry.set(type, screen_class);
 

@@ -1,0 +1,96 @@
+import type { Json } from '../../expr/types';
+
+export interface AppSummary {
+  uuid: string;
+  is_base?: boolean;
+  [more: string]: Json;
+}
+
+export interface AppVersion {
+  uuid: string;
+  /** "draft" while it is being prepared. */
+  state: string;
+  message?: string;
+  description?: string;
+}
+
+export interface AppDetail extends AppSummary {
+  /** Of the app's own record. */
+  id: number;
+  name: string;
+  versions: AppVersion[];
+  sync: { installed?: boolean; update_available?: boolean };
+}
+
+/** What the app ships without what it needs. */
+export interface CompletenessReport {
+  findings?: { kind: string; name: string; evidence?: { where: string }[]; fix?: { text?: string } }[];
+  hardcoded_ids?: { where: string }[];
+  filter_bars?: { name: string; fix?: { text?: string } }[];
+}
+
+export interface FailedStep {
+  action?: string;
+  error?: Json;
+}
+
+export const draft_of = (detail: { versions?: AppVersion[] } | null | undefined) =>
+  detail?.versions?.find(({ state }) => state === 'draft');
+
+const labels = new Map([
+  ['install', 'Install'],
+  ['uninstall', 'Uninstall'],
+  ['start_vcs', 'Prepare version 1'],
+  ['update_from_local', 'Update from local (stage)'],
+  ['draft_message', 'Save the version message'],
+  ['commit', 'Commit'],
+  ['discard_draft', 'Discard draft'],
+  ['push', 'Push'],
+  ['pull', 'Pull'],
+  ['apply_update', 'Apply update'],
+  ['resolve', 'Resolve conflicts'],
+  ['extra_records', 'Add an extra record'],
+]);
+
+/** What people call the step behind a path. */
+export function actionLabel(path: string): string {
+  const step = path.split('/').filter(Boolean).at(-1) ?? '';
+  return labels.get(step) ?? step.replaceAll('_', ' ');
+}
+
+/** What an agent is asked about a step that failed. */
+export function helpMessage(name: string, { action, error }: FailedStep): string {
+  return [
+    `The App Center action "${action || 'An App Center action'}" failed on the app "${name}" with:`,
+    '',
+    '```',
+    String(error ?? '').trim() || '(no message)',
+    '```',
+    '',
+    'What went wrong, and how do I fix it?',
+  ].join('\n');
+}
+
+const max_named = 8;
+
+/** What an agent is asked about an app that may lack something. */
+export function completenessMessage(name: string, report: CompletenessReport): string {
+  const { findings = [], hardcoded_ids = [], filter_bars = [] } = report;
+  const lines = findings.slice(0, max_named).map(({ kind, name: what, evidence, fix }) => {
+    const where = evidence?.[0] ? ` (${evidence[0].where})` : '';
+    return `- ${kind} "${what}"${where}: ${fix?.text ?? ''}`;
+  });
+  if (hardcoded_ids[0])
+    lines.push(
+      `- ${hardcoded_ids.length} hard-coded workflow id(s) in the code (e.g. ${hardcoded_ids[0].where})`,
+    );
+  for (const { name: bar, fix } of filter_bars.slice(0, max_named))
+    lines.push(`- Filter bar of "${bar}": ${fix?.text ?? ''}`);
+  return [
+    `The App Center says the app "${name}" may be incomplete:`,
+    '',
+    lines.join('\n'),
+    '',
+    'Check these and tell me what to pack, depend on or fix.',
+  ].join('\n');
+}

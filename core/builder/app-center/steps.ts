@@ -1,0 +1,121 @@
+import { runInAction } from 'mobx';
+import { read_json } from '../../expr/common/json';
+import type { Json } from '../../expr/types';
+import { failedAtNetwork, isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { write } from '../../session/own-session';
+import { message_of } from '../tasks';
+import type { AppManagerScreen } from './app-manager';
+import { type AppDetail, actionLabel } from './apps';
+
+export interface CallResult {
+  ok: boolean;
+  status?: number;
+  body: Json;
+  error?: string;
+  /** Nobody knows whether the server did it. */
+  lost?: boolean;
+}
+
+/** What the server said beside its refusal. */
+export class StepFailed extends Error {
+  constructor(
+    message: string,
+    readonly body: Json,
+  ) {
+    super(message);
+  }
+}
+
+export const base_path = '/app_center/apps';
+const unreachable = 'Could not reach the server — try again';
+const failed = { ok: false, body: null };
+
+/** One request whose refusals are read, too: they describe the app as it is now. */
+export async function call(
+  screen: AppManagerScreen,
+  method: string,
+  path: string,
+  body: Json = {},
+): Promise<CallResult> {
+  const { connection } = screen;
+  const { token } = connection;
+  try {
+    const answer = await write(screen, method, path, { ...body }, true);
+    if (typeof answer?.text !== 'function') {
+      if (answer?.success === true) return { ok: true, status: 204, body: null };
+      const lost = failedAtNetwork(answer);
+      return { ...failed, lost, error: lost ? unreachable : 'Request failed' };
+    }
+    const { status } = answer as Response;
+    // Somebody else may have signed in since.
+    if (status === 401 && token && token === connection.token) connection.logout(true);
+    return read_answer(status, await answer.text());
+  } catch (error) {
+    return { ...failed, error: message_of(error) || 'Request failed' };
+  }
+}
+
+function read_answer(status: number, text: string): CallResult {
+  const body = read_json(text) ?? null;
+  const is_good = status >= 200 && status < 300;
+  // A network's sign-in page is no answer of the server.
+  if (is_good && body === null && text.trim().startsWith('<'))
+    return { ...failed, status, lost: true, error: unreachable };
+  if (is_good) return { ok: true, status, body };
+  const lost = status >= 502 && status <= 504;
+  return {
+    ok: false,
+    status,
+    body,
+    lost,
+    error: body?.error || body?.message || `Request failed (${status})`,
+  };
+}
+
+const is_detail = (body: Json): body is AppDetail => isRecord(body) && Boolean(body.uuid && body.sync);
+
+export interface StepOptions {
+  body?: Json;
+  /** Shown when it worked. */
+  done?: string | null;
+  /** Shown while it runs. */
+  busy?: string | null;
+  /** Tells from the app, as it was and as it is, whether a step without a clear answer was done. */
+  was_done?: (before: AppDetail, now: AppDetail) => boolean;
+}
+
+/** The way of every step that changes an app. Answers what the server said; throws when it failed, and has told so. */
+export async function take_step(
+  screen: AppManagerScreen,
+  path: string,
+  { body = {}, done, busy, was_done }: StepOptions = {},
+): Promise<Json> {
+  const is_shown = () => path.startsWith(`${base_path}/${screen.selectedUuid}/`);
+  const before = is_shown() ? screen.detail : null;
+  const running = { label: busy || 'Working…' };
+  runInAction(() => {
+    screen.running = [...screen.running, running];
+  });
+  let result = await screen._call('POST', path, body);
+  runInAction(() => {
+    const detail = result.ok ? result.body : result.body?.app;
+    if (is_shown() && is_detail(detail)) screen.show_detail(detail);
+    screen.running = screen.running.filter(other => other !== running);
+  });
+  in_background(screen.refreshApps());
+  if (!result.ok && !result.body?.app && screen.selectedUuid) {
+    const now = await screen.loadDetail(screen.selectedUuid);
+    if (result.lost && before && now && is_shown() && was_done?.(before, now))
+      result = { ok: true, body: now };
+  }
+  const error = result.error ?? '';
+  // The agent is asked about the app that is shown.
+  if (is_shown()) screen.lastError = result.ok ? null : { action: actionLabel(path), error };
+  if (!result.ok) {
+    screen.setToast(error, 'error');
+    throw new StepFailed(error, result.body);
+  }
+  if (done) screen.setToast(done);
+  return result.body;
+}

@@ -1,0 +1,217 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { log } from '../tasks';
+import type { AppManagerScreen } from './app-manager';
+import { type AppDetail, draft_of } from './apps';
+import { base_path, type StepFailed, type StepOptions } from './steps';
+
+/** The server sends more, which the host shows as it comes. */
+export interface Conflict {
+  id: string | number;
+  resolution?: Json;
+  [more: string]: Json;
+}
+
+/** Dialogs belong to the app for which they were opened. */
+export interface FinalizeDialog {
+  type: 'finalize';
+  uuid: string;
+  push: boolean;
+  message: string;
+  notes: string;
+}
+export interface MergeDialog {
+  type: 'merge';
+  uuid: string;
+  conflicts: Conflict[];
+  resolutions: { [conflict: string]: Json };
+}
+
+/** A step of one app. False when it failed, of which people have been told. */
+async function step(
+  screen: AppManagerScreen,
+  uuid: string,
+  name: string,
+  options: StepOptions,
+  on_failure?: (failure: StepFailed) => void,
+): Promise<{ [name: string]: Json } | false> {
+  try {
+    return (await screen.take_step(`${base_path}/${uuid}/${name}`, options)) ?? {};
+  } catch (error) {
+    on_failure?.(error as StepFailed);
+    return false;
+  }
+}
+
+function show_versions(screen: AppManagerScreen, uuid: string, toast: string) {
+  if (screen.selectedUuid === uuid) screen.setTab('versions');
+  screen.setToast(toast);
+}
+
+const has_draft = (detail: AppDetail) => Boolean(draft_of(detail));
+const state_of_draft = (before: AppDetail, now: AppDetail) =>
+  now.versions.find(({ uuid }) => uuid === draft_of(before)?.uuid)?.state;
+const is_updated = (before: AppDetail, now: AppDetail) =>
+  Boolean(before.sync.update_available && !now.sync.update_available);
+
+export async function start(screen: AppManagerScreen, uuid: string): Promise<void> {
+  const was_done = (before: AppDetail, now: AppDetail) => !has_draft(before) && has_draft(now);
+  const answer = await step(screen, uuid, 'start_vcs', { busy: 'Preparing version 1…', was_done });
+  if (answer && !answer.error)
+    show_versions(screen, uuid, 'Version 1 prepared — review below, add a message, then Commit');
+}
+
+export async function stage(screen: AppManagerScreen, uuid: string): Promise<void> {
+  const busy = 'Scanning the local app for changes — this can take a moment…';
+  const answer = await step(screen, uuid, 'update_from_local', { busy }, ({ body }) => {
+    if (body?.no_changes) screen.setToast('No local changes detected — nothing to stage');
+  });
+  if (!answer) return;
+  const is_shown = screen.selectedUuid === uuid;
+  if (is_shown) screen.setTab('versions');
+  const draft = draft_of(answer as AppDetail);
+  if (is_shown && draft) {
+    if (screen.expandedVersions[draft.uuid]) await screen.loadChangelogDetail(draft.uuid);
+    else screen.forget_changelog(draft.uuid);
+  }
+  screen.setToast('Draft updated with local changes — review below, then Commit');
+  if (screen.selectedUuid === uuid) in_background(screen.loadCompleteness(uuid));
+}
+
+/**
+ * The draft's message and notes go to the server one after the other: the notes take along the message that was saved
+ * before them.
+ */
+export function save_draft(
+  screen: AppManagerScreen,
+  uuid: string,
+  what: string,
+  keys_for: (draft: { message?: string }) => Json,
+): Promise<void> {
+  const shown = () => (screen.detail?.uuid === uuid ? screen.detail : undefined);
+  const before = shown();
+  const work = async (saved: AppDetail | undefined) => {
+    const known = shown() ?? (saved?.uuid === uuid ? saved : before);
+    const keys = keys_for(draft_of(known) ?? {});
+    const { ok, body, error } = await screen._call('POST', `${base_path}/${uuid}/draft_message`, keys);
+    if (!ok) screen.setToast(`Could not save ${what}: ${error}`, 'error');
+    if (!ok || body?.uuid !== uuid) return known;
+    if (screen.selectedUuid === uuid) screen.show_detail(body);
+    return body;
+  };
+  screen.draft_saves = screen.draft_saves.then(work);
+  return screen.draft_saves.then(() => {});
+}
+
+export function open_finalize(screen: AppManagerScreen) {
+  const { detail } = screen;
+  if (!detail) return;
+  const { message = '', description = '' } = draft_of(detail) ?? {};
+  const texts = { message: message || '', notes: description || '' };
+  screen.acModal = { type: 'finalize', uuid: detail.uuid, push: true, ...texts };
+}
+
+/** Not the dialog of another app, nor one that was opened since. */
+function close(screen: AppManagerScreen, { type, uuid }: FinalizeDialog | MergeDialog) {
+  if (screen.acModal?.type === type && screen.acModal.uuid === uuid) screen.closeModal();
+}
+
+export async function finalize(screen: AppManagerScreen, uuid: string): Promise<void> {
+  const dialog = screen.acModal;
+  if (dialog?.type !== 'finalize' || dialog.uuid !== uuid) return;
+  const { message, notes, push: pushes } = dialog;
+  await screen.draft_saves;
+  const answer = await step(screen, uuid, 'commit', {
+    body: { message, description: notes, push: false },
+    busy: 'Committing the draft…',
+    was_done: (before, now) => ![undefined, 'draft'].includes(state_of_draft(before, now)),
+  });
+  if (!answer) return;
+  close(screen, dialog);
+  if (pushes) await push(screen, uuid, true);
+  else screen.setToast('Committed — not pushed to the repository yet');
+}
+
+export async function push(screen: AppManagerScreen, uuid: string, after_commit: boolean): Promise<void> {
+  const answer = await step(screen, uuid, 'push', { busy: 'Pushing to repository…' }, ({ message }) => {
+    if (after_commit) screen.setToast(`Committed, but the push failed: ${message}`, 'error');
+  });
+  if (!answer) return;
+  if (answer.push_result !== 'nothing_to_push')
+    screen.setToast(after_commit ? 'Committed & pushed' : 'Pushed to repository');
+  else if (after_commit)
+    screen.setToast('Committed — the repository already had every version, nothing was pushed');
+  else screen.setToast('Nothing to push — the repository already has every committed version');
+}
+
+export async function pull(screen: AppManagerScreen, uuid: string): Promise<void> {
+  const answer = await step(screen, uuid, 'pull', { busy: 'Fetching from repository…' });
+  if (!answer) return;
+  if (answer.pull_result === 'up_to_date') {
+    screen.setToast('Already up to date — the repository has nothing new');
+    return;
+  }
+  let next = '';
+  if (answer.sync?.installed) next = ', then Install update';
+  else if (answer.sync?.update_available)
+    next = ', then Apply update to bring it into the records authored here';
+  show_versions(screen, uuid, `Fetched — review the new version below${next}`);
+}
+
+const conflicts_in = (answer: Json): Conflict[] =>
+  isRecord(answer) && Array.isArray(answer.conflicts) ? answer.conflicts : [];
+
+/** Answers whether somebody has to choose. */
+function ask_about(screen: AppManagerScreen, uuid: string, answer: Json): boolean {
+  const conflicts = conflicts_in(answer);
+  if (!conflicts.length) return false;
+  if (screen.selectedUuid === uuid) screen.openMerge(conflicts);
+  else screen.setToast('The update has conflicts — open the app to resolve them', 'error');
+  return true;
+}
+
+export async function apply(screen: AppManagerScreen, uuid: string): Promise<void> {
+  const is_installed = screen.detail?.uuid === uuid && screen.detail.sync?.installed;
+  const busy = is_installed ? 'Installing update…' : 'Applying update…';
+  const answer = await step(screen, uuid, 'apply_update', { busy, was_done: is_updated });
+  if (answer && !ask_about(screen, uuid, answer))
+    screen.setToast(is_installed ? 'Update installed' : 'Update applied');
+}
+
+export function open_merge(screen: AppManagerScreen, conflicts: Conflict[]) {
+  if (!screen.selectedUuid) return;
+  const chosen = conflicts.filter(({ resolution }) => resolution !== undefined && resolution !== null);
+  const resolutions = Object.fromEntries(chosen.map(({ id, resolution }) => [id, resolution]));
+  screen.acModal = { type: 'merge', uuid: screen.selectedUuid, conflicts, resolutions };
+}
+
+export async function resume_merge(screen: AppManagerScreen, uuid: string): Promise<void> {
+  const answer = await screen.read(`/${uuid}/conflicts`).catch(log('AppManagerScreen.resumeMerge'));
+  if (!ask_about(screen, uuid, answer)) screen.setToast('Could not load the pending conflicts', 'error');
+}
+
+export async function merge(screen: AppManagerScreen, uuid: string): Promise<void> {
+  const dialog = screen.acModal?.type === 'merge' ? screen.acModal : null;
+  if (dialog && dialog.uuid !== uuid) return;
+  const body = { resolutions: { ...dialog?.resolutions } };
+  const answer = await step(screen, uuid, 'resolve', {
+    body,
+    busy: 'Applying update…',
+    was_done: is_updated,
+  });
+  if (!answer || ask_about(screen, uuid, answer)) return;
+  runInAction(() => {
+    if (dialog) close(screen, dialog);
+    screen.setToast('Update applied');
+  });
+}
+
+export async function discard(screen: AppManagerScreen, uuid: string): Promise<void> {
+  await step(screen, uuid, 'discard_draft', {
+    busy: 'Discarding draft…',
+    done: 'Draft discarded',
+    was_done: (before, now) => has_draft(before) && !state_of_draft(before, now),
+  });
+}
