@@ -1,5 +1,5 @@
 import { agents } from '../data/agents.ts';
-import { type FieldSource, save, type ViewSource } from './build.ts';
+import { create, type FieldSource, remove, save, type ViewSource } from './build.ts';
 
 const editor = (
   id: number,
@@ -20,7 +20,7 @@ const editor = (
 });
 
 /** Editors of code, in the browser host only. */
-export const code_views: ViewSource[] = [
+const editors = [
   editor(300, 'code_editor', 'Methods of models', 'portal.model', []),
   editor(301, 'code_editor', 'Methods of views', 'portal.view', []),
   editor(302, 'code_editor', 'Data transformers', 'portal.transformer', []),
@@ -43,6 +43,25 @@ export const code_views: ViewSource[] = [
     ['title', 'type', 'transformer_apply_modifiers', 'role_parent', 'source_transformer'],
     { computed_disallowed_ftypes: ['one2many', 'attachments'] },
   ),
+];
+
+/** An editor with the list from which people open it: they come into the menu together. */
+const with_list = (view: ViewSource): ViewSource[] => {
+  const { id, key, name, model } = view;
+  const list = `code_list.${id}`;
+  const links = {
+    group: [list, key],
+    group_info: { default_open_view: id, default_new_view: id },
+  };
+  const actions = [create(key), save, remove];
+  return [
+    { id: id + 30, key: list, name, type: 'list', model, fields: ['name'], actions, ...links },
+    { ...view, place: 'hidden', ...links },
+  ];
+};
+
+export const code_views: ViewSource[] = [
+  ...editors.flatMap(with_list),
   { id: 309, key: 'dev_workspace', name: 'Workspace', type: 'dev_workspace', data_origin: 'none' },
   {
     id: 310,

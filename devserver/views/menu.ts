@@ -32,7 +32,7 @@ const development: Node[] = [
   {
     id: 6,
     name: 'Editors',
-    childs: [300, 301, 302, 303, 304, 305, 306, 307, 308].map(id => `code.${id}`),
+    childs: [300, 301, 302, 303, 304, 305, 306, 307, 308].map(id => `code_list.${id}`),
   },
 ];
 
