@@ -16,6 +16,7 @@ export const rooms_spanish: Record<string, string> = {
   'New chat': 'Nuevo chat',
   'New room': 'Nueva sala',
   'Newest messages': 'Mensajes más recientes',
+  'No application available to open this file.': 'Ninguna aplicación puede abrir este archivo.',
   'No archived conversations.': 'No hay conversaciones archivadas.',
   'No conversations yet.': 'Todavía no hay conversaciones.',
   'No matching users.': 'Nadie coincide.',

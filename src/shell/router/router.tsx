@@ -6,8 +6,8 @@ import { useContext, useEffect, useMemo } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { NavigationContext, NotificationContext, SessionContext, ThemeContext } from '../../../core';
+import { nativeChatFileHandler } from '../../chat/file-handler';
 import { Button, clear_toasts, EmptyState, ErrorState, LoadingIndicator, palette } from '../../ui';
-import { download } from '../files';
 import { ConfirmationDialogNative } from '../notices/dialog';
 import { SnackBarNative } from '../notices/snack';
 import { EmailAuth } from '../sign-in/email-auth';
@@ -32,7 +32,7 @@ function useHostCallbacks() {
 
   useEffect(() => {
     notifications.setSnackComponent(SnackBarNative);
-    connection.fileHandler = download;
+    connection.fileHandler = nativeChatFileHandler(text => connection.locale?.translate(text) ?? text);
     connection.linkOpener = link_opener(navigation);
     const stops = [
       reaction(
