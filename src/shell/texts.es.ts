@@ -34,6 +34,7 @@ export const spanish: Record<string, string> = {
     'Se ha eliminado entretanto, y ya no está en la lista: {names}',
   'Deselect all': 'No seleccionar nada',
   Discard: 'Descartar',
+  Keep: 'Conservar',
   'Discard & refresh': 'Descartar y actualizar',
   False: 'Falso',
   'File type not allowed': 'Tipo de archivo no permitido',
@@ -127,8 +128,7 @@ export const spanish: Record<string, string> = {
     'Esto no se pudo guardar en el dispositivo. Sus cambios siguen aquí.',
   "This device can't keep your work for offline use. Stay connected to save your changes.":
     'Este dispositivo no puede conservar su trabajo sin conexión. Siga conectado para guardar sus cambios.',
-  'The server refused what you saved offline. Correct it:':
-    'El servidor rechazó lo que guardó sin conexión. Corríjalo:',
+  'The server refused what you saved offline.': 'El servidor rechazó lo que guardó sin conexión.',
   'You are offline': 'No tiene conexión',
   'You have unsaved changes. Save before moving to the next record?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',

@@ -411,7 +411,10 @@ export class Database implements OfflineStore {
   must_wait(path: string, args: Json): boolean {
     if (this.getPath(path) !== '/app/v1/data/save' || !(args?.model in this.pool.models)) return false;
     const records: RecordValues[] = Object.values(args.values ?? {});
-    return records.some(({ id }) => is_lasting(id) || this.pending.waits(this.get_record_id(args.model, id)));
+    return records.some(({ id }) => {
+      const before = this.pending.transactions_of(this.get_record_id(args.model, id));
+      return is_lasting(id) || before.some(transaction => !this.refusals.has(transaction));
+    });
   }
 
   async dispatch(request: OfflineRequest): Promise<Json> {

@@ -131,7 +131,7 @@ test('a write never overtakes one that waits, and what the server refuses stays'
   expect(JSON.stringify(kept)).not.toContain(phone.connection.token);
 });
 
-test('what the server refuses is told, and the next save of the record corrects it', async () => {
+test('what the server refuses is told with what was typed, and the next save corrects it', async () => {
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, quantity: 3, remark: 'first' }))['-1'];
@@ -139,19 +139,42 @@ test('what the server refuses is told, and the next save of the record corrects 
   await save({ id: 2, reference: '', remark: 'third' });
   await save({ id: 2, quantity: 9, remark: 'fourth' });
   phone.network(true);
-  await vi.waitFor(
-    () => expect(snackTexts(phone.connection).join()).toMatch(/refused[\s\S]*M-00002: reference is required/),
-    patience,
-  );
+  const told = () => phone.connection.notifications.dialog_queue.map(({ message }) => message).join();
+  await vi.waitFor(() => expect(told()).toMatch(/reference is required\nQuantity: 3/), patience);
+  await vi.waitFor(() => expect(told()).toContain('M-00002: reference is required'), patience);
   await vi.waitFor(() => expect(movement(2).quantity).toBe(9), patience);
 
-  await save({ id: 2, reference: 'FIXED' });
+  await vi.waitFor(async () => {
+    await save({ id: 2, remark: 'at once' });
+    expect(movement(2).remark).toBe('at once');
+  });
   await save({ id: made.id, reference: 'MADE', remark: 'last' });
+  await vi.waitFor(() => expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]), patience);
+  phone.network(false);
+  await save({ id: 2, reference: 'FIXED' });
+  phone.network(true);
   await all_sent();
-  expect(movement(2)).toMatchObject({ reference: 'FIXED', quantity: 9, remark: 'fourth' });
+  expect(movement(2)).toMatchObject({ reference: 'FIXED', quantity: 9, remark: 'at once' });
   expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]);
-  await save({ id: 2, remark: 'at once' });
-  expect(movement(2).remark).toBe('at once');
+});
+
+test('what was refused can be given up, with all that builds on it', async () => {
+  await ready();
+  phone.network(false);
+  const made = (await save({ id: -1, quantity: 3 }))['-1'];
+  await save({ id: made.id, remark: 'second' });
+  await save({ id: 2, reference: '' });
+  await save({ id: 3, remark: 'good' });
+  phone.network(true);
+  const { notifications } = phone.connection;
+  await vi.waitFor(async () => {
+    for (const dialog of notifications.dialog_queue)
+      await dialog.callbackWrapper(dialog.actions.at(-1)!.callback);
+    expect(phone.store.pending_transaction_qty).toBe(0);
+  }, patience);
+  expect([notifications.dialog_queue.length, movement(3).remark]).toEqual([0, 'good']);
+  phone.network(false);
+  expect(await read(['id', 'in', [made.id, 2]])).toMatchObject([{ id: 2, reference: 'M-00002' }]);
 });
 
 test.each([

@@ -118,9 +118,6 @@ export class PendingWork {
   transactions_of(copy: string): string[] {
     return [...this.notes].filter(([, { copies }]) => copies.includes(copy)).map(([id]) => id);
   }
-  waits(copy: string): boolean {
-    return this.transactions_of(copy).length > 0;
-  }
   copies_of(transactions: readonly string[]): string[] {
     return [...new Set(transactions.flatMap(id => this.notes.get(id)?.copies ?? []))];
   }

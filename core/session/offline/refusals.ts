@@ -6,15 +6,17 @@ import { translated } from '../translated';
 import type { Database } from './database';
 import { type Document, documents_of, type Written } from './documents';
 import { is_lasting, lasting_ids_in } from './pending';
+import { shown } from './selectors';
 
 const is_refused = ({ status, error }: Document) => status !== 'done' && !!error && typeof error === 'string';
 
-/** Long enough to be read by somebody who is busy with something else. */
-const shown_for = 20_000;
-
-/** Writes that the server has refused stay on the device: whoever made them is told why, once in a session. */
+/**
+ * Writes that the server has refused stay on the device until a person decides. They are told once in a session, with
+ * what was typed: without network nobody sees what the server holds, and with it nobody sees what the device holds.
+ */
 export class Refusals {
   private readonly told = new Set<string>();
+  private refused = new Set<string>();
 
   constructor(private readonly store: Database) {}
 
@@ -22,22 +24,82 @@ export class Refusals {
   repeat() {
     this.told.clear();
   }
+  has(transaction: string): boolean {
+    return this.refused.has(transaction);
+  }
 
   async tell(): Promise<void> {
-    const { connection, pending, structure } = this.store;
+    const { locale, notifications } = this.store.connection;
+    const refused = (await documents_of(this.store.structure, 'pending_transactions')).filter(is_refused);
+    this.refused = new Set(refused.map(({ _id }) => _id));
+    const news = refused.filter(({ _id, created_at }) => !this.told.has(_id + created_at));
+    if (!news.length) return;
+    for (const { _id, created_at } of news) this.told.add(_id + created_at);
+    const t = (text: string) => translated(locale, text);
+    const parts = await Promise.all(news.map(transaction => this.describe(transaction)));
+    const discard = async () => {
+      await this.give_up(news.map(({ _id }) => _id));
+      return true;
+    };
+    notifications.addDialog({
+      message: [t('The server refused what you saved offline.'), ...parts].join('\n\n'),
+      actions: [
+        { name: t('Keep'), color: 'primary', callback: () => true },
+        { name: t('Discard'), color: 'warning_border', callback: discard },
+      ],
+    });
+  }
+
+  /** Whose save it was, what the server says, and what was typed. */
+  private async describe({ _id, error, args }: Document): Promise<string> {
+    const { store } = this;
+    const [copy = {} as RecordValues] = await store.copies(store.pending.copies_of([_id]));
+    const model = store.pool.models[args.model];
     const lines: string[] = [];
-    for (const transaction of (await documents_of(structure, 'pending_transactions')).filter(is_refused)) {
-      const { _id, created_at, error } = transaction;
-      if (this.told.has(_id + created_at)) continue;
-      this.told.add(_id + created_at);
-      const [copy] = await this.store.copies(pending.copies_of([_id]));
-      const name = copy?.rec_name || copy?.name;
-      lines.push(typeof name === 'string' ? `${name}: ${error}` : error);
+    for (const name of Object.keys(Object.values<RecordValues>(args.values)[0] ?? {})) {
+      const value = shown(copy, name);
+      if (name === 'id' || value === '' || !['string', 'number'].includes(typeof value)) continue;
+      const field = await store.fields_handler.getFieldByName(name, model?.master_view);
+      if (field.description) lines.push(`${field.description}: ${value}`);
     }
-    if (!lines.length) return;
-    const intro = translated(connection.locale, 'The server refused what you saved offline. Correct it:');
-    const message = [intro, ...new Set(lines)].join('\n');
-    connection.notifications.addSnack({ message, level: 'error', timeout: shown_for });
+    const title = copy.rec_name || copy.name;
+    return [typeof title === 'string' ? `${title}: ${error}` : error, ...lines].join('\n');
+  }
+
+  /** Those that can only follow them go as well, and the records that were never made. */
+  async give_up(given: readonly string[]): Promise<void> {
+    const { store } = this;
+    const changed = await store.exclusively(async () => {
+      const all = await documents_of(store.structure, 'pending_transactions');
+      // One that was corrected meanwhile is on its way again.
+      const gone = new Set(all.filter(is_refused).flatMap(({ _id }) => (given.includes(_id) ? _id : [])));
+      for (let size = -1; size < gone.size; ) {
+        size = gone.size;
+        for (const { _id, dependencies } of all)
+          if (Object.values<string>(dependencies ?? {}).some(origin => gone.has(origin))) gone.add(_id);
+      }
+      const ids = [...gone];
+      const copies = await store.copies(store.pending.copies_of(ids));
+      const notes = await store.copies(ids);
+      for (const copy of copies) {
+        const model = store.pool.get(copy.model_);
+        const related_transactions = copy.related_transactions.filter((id: string) => !gone.has(id));
+        const never_made = is_lasting(copy.id) && gone.has(copy.origin_transaction);
+        if (never_made) await model.delete([copy]);
+        else await model.write([{ ...copy, related_transactions }]);
+      }
+      await store.records.bulkDocs(notes.map(note => ({ ...note, _deleted: true })));
+      await store.structure.bulkDocs(
+        all.filter(({ _id }) => gone.has(_id)).map(document => ({ ...document, _deleted: true })),
+      );
+      for (const id of ids) store.pending.forget(id);
+      store.views.forget('pending_transactions');
+      return copies.filter(({ id }) => id > 0);
+    });
+    await store.updatePendingTransactionQty();
+    for (const { model_, id } of changed) await store.pool.get(model_).getUpdatedRecords([id]);
+    // What was done already may have waited for these.
+    await store.getDoneTransactions();
   }
 }
 
@@ -67,6 +129,8 @@ export async function correct_refused(
 ): Promise<{ written: Written; former: Document } | undefined> {
   const [record, ...others]: RecordValues[] = Object.values(args.values);
   if (!record || others.length) return undefined;
+  // With a network people see, and correct, what the server holds.
+  if (!store.connection.offline_mode && !is_lasting(record.id)) return undefined;
   const copy = store.get_record_id(args.model, record.id);
   const names = store.pending.transactions_of(copy);
   const all = (await documents_of(store.structure, 'pending_transactions'))
@@ -78,10 +142,11 @@ export async function correct_refused(
   const sent = (transaction: Document): RecordValues => transaction.args.values[record.id] ?? {};
   // What else was typed for a record that was never made waits for it, and must not bring older values back.
   const waiting = all.filter(each => each !== former && each.status !== 'done');
-  const wanted = new Set([former, ...waiting].flatMap(each => Object.keys(sent(each))));
+  // What a later save has brought to the server is there, and may have been changed again.
+  const last = new Map(all.flatMap(each => Object.keys(sent(each)).map(name => [name, each] as const)));
   const latest = joined_records([...all.map(sent), record]);
   const values = Object.fromEntries(
-    Object.entries(latest).filter(([name]) => wanted.has(name) || name in record),
+    Object.entries(latest).filter(([name]) => name in record || last.get(name)?.status !== 'done'),
   );
   const { error: _error, ...kept } = former;
   const made: number[] = [];
