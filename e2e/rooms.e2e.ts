@@ -69,7 +69,11 @@ journey(
     const room = rooms.inbox(ben, false).find(each => each.record_link)!;
     rooms.send(ben, room.uuid, { content: 'Then sign, @Ana Weller', mentions: { users: [1] } });
     await the_bell(page).click();
-    await page.getByRole('button', { name: /Ben Tanaka mentioned you/ }).click();
+    const notification = page.getByRole('button', { name: /Ben Tanaka mentioned you/ });
+    await notification.waitFor();
+    await page.context().setOffline(true);
+    await notification.click();
+    await page.context().setOffline(false);
     // The form was open before, without its chat.
     await chat.getByText('Then sign, @Ana Weller').waitFor();
     await page.context().setOffline(true);
