@@ -17,7 +17,13 @@ import { ComputedViewEditorScreen } from './builder/computed-view/computed-view-
 import { CustomViewEditorScreen } from './builder/custom-view/custom-view-editor';
 import { PackageEditorScreen } from './builder/package/package-editor';
 import { ReportEditorScreen } from './builder/report/report-editor';
+import { RoleEditorScreen } from './builder/role/role-editor';
+import { roleTree } from './builder/role/role-tree';
 import { ScenarioEditorScreen } from './builder/scenario/scenario-editor';
+import { TeamEditorScreen } from './builder/team/team-editor';
+import { AgentPlanViewerScreen } from './builder/viewers/plan-viewer';
+import { AgentSessionViewerScreen } from './builder/viewers/session-viewer';
+import { WorkflowEditorScreen } from './builder/workflow/workflow-editor';
 import { DevWorkspaceScreen } from './builder/workspace/dev-workspace';
 import { EditorConfig } from './design/editor-config';
 import { ScreenEditor } from './design/screen-editor';
@@ -76,6 +82,11 @@ const screen_types = {
   computed_view_editor: ComputedViewEditorScreen,
   dev_workspace: DevWorkspaceScreen,
   app_manager: AppManagerScreen,
+  workflow_editor: WorkflowEditorScreen,
+  agent_session_viewer: AgentSessionViewerScreen,
+  agent_plan_viewer: AgentPlanViewerScreen,
+  role_editor: RoleEditorScreen,
+  team_config_editor: TeamEditorScreen,
 };
 for (const [type, screen_class] of Object.entries(screen_types)) screen_type_registry.set(type, screen_class);
 
@@ -153,6 +164,7 @@ export {
   CustomViewRegistry,
   FieldAgentManager,
   FormScreen as SingleRecordScreen,
+  roleTree,
   Screen,
   ScreenAgentManager,
 };

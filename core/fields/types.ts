@@ -38,6 +38,9 @@ export interface ContextMenuOption {
   label: string;
   icon?: { name: string; size?: number };
   action?: () => unknown;
+  disabled?: boolean;
+  /** Why it is disabled. */
+  title?: string;
   children?: ContextMenuOption[];
   style?: Style;
   label_classname?: string;

@@ -105,6 +105,10 @@ export class RecordGroup {
   get_next_new_id(): RecordId {
     return --this.next_new_id;
   }
+  /** Unsaved rows that come from elsewhere keep their ids, which no new row may get then. */
+  note_ids(rows: readonly { id?: RecordId }[]) {
+    for (const { id = 0 } of rows) if (id < this.next_new_id) this.next_new_id = id;
+  }
   set_markers(row: RecordValues): RecordValues {
     if (row._data_markers) this.markers = row._data_markers;
     return row;
@@ -141,6 +145,7 @@ export class RecordGroup {
   }: NewRecordOptions & { existing_record?: Record } = {}): Record {
     if (existing_record) {
       existing_record.group = this;
+      this.note_ids([existing_record]);
       this.records = [...this.records, existing_record];
       return existing_record;
     }
@@ -153,6 +158,7 @@ export class RecordGroup {
     this.insert(index, this.records_of(rows, index, group_parent));
   }
   private insert(index: number, added: readonly Record[]) {
+    this.note_ids(added);
     this.records = [...this.records.slice(0, index), ...added, ...this.records.slice(index)];
   }
   records_of(rows: readonly RecordValues[], first = 0, group_parent: RecordId | false = false): Record[] {

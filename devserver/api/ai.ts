@@ -60,6 +60,21 @@ export const ai_routes = routes({
     call.world.agents.remove(own(call));
     return { success: true };
   },
+  'GET /ai/sessions/:uuid/content': call => {
+    const { record, conversation } = own(call);
+    return { session: record, parsed: conversation };
+  },
+  'GET /ai/plans/:id': ({ world, params }) => {
+    const plan = world.db.get('agent.plan', params.id);
+    if (!plan) throw not_found('No such plan');
+    return { verifications: [], ...plan };
+  },
+  'POST /ai/plans/:id/verifications/:verification': ({ world, session, params, args }) => {
+    const checks: Values[] = world.db.get('agent.plan', params.id)?.verifications ?? [];
+    const check = checks.find(({ id }) => String(id) === params.verification);
+    if (!check) throw not_found('No such verification');
+    return Object.assign(check, { status: args.status, result: `${args.status} by ${session.user.name}` });
+  },
   'GET /ai/sessions/:uuid/events': call => ({ events: since(own(call).events, call.args.since) }),
   'POST /ai/sessions/:uuid/run': call =>
     call.world.agents.run(own(call), structured<Values>(call.args.inputs, {})),

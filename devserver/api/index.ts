@@ -14,6 +14,8 @@ import { notification_routes } from './notifications.ts';
 import { code_routes, common_package_routes } from './packages.ts';
 import { public_routes } from './public.ts';
 import { report_routes } from './reports.ts';
+import { role_routes } from './roles.ts';
+import { team_routes } from './teams.ts';
 import { theme_routes } from './theme.ts';
 import { user_routes } from './user.ts';
 import { view_routes } from './view.ts';
@@ -37,6 +39,8 @@ export const api_routes = [
   ...attachment_routes,
   ...workflow_routes,
   ...ai_routes,
+  ...team_routes,
+  ...role_routes,
   ...code_routes,
   ...report_routes,
   ...custom_view_routes,

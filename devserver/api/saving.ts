@@ -1,5 +1,5 @@
 import { wrong_form } from '../db/form.ts';
-import type { Row } from '../db/model.ts';
+import type { ModelField, Row } from '../db/model.ts';
 import { type Call, Refusal, structured, type Values } from '../http.ts';
 import type { World } from '../world.ts';
 import { present, stored } from './rows.ts';
@@ -14,6 +14,18 @@ interface Draft {
   changed: string[];
   children: { field: string; drafts: Draft[] }[];
 }
+
+/** New rows by their model and the id that they were sent with. */
+type NewRows = Map<string, Row>;
+
+function new_rows({ model, row, sent_id, children }: Draft, found: NewRows = new Map()): NewRows {
+  if (sent_id <= 0) found.set(`${model},${sent_id}`, row);
+  for (const child of children.flatMap(({ drafts }) => drafts)) new_rows(child, found);
+  return found;
+}
+/** The new row that a link of the same request leads to. */
+const linked = (news: NewRows, { type, target }: ModelField, value: unknown) =>
+  type === 'many2one' && Number(value) < 0 ? news.get(`${target},${value}`) : undefined;
 
 const empty = (value: unknown) => value === null || value === undefined || value === '';
 
@@ -38,43 +50,55 @@ function draft(world: World, model: string, sent: Values, company: number): Draf
   return { model, row, before, sent_id: id, changed: Object.keys(values), children };
 }
 
-function errors(world: World, { model, row, before, sent_id, changed, children }: Draft): Values {
+function errors(world: World, planned: Draft, news: NewRows): Values {
+  const { model, row, before, sent_id, changed, children } = planned;
   const definition = world.db.model(model)!;
   const own: Values = {};
   for (const [name, { required, readonly, compute }] of Object.entries(definition.fields))
     if (required && !readonly && !compute && empty(row[name])) own[name] = 'required';
   for (const name of changed) {
-    const fault = wrong_form(definition.fields[name]!, row[name], world.db);
+    const field = definition.fields[name]!;
+    const fault = linked(news, field, row[name]) ? undefined : wrong_form(field, row[name], world.db);
     if (fault) own[name] ??= fault;
   }
   Object.assign(own, definition.check?.(row, before, world.db));
   return Object.assign(
     Object.keys(own).length ? { [sent_id]: own } : {},
-    ...children.flatMap(({ drafts }) => drafts.map(child => errors(world, child))),
+    ...children.flatMap(({ drafts }) => drafts.map(child => errors(world, child, news))),
   );
 }
 
-function write(
-  world: World,
-  { model, row, before, children }: Draft,
-  company: number,
-  back: Values = {},
-): Row {
+/** Rows can only be linked once all of them have an id. */
+function write_all(world: World, planned: Draft, news: NewRows, company: number): Row {
+  const links: { row: Row; name: string; to: Row }[] = [];
+  const ids = new Map<Row, number>();
+  const write_one = (each: Draft, back: Values): Row => {
+    const kept = write(world, each, company, back);
+    ids.set(each.row, kept.id);
+    for (const [name, field] of Object.entries(world.db.model(each.model)!.fields)) {
+      const to = linked(news, field, kept[name]);
+      if (to) links.push({ row: kept, name, to });
+    }
+    for (const { field, drafts } of each.children) {
+      const { back: name } = world.db.model(each.model)!.fields[field]!;
+      for (const child of drafts) write_one(child, { [name!]: kept.id });
+    }
+    return kept;
+  };
+  const kept = write_one(planned, {});
+  for (const { row, name, to } of links) row[name] = ids.get(to);
+  return kept;
+}
+
+function write(world: World, { model, row, before }: Draft, company: number, back: Values): Row {
   const { db } = world;
   const definition = db.model(model)!;
   Object.assign(row, back);
   if (definition.store) return definition.store(row, db);
-  let kept: Row;
-  if (before) kept = Object.assign(before, row);
-  else {
-    const { id: _sent, ...values } = row;
-    kept = db.insert(model, { ...values, ...(definition.by_company ? { company } : {}) });
-    definition.created?.(kept);
-  }
-  for (const { field, drafts } of children) {
-    const { back: name } = definition.fields[field]!;
-    for (const child of drafts) write(world, child, company, { [name!]: kept.id });
-  }
+  if (before) return Object.assign(before, row);
+  const { id: _sent, ...values } = row;
+  const kept = db.insert(model, { ...values, ...(definition.by_company ? { company } : {}) });
+  definition.created?.(kept);
   return kept;
 }
 
@@ -96,13 +120,14 @@ export function save_record({ world, session, args }: Call) {
     for (const [name, value] of Object.entries(defaults))
       if (planned.row[name] === undefined) planned.row[name] = value;
   }
-  const invalid_fields = errors(world, planned);
+  const news = new_rows(planned);
+  const invalid_fields = errors(world, planned, news);
   const texts = Object.values(invalid_fields).flatMap(record => Object.entries(record as Values));
   if (texts.length) {
     const names = texts.map(([name, text]) => (text === 'required' ? `${name} is required` : text));
     throw new Refusal(400, { error: names.join('. '), invalid_fields });
   }
-  const row = write(world, planned, session.company);
+  const row = write_all(world, planned, news, session.company);
   const view = action_view?.model === model ? action_view : world.designs.view(args.view_id);
   return { [key!]: present(world, view?.model === model ? view : undefined, model, row) };
 }

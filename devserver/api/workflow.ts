@@ -68,7 +68,23 @@ function submit(call: Call) {
   return spoken(call, answer);
 }
 
+/** What a node of a workflow can do. */
+const kinds = ({ world, params }: Call) =>
+  world.db
+    .all('portal.workflow.action')
+    .filter(({ category }) => !params.category || category === params.category)
+    .map(({ edition_view, icon, ...kind }) => ({
+      ...kind,
+      edition_view: edition_view.id,
+      icon: { id: icon },
+    }));
+
 export const workflow_routes = routes({
+  'GET /workflow/action_categories': ({ world }) => [
+    ...new Set(world.db.all('portal.workflow.action').map(({ category }) => category)),
+  ],
+  'GET /workflow/action_types': kinds,
+  'GET /workflow/action_types/:category': kinds,
   'POST /workflow/waits/status': call => {
     const { workflows } = call.world;
     const { model, record_ids, ids } = call.args;

@@ -62,6 +62,7 @@ const plan: Model = {
       ['draft', 'Draft'],
       ['proposed', 'Proposed'],
       ['approved', 'Approved', '#3b7d3b'],
+      ['in_progress', 'In progress'],
       ['completed', 'Completed', '#3b7d3b'],
       ['cancelled', 'Cancelled', '#b3261e'],
     ]),

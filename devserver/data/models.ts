@@ -6,7 +6,9 @@ import { party_models } from './parties.ts';
 import { process_models } from './processes.ts';
 import { sale_models } from './sales.ts';
 import { sample_models } from './samples.ts';
+import { setup_models } from './teams.ts';
 import { work_models } from './work.ts';
+import { workflow_models } from './workflows.ts';
 
 /** Every model; later ones may read earlier ones when they are seeded. */
 export const models = new Map<string, Model>(
@@ -19,5 +21,7 @@ export const models = new Map<string, Model>(
     ...agent_models,
     ...process_models,
     ...designer_models,
+    ...workflow_models,
+    ...setup_models,
   ].map(model => [model.name, model]),
 );

@@ -8,7 +8,9 @@ import { designer_views } from './designer.ts';
 import { party_views } from './parties.ts';
 import { sale_views } from './sales.ts';
 import { sample_views } from './samples.ts';
+import { setup_views } from './setup.ts';
 import { work_views } from './work.ts';
+import { workflow_views } from './workflows.ts';
 
 export const views = build([
   ...party_views,
@@ -19,6 +21,8 @@ export const views = build([
   ...code_views,
   ...agent_views,
   ...designer_views,
+  ...workflow_views,
+  ...setup_views,
 ]);
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));

@@ -2,6 +2,7 @@ import { runInAction, when } from 'mobx';
 import { find_value, parse_domain } from '../../expr/templates';
 import type { Domain, Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
+import { take_along } from '../../records/record/sent-lists';
 import { changed_names } from '../../records/record/waiting-rows';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
@@ -40,12 +41,13 @@ export function initialize(
   // A list that is built anew for the same record takes its unsaved rows along.
   const changed = field.list_screen?.data._changed ? (field.get_value() as RecordValues[]) : undefined;
   const unsaved = is_same ? changed : undefined;
+  const former = is_same && field.current_record;
   if (!is_same) leave(field, changed);
   field.current_record = record;
 
   const view = view_for(field, record, options);
   if (!view) return undefined;
-  return embed(field, owner, record, view, unsaved, options);
+  return embed(field, owner, record, view, unsaved, former, options);
 }
 
 /** The rows of the former record must not be taken for those of the next one. Unsaved ones wait in its values. */
@@ -99,6 +101,7 @@ function embed(
   record: DataRecord,
   view: ViewDefinition,
   unsaved: RecordValues[] | undefined,
+  former: DataRecord | false,
   { force, callback, always_callback }: SetUpOptions,
 ): Screen | false {
   const value = record.get_value(field.name);
@@ -110,7 +113,8 @@ function embed(
   const on_initialized = (screen: Screen) => {
     if (rows.length) {
       runInAction(() => {
-        for (const values of rows) add_row(field, values);
+        field.addRecords(rows);
+        if (former) take_along(former, record, field.name, screen.data);
         // From here on the list holds them: a copy would bring them back after they were discarded.
         if (rows !== unsaved) record.discard_field_edit(field.name, undefined);
       });

@@ -180,6 +180,7 @@ export class One2ManyField extends Many2OneField {
     return list.add_row(this, values, index);
   }
   @action addRecords(rows: RecordValues[]) {
+    this.list_screen?.data.note_ids(rows);
     for (const values of rows) this.addRecord({ values });
   }
   async deleteRecords(rows: readonly DataRecord[], confirmed = false): Promise<Json> {

@@ -41,8 +41,12 @@ export function newest_known({ model, connection, data }: Screen): number {
 export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   return Object.entries(sent).flatMap(([name, value]): Clause[] => {
     const type = record.get_field(name)?.type;
+    // A link to another new row was sent with an id that only this client knows.
+    const is_own_id = type === 'many2one' && value < 0;
     const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);
-    return name !== 'id' && type && comparable.has(type) && is_plain ? [[name, '=', value]] : [];
+    return name !== 'id' && type && comparable.has(type) && is_plain && !is_own_id
+      ? [[name, '=', value]]
+      : [];
   });
 }
 

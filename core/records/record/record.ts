@@ -229,6 +229,10 @@ export class Record extends RecordData {
   save(save_action?: Action): Promise<Json> {
     return save.save(this, save_action);
   }
+  /** After a save whose answer got lost: names the rows that it has created. False while nobody can say. */
+  find_lost_rows(): Promise<boolean> {
+    return save.find_lost_rows(this);
+  }
   @action set_record_status() {
     save.set_record_status(this);
   }

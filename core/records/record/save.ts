@@ -211,6 +211,12 @@ async function is_free_to_create(record: Record, search: Clause[], action?: Acti
   return true;
 }
 
+/** Of a record that may itself be unknown to the server, the next save has to say. */
+export async function find_lost_rows(record: Record): Promise<boolean> {
+  const { unanswered } = record.work;
+  return !unanswered || record.id <= 0 || find_created_rows(record, unanswered);
+}
+
 /**
  * The connection was cut during the save before this one, perhaps after the server had done it: the rows that it
  * has created since must not be created again.

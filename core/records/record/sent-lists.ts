@@ -77,6 +77,16 @@ export async function find_rows(sent: readonly SentList[], stored: RecordValues)
   return true;
 }
 
+/** Rows that still wait for an answer go on in another list, of the same record read anew. */
+export function take_along(former: Record, record: Record, name: string, list: RecordGroup) {
+  const sent = former.work.unanswered?.find(each => each.name === name);
+  if (!sent) return;
+  const now = (row: Record) => list.get_record_by_id(row.id) ?? row;
+  const created = new Map([...sent.created].map(([row, values]) => [now(row), values]));
+  const others = (record.work.unanswered ?? []).filter(each => each.name !== name);
+  record.work.unanswered = [...others, { ...sent, list, rows: sent.rows.map(now), created }];
+}
+
 function name_row(row: Record, id: RecordId) {
   row.id = id;
   row.store({ id });

@@ -1,0 +1,196 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { request } from '../request';
+import type { RoleEditorScreen, ViewPickerState } from './role-editor';
+import type { NodeId } from './role-tree';
+
+/** What stands around the menu: suggestions, icons, the view picker, the access matrix and the preview. */
+
+const is_object = (value: unknown): value is Json => isRecord(value);
+const is_list = (value: unknown): value is Json[] => Array.isArray(value);
+
+const page_size = 50;
+const filter_delay = 250;
+
+interface Reading {
+  /** The flag that is set meanwhile. */
+  busy?: 'matrixLoading' | 'previewLoading';
+  args?: Json;
+}
+
+/** Reads something of the role. Only the newest answer counts, and none of a role that was left. */
+async function read(
+  editor: RoleEditorScreen,
+  path: string,
+  show: (answer: Json) => void,
+  { busy, args = {} }: Reading = {},
+): Promise<void> {
+  const id = editor.roleId;
+  if (!id) return;
+  const is_latest = editor.tasks.begin(path);
+  if (busy) editor[busy] = true;
+  const answer = await request(editor, 'GET', `/role/${id}/${path}`, args, is_object).catch(() => undefined);
+  if (!is_latest()) return;
+  runInAction(() => {
+    if (answer && editor.roleId === id) show(answer);
+    if (busy) editor[busy] = false;
+  });
+}
+
+export function load_suggestions(editor: RoleEditorScreen): Promise<void> {
+  return read(editor, 'views', answer => {
+    editor.catalog = is_list(answer.suggested) ? answer : { suggested: [] };
+  });
+}
+
+export async function load_icons(editor: RoleEditorScreen): Promise<void> {
+  const { records, bundled } = editor.icons;
+  if (records.length || bundled.length) return;
+  const icons = await request(editor, 'GET', '/role/icons', {}, is_object).catch(() => undefined);
+  if (icons) editor.icons = { records: icons.records ?? [], bundled: icons.bundled ?? [] };
+}
+
+/** At most once for each view, also when it fails. */
+export async function load_of_view(
+  editor: RoleEditorScreen,
+  name: 'viewFields' | 'viewActions',
+  path: string,
+  view_id: Json,
+): Promise<void> {
+  if (!view_id || Object.hasOwn(editor[name], view_id)) return;
+  const list = await request(editor, 'GET', `${path}/${view_id}`, {}, is_list).catch(() => []);
+  editor[name] = { ...editor[name], [view_id]: list };
+}
+
+// The view picker
+
+export function stop_picker(editor: RoleEditorScreen) {
+  clearTimeout(editor.picker_timer);
+}
+
+export function open_picker(editor: RoleEditorScreen, target: NodeId | null | undefined) {
+  stop_picker(editor);
+  if (target !== undefined && target !== null) editor.setAddTarget(target);
+  editor.picker = {
+    query: '',
+    type: '',
+    hideDev: true,
+    results: [],
+    total: 0,
+    loading: true,
+    selected: [],
+  };
+  in_background(editor._fetchPicker(true));
+}
+
+export function filter_picker(editor: RoleEditorScreen, filter: Partial<ViewPickerState>) {
+  if (!editor.picker) return;
+  editor.picker = { ...editor.picker, ...filter, loading: true };
+  stop_picker(editor);
+  editor.picker_timer = setTimeout(() => in_background(editor._fetchPicker(true)), filter_delay);
+}
+
+export async function fetch_picker(editor: RoleEditorScreen, first: boolean): Promise<void> {
+  const id = editor.roleId;
+  if (!editor.picker || !id) return;
+  const { query, type, hideDev, results } = editor.picker;
+  editor.picker = { ...editor.picker, loading: true };
+  const args = {
+    browse: 1,
+    q: query,
+    type,
+    offset: first ? 0 : results.length,
+    limit: page_size,
+    dev: hideDev ? 0 : 1,
+  };
+  const is_latest = editor.tasks.begin('picker');
+  const answer = await request(editor, 'GET', `/role/${id}/views`, args, is_object).catch(() => undefined);
+  const { picker } = editor;
+  const is_wanted =
+    picker && picker.query === query && picker.type === type && picker.hideDev === hideDev && is_latest();
+  if (!is_wanted) return;
+  if (!is_list(answer?.results)) {
+    editor.picker = { ...picker, loading: false };
+    return;
+  }
+  editor.picker = {
+    ...picker,
+    results: first ? answer.results : [...picker.results, ...answer.results],
+    total: answer.total,
+    loading: false,
+  };
+}
+
+export function toggle_picked(editor: RoleEditorScreen, view: Json) {
+  const { picker } = editor;
+  if (!picker) return;
+  const others = picker.selected.filter(({ id }) => id !== view.id);
+  const is_picked = others.length < picker.selected.length;
+  editor.picker = { ...picker, selected: is_picked ? others : [...others, view] };
+}
+
+export function add_picked(editor: RoleEditorScreen): NodeId[] {
+  const { picker } = editor;
+  // Nothing can be added now: what was ticked stays.
+  if (!picker || editor.busy) return [];
+  const target = editor.addTargetNode;
+  const placed = picker.selected.flatMap(view => {
+    const options = { quiet: true };
+    const position = target ? 'inside' : 'after';
+    return editor.dropNew({ kind: 'view', view }, target?.id ?? null, position, options) ?? [];
+  });
+  editor.closePicker();
+  if (placed.length) {
+    editor.select(placed.at(-1)!);
+    editor._snack(placed.length === 1 ? '1 view added' : `${placed.length} views added`, 'success');
+  }
+  return placed;
+}
+
+// Matrix and preview
+
+export function load_matrix(editor: RoleEditorScreen): Promise<void> {
+  const show = (answer: Json) => {
+    editor.matrix = answer;
+  };
+  return read(editor, 'matrix', show, { busy: 'matrixLoading' });
+}
+
+export async function set_matrix_level(
+  editor: RoleEditorScreen,
+  role: Json,
+  view_id: Json,
+  level: Json,
+): Promise<void> {
+  const id = editor.roleId;
+  if (!id) return;
+  if (role === id && editor.dirty) {
+    editor._snack('Save or discard your menu changes first');
+    return;
+  }
+  // A matrix that is being read now doesn't know of this.
+  const is_latest = editor.tasks.begin('matrix');
+  editor.matrixLoading = false;
+  try {
+    const matrix = await request(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_object);
+    if (is_latest() && editor.roleId === id) editor.matrix = matrix;
+    if (role === id && editor.roleId === id && !editor.dirty) await editor.loadRole(id);
+  } catch {
+    if (editor.roleId === id) await editor.loadMatrix();
+  }
+}
+
+export async function load_preview(editor: RoleEditorScreen, user?: Json, env?: string): Promise<void> {
+  if (!editor.roleId) return;
+  if (user !== undefined) editor.previewUser = user;
+  if (env) editor.previewEnv = env;
+  const { previewUser, previewEnv } = editor;
+  const show = (answer: Json) => {
+    editor.previewData = answer;
+    if (answer.user && editor.previewUser === null) editor.previewUser = answer.user.id;
+  };
+  const args = { env: previewEnv, ...(previewUser && { user: previewUser }) };
+  await read(editor, 'preview', show, { busy: 'previewLoading', args });
+}

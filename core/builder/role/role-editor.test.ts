@@ -1,0 +1,168 @@
+import { expect, test } from 'vitest';
+import type { Json } from '../../expr/types';
+import { connection, open_view, server, until, with_server } from '../../screens/testing';
+import { snackTexts } from '../../session/testing';
+import { requests } from '../testing';
+import type { RoleEditorScreen } from './role-editor';
+
+with_server();
+
+async function open(id?: number): Promise<RoleEditorScreen> {
+  const search = id ? { current_search: [['id', '=', id]] } : {};
+  const editor = await open_view<RoleEditorScreen>(connection, 350, search as Json);
+  if (id) await until(() => editor.roleId === id && !editor.busy, 'the role');
+  return editor;
+}
+const outline = (editor: RoleEditorScreen) =>
+  editor.rows.map(({ node, depth }) => `${'-'.repeat(depth)}${node.name || node.view?.name}`);
+
+test('new entries in a new group are saved at their place, and stay selected', async () => {
+  const editor = await open(1);
+  expect(outline(editor)).toEqual(['Selling', '-Sales', '-Parties', 'Rest']);
+  const group = editor.dropNew({ kind: 'category' }, 4, 'before')!;
+  const inner = editor.dropNew({ kind: 'view', view: { id: 30, name: 'Tasks' } }, group, 'inside')!;
+  editor.removeNode(1);
+  expect([editor.selectedId, editor.is_dirty]).toEqual([inner, true]);
+  expect(editor.savePayload().nodes.find((node: Json) => node.id === inner).parent).toBe(group);
+  expect(await editor.save()).toBe(true);
+  expect(outline(editor)).toEqual(['Sales', 'Parties', 'New group', '-Tasks', 'Rest']);
+  expect([typeof editor.selectedId, editor.selected!.view.name, editor.dirty]).toEqual([
+    'number',
+    'Tasks',
+    false,
+  ]);
+});
+
+test('a view stands in the menu once; a line that grants it is moved there', async () => {
+  const editor = await open(1);
+  expect(editor.dropNew({ kind: 'view', view: { id: 1, name: 'Sales' } }, null, 'after')).toBeNull();
+  expect([snackTexts(connection), editor.selectedId, editor.dirty]).toEqual([
+    ['"Sales" is already in this menu'],
+    2,
+    false,
+  ]);
+  editor.setAddTarget(1);
+  expect(editor.addView({ id: 3, name: 'Products' })).toBe(5);
+  expect([editor.supporting, outline(editor)[3]]).toEqual([[], '-Products']);
+  await editor.save();
+  expect(server.world.db.get('portal.role.line', 5)).toMatchObject({
+    type: 'view',
+    parent: 1,
+    visible_menu: '1',
+  });
+});
+
+test('linked views are granted and revoked with the save', async () => {
+  const editor = await open(1);
+  const states = () => Object.values(editor.linked).map(entry => editor.linkedState(entry));
+  expect(states()).toEqual(['granted', 'granted', 'missing']);
+  editor.grantLinked({ id: 4 });
+  editor.grantLinked({ id: 4 });
+  editor.revokeLine(5);
+  expect([states(), editor.grants.length]).toEqual([['granted', 'revoked', 'pending'], 1]);
+  await editor.save();
+  expect(states()).toEqual(['granted', 'missing', 'granted']);
+});
+
+test('a save whose answer was lost makes no entry twice', async () => {
+  const editor = await open(1);
+  const group = editor.dropNew({ kind: 'category' }, null, 'after')!;
+  editor.dropNew({ kind: 'heading' }, group, 'inside');
+  editor.removeNode(4);
+  server.world.faults.add({ path: '/role/1/editor', method: 'POST', drop: 'after', times: 1 });
+  expect(await editor.save()).toBe(false);
+  expect([editor.dirty, editor.busy, snackTexts(connection)[0]]).toEqual([
+    true,
+    false,
+    expect.stringContaining("Can't reach the server"),
+  ]);
+  editor.dropNew({ kind: 'heading' }, null, 'after');
+  expect(await editor.save()).toBe(true);
+  expect(outline(editor)).toEqual([
+    'Selling',
+    '-Sales',
+    '-Parties',
+    'New group',
+    '-New section',
+    'New section',
+  ]);
+  expect(server.world.db.all('portal.role.line')).toHaveLength(7);
+});
+
+test('a role that was created but could not be opened is not created again', async () => {
+  const editor = await open();
+  expect(editor.isNewRole).toBe(true);
+  editor.setNewRoleValue('name', ' ');
+  expect([await editor.createRole(), editor.createError]).toEqual([null, 'Give the role a name.']);
+  editor.setNewRoleValue('name', 'Drivers');
+  server.world.faults.add({ path: '/data/get', status: 500, body: {} });
+  for (const _try of [1, 2]) {
+    expect(await editor.createRole()).toBeNull();
+    expect([editor.createError, editor.newRole.name]).toEqual([
+      expect.stringMatching(/^It was created/),
+      'Drivers',
+    ]);
+  }
+  server.world.faults.clear();
+  const id = await editor.createRole();
+  expect(server.world.db.all('portal.role').filter(({ name }) => name === 'Drivers')).toMatchObject([{ id }]);
+  await until(() => editor.roleId === id, 'its editor');
+});
+
+test('a creation whose answer was lost is looked for', async () => {
+  const editor = await open();
+  editor.setNewRoleValue('name', 'Sales');
+  server.world.faults.add({ path: '/role/new', drop: 'after', times: 1 });
+  expect(await editor.createRole()).toBeNull();
+  expect(await editor.createRole()).toBe(3);
+  expect(server.world.db.all('portal.role')).toHaveLength(3);
+});
+
+test('a fixed role is not saved, and a failed load keeps what is there', async () => {
+  const editor = await open(2);
+  editor.setRoleValue('name', 'Stock');
+  expect([editor.readonlyRole, await editor.save(), requests('/editor', 'POST')]).toEqual([true, false, []]);
+  server.world.faults.add({ path: '/role/2/editor', body: { error: 'Ask Ana' }, times: 1 });
+  await editor.loadRole();
+  expect([editor.loadError, editor.roleDraft.name, editor.busy]).toEqual(['Ask Ana', 'Stock', false]);
+  server.world.faults.add({ path: '/role/2/editor', body: [], times: 1 });
+  await editor.loadRole();
+  expect(editor.loadError).toBe('Could not load the role (only view editors can configure roles).');
+  await editor.discard();
+  expect([editor.roleDraft.name, editor.dirty]).toEqual(['Warehouse', false]);
+});
+
+test('the picker asks once for what was typed in one go, and adds what was ticked', async () => {
+  const editor = await open(1);
+  editor.openPicker(1);
+  await until(() => !editor.picker!.loading);
+  const asked = requests('/role/1/views').length;
+  for (const query of ['t', 'ta', 'tas']) editor.setPickerFilter({ query });
+  await until(() => !editor.picker!.loading);
+  expect(requests('/role/1/views')).toHaveLength(asked + 1);
+  expect(editor.picker!.results.map(({ name }) => name)).toContain('Tasks');
+  for (const view of [editor.picker!.results[0], { id: 1, name: 'Sales' }]) editor.togglePicked(view);
+  expect(editor.addPicked()).toHaveLength(1);
+  expect([editor.picker, snackTexts(connection)]).toEqual([null, ['1 view added']]);
+  expect(editor.selected!.name || editor.selected!.view.name).toContain('Tasks');
+  editor.destroy();
+});
+
+test('matrix and preview belong to the role that is shown', async () => {
+  const editor = await open(1);
+  editor.setMode('matrix');
+  await until(() => editor.matrix);
+  editor.setRoleValue('name', 'Sellers');
+  await editor.setMatrixLevel(1, 4, 'read');
+  expect(snackTexts(connection)).toEqual(['Save or discard your menu changes first']);
+  await editor.setMatrixLevel(2, 4, 'read');
+  expect(editor.matrix.rows[1].views).toEqual([4]);
+  editor.setMode('preview');
+  await until(() => editor.previewData);
+  expect([editor.previewUser, editor.previewData.env]).toEqual([1, 'web']);
+  await editor.discard();
+  expect(editor.previewUser).toBe(1);
+  await editor.loadRole(2);
+  await until(() => editor.previewData);
+  expect(editor.previewData.menu).toEqual([]);
+});

@@ -1,0 +1,294 @@
+import { action, computed, observable, observableRef, reaction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { FormScreen } from '../../screens/form';
+import type { SaveOptions } from '../../screens/types';
+import { in_background } from '../../session/background';
+import { Creation } from '../creation';
+import { Tasks } from '../tasks';
+import * as edits from './edits';
+import * as panes from './panes';
+import {
+  type Collapsed,
+  type MenuRow,
+  type NodeId,
+  type Position,
+  type RoleMenuNode,
+  roleTree,
+  type Tree,
+} from './role-tree';
+import * as saving from './saving';
+
+export interface Role {
+  id: number;
+  name?: string;
+  custom_home_view?: Json;
+  sequence?: Json;
+  readonly?: boolean;
+  [name: string]: Json;
+}
+/** A view that the role may open although its menu doesn't have it. */
+export interface RoleSupportingLine {
+  id: number;
+  view: Json;
+  [name: string]: Json;
+}
+export interface RoleLinkedView {
+  /** The role's line that grants the view. */
+  line?: number | null;
+  view: { id: Json };
+}
+export interface ViewPickerState {
+  query: string;
+  type: string;
+  /** Leaves out views that are being developed. */
+  hideDev: boolean;
+  results: Json[];
+  total: number;
+  loading: boolean;
+  /** In the order in which they were ticked. */
+  selected: Json[];
+}
+
+/** What one role may see and open. Everything is a draft until it is saved as a whole. */
+export class RoleEditorScreen extends FormScreen {
+  // The draft. Lists and objects are replaced, never changed in place.
+  @observableRef accessor role: Role | null = null;
+  @observableRef accessor roleDraft: { [name: string]: Json } = {};
+  @observableRef accessor menu: Tree = [];
+  @observableRef accessor supporting: readonly RoleSupportingLine[] = [];
+  @observableRef accessor linked: { [key: string]: RoleLinkedView } = {};
+  @observableRef accessor deleted: readonly NodeId[] = [];
+  @observableRef accessor grants: readonly { view: Json }[] = [];
+  @observableRef accessor revokes: readonly number[] = [];
+  @observable accessor changes = 0;
+  @observable accessor selectedId: NodeId | null = null;
+  @observableRef accessor collapsed: Collapsed = {};
+  @observable accessor addTarget: NodeId | null = null;
+  @observable accessor loading = false;
+  @observable accessor saving = false;
+  @observable accessor loadError: string | null = null;
+  /** What the server had when it was last read. */
+  stored: saving.RoleEditorPayload | null = null;
+  /** The answer of the last save got lost. */
+  save_lost = false;
+  readonly tasks = new Tasks();
+
+  // A new role
+  @observableRef accessor newRole: { name: string; group: Json } = { name: '', group: '' };
+  @observableRef accessor roleGroups: Json[] | null = null;
+  @observable accessor creating = false;
+  @observable accessor createError: string | null = null;
+  readonly creation = new Creation(this);
+
+  // The panes around the menu
+  @observable accessor mode = 'menu';
+  @observableRef accessor catalog: { suggested: Json[]; [name: string]: Json } = { suggested: [] };
+  @observableRef accessor picker: ViewPickerState | null = null;
+  @observableRef accessor icons: { records: Json[]; bundled: Json[] } = { records: [], bundled: [] };
+  @observableRef accessor viewFields: { [view_id: string]: Json[] } = {};
+  @observableRef accessor viewActions: { [view_id: string]: Json[] } = {};
+  @observableRef accessor matrix: Json = null;
+  @observable accessor matrixLoading = false;
+  @observableRef accessor previewData: Json = null;
+  @observable accessor previewLoading = false;
+  @observable accessor previewUser: Json = null;
+  @observable accessor previewEnv = 'web';
+  picker_timer?: ReturnType<typeof setTimeout>;
+
+  private stop_following?: () => void;
+
+  override start(): void {
+    super.start();
+    this.stop_following = reaction(
+      () =>
+        this.initialized && this.active_record && this.active_record.id > 0 ? this.active_record.id : null,
+      id => id && in_background(this.loadRole(id)),
+      { fireImmediately: true },
+    );
+  }
+  destroy(): void {
+    panes.stop_picker(this);
+    this.stop_following?.();
+    this.tasks.forget();
+  }
+
+  @computed get dirty(): boolean {
+    return this.changes > 0;
+  }
+  @computed get busy(): boolean {
+    return this.saving || this.loading;
+  }
+  @computed get readonlyRole(): boolean {
+    return !!this.role?.readonly;
+  }
+  @computed get isNewRole(): boolean {
+    return !!this.active_record && !(this.active_record.id > 0);
+  }
+  get roleId(): number | null {
+    return this.role?.id ?? null;
+  }
+  @computed get selected(): RoleMenuNode | null {
+    if (this.selectedId === null || this.selectedId === 'role') return null;
+    return roleTree.findNode(this.menu, this.selectedId)?.node ?? null;
+  }
+  @computed get addTargetNode(): RoleMenuNode | null {
+    const node = roleTree.findNode(this.menu, this.addTarget)?.node;
+    return node && roleTree.canNest(node) ? node : null;
+  }
+  @computed get rows(): MenuRow[] {
+    return roleTree.visibleRows(this.menu, this.collapsed);
+  }
+  @computed get usedViewIds(): Set<Json> {
+    return new Set([...roleTree.viewIdsIn(this.menu), ...this.supporting.map(({ view }) => view?.id)]);
+  }
+  @computed get menuNotes(): Map<NodeId, string[]> {
+    return roleTree.menuNotes(this.menu);
+  }
+
+  // What other screens and the host ask before they leave or reload
+  override get is_dirty(): boolean {
+    return this.dirty || this.has_pending_changes();
+  }
+  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
+    return (!this.dirty || (await this.save())) && super.save_active_record(options);
+  }
+  override discard_changes(): Promise<void> {
+    return this.discard();
+  }
+
+  _snack(message: string, level = 'info'): void {
+    this.notifications.addSnack({ message, level, persistant: false });
+  }
+  _touch(): void {
+    this.changes++;
+  }
+
+  // Loading and saving
+  loadRole(id?: number): Promise<void> {
+    return saving.load(this, id);
+  }
+  async discard(): Promise<void> {
+    if (this.roleId) await this.loadRole(this.roleId);
+  }
+  savePayload(): Json {
+    return saving.body_of(this);
+  }
+  save(): Promise<boolean> {
+    return saving.save(this);
+  }
+  @action setNewRoleValue(name: string, value: Json): void {
+    this.newRole = { ...this.newRole, [name]: value };
+    this.createError = null;
+  }
+  loadRoleGroups(): Promise<void> {
+    return saving.load_groups(this);
+  }
+  createRole(): Promise<number | null> {
+    return saving.create(this);
+  }
+
+  // Selection
+  @action select(id: NodeId | null): void {
+    this.selectedId = id;
+    const node = this.selected;
+    if (node?.type === 'view' && node.view) in_background(this.loadViewFields(node.view.id));
+  }
+  @action toggleCollapsed(id: NodeId): void {
+    this.collapsed = { ...this.collapsed, [id]: !this.collapsed[id] };
+  }
+  @action setAddTarget(id: NodeId | null): void {
+    this.addTarget = id;
+  }
+
+  // Edits
+  @action setRoleValue(name: string, value: Json): void {
+    edits.set_role_value(this, name, value);
+  }
+  @action updateNode(id: NodeId, patch: Parameters<typeof roleTree.updateNode>[2]): void {
+    edits.change_menu(this, roleTree.updateNode(this.menu, id, patch));
+  }
+  @action moveNode(id: NodeId, target: NodeId | null, position: Position): void {
+    edits.move(this, id, target, position);
+  }
+  @action shiftNode(id: NodeId, direction: string): void {
+    edits.shift(this, id, direction);
+  }
+  @action removeNode(id: NodeId): void {
+    edits.remove(this, id);
+  }
+  @action dropNew(
+    item: edits.NewItem,
+    target: NodeId | null,
+    position: Position,
+    options: { quiet?: boolean } = {},
+  ): NodeId | null {
+    return edits.drop_new(this, item, target, position, !!options.quiet);
+  }
+  @action addView(view: Json): NodeId | null {
+    const target = this.addTargetNode;
+    return this.dropNew({ kind: 'view', view }, target?.id ?? null, target ? 'inside' : 'after');
+  }
+  @action promoteSupporting(line_id: number, target: NodeId | null, position: Position): void {
+    edits.promote(this, line_id, target, position);
+  }
+  @action grantLinked(view: Json): void {
+    edits.grant(this, view);
+  }
+  @action revokeLine(line_id: number): void {
+    edits.revoke(this, line_id);
+  }
+  linkedState(entry: RoleLinkedView): 'granted' | 'revoked' | 'pending' | 'missing' {
+    return edits.state_of_link(this, entry);
+  }
+
+  // Panes
+  @action setMode(mode: string): void {
+    this.mode = mode;
+    if (mode === 'matrix' && !this.matrix) in_background(this.loadMatrix());
+    if (mode === 'preview') in_background(this.loadPreview());
+  }
+  @action openPicker(target?: NodeId | null): void {
+    panes.open_picker(this, target);
+  }
+  @action closePicker(): void {
+    panes.stop_picker(this);
+    this.picker = null;
+  }
+  @action setPickerFilter(filter: Partial<Pick<ViewPickerState, 'query' | 'type' | 'hideDev'>>): void {
+    panes.filter_picker(this, filter);
+  }
+  _fetchPicker(first: boolean): Promise<void> {
+    return panes.fetch_picker(this, first);
+  }
+  async loadMorePicked(): Promise<void> {
+    const { picker } = this;
+    if (picker && !picker.loading && picker.results.length < picker.total) await this._fetchPicker(false);
+  }
+  @action togglePicked(view: Json): void {
+    panes.toggle_picked(this, view);
+  }
+  @action addPicked(): NodeId[] {
+    return panes.add_picked(this);
+  }
+  loadSuggestions(): Promise<void> {
+    return panes.load_suggestions(this);
+  }
+  _loadIcons(): Promise<void> {
+    return panes.load_icons(this);
+  }
+  loadViewFields(view_id: Json): Promise<void> {
+    return panes.load_of_view(this, 'viewFields', '/role/view_fields', view_id);
+  }
+  loadViewActions(view_id: Json): Promise<void> {
+    return panes.load_of_view(this, 'viewActions', '/role/view_actions', view_id);
+  }
+  loadMatrix(): Promise<void> {
+    return panes.load_matrix(this);
+  }
+  setMatrixLevel(role_id: Json, view_id: Json, level: Json): Promise<void> {
+    return panes.set_matrix_level(this, role_id, view_id, level);
+  }
+  loadPreview(user?: Json, env?: string): Promise<void> {
+    return panes.load_preview(this, user, env);
+  }
+}

@@ -1,0 +1,197 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { is_id, list_of, object_with, optional, type Shape } from '../../session/reading';
+import { LostAnswer, reason_of, request } from '../request';
+import type { Role, RoleEditorScreen, RoleLinkedView, RoleSupportingLine } from './role-editor';
+import { type FlatNode, type NodeId, roleTree } from './role-tree';
+
+export interface RoleEditorPayload {
+  role: Role;
+  nodes?: FlatNode[];
+  supporting?: RoleSupportingLine[];
+  linked?: { [key: string]: RoleLinkedView };
+  /** Of a save: the ids that new entries have got. */
+  saved?: { ids?: { [temporary_id: string]: number } };
+}
+
+const with_id = object_with<Json>({ id: is_id });
+export const is_payload: Shape<RoleEditorPayload> = object_with<RoleEditorPayload>({
+  role: with_id,
+  nodes: optional(list_of(with_id)),
+  supporting: optional(list_of(with_id)),
+});
+const is_list = (value: unknown): value is Json[] => Array.isArray(value);
+
+const path_of = (id: number) => `/role/${id}/editor`;
+const unreadable = 'Could not load the role (only view editors can configure roles).';
+
+export async function load(editor: RoleEditorScreen, given?: number): Promise<void> {
+  const record = editor.active_record;
+  const id = given ?? editor.roleId ?? (record && record.id > 0 ? record.id : null);
+  if (!id) return;
+  if (id !== editor.roleId) editor.creation.forget();
+  const is_latest = editor.tasks.begin('role');
+  runInAction(() => {
+    editor.loading = true;
+    editor.loadError = null;
+  });
+  try {
+    const payload = await request(editor, 'GET', path_of(id), {}, is_payload, { otherwise: unreadable });
+    if (!is_latest()) return;
+    runInAction(() => {
+      apply(editor, payload);
+      editor.save_lost = false;
+      editor.loading = false;
+    });
+  } catch (error) {
+    if (!is_latest()) return;
+    runInAction(() => {
+      editor.loading = false;
+      editor.loadError = reason_of(error, 'Could not load the role');
+    });
+    return;
+  }
+  in_background(editor.loadSuggestions());
+  in_background(editor._loadIcons());
+  if (editor.mode === 'matrix') in_background(editor.loadMatrix());
+  if (editor.mode === 'preview') in_background(editor.loadPreview());
+}
+
+function apply(editor: RoleEditorScreen, payload: RoleEditorPayload) {
+  const { role, nodes, supporting, linked } = payload;
+  if (role.id !== editor.roleId) editor.previewUser = null;
+  editor.stored = payload;
+  editor.role = role;
+  editor.roleDraft = {
+    name: role.name ?? '',
+    custom_home_view: role.custom_home_view ?? '',
+    sequence: role.sequence,
+  };
+  editor.menu = roleTree.buildTree(nodes);
+  editor.supporting = supporting ?? [];
+  editor.linked = linked ?? {};
+  editor.deleted = [];
+  editor.grants = [];
+  editor.revokes = [];
+  editor.changes = 0;
+  // They are read again when somebody looks at them.
+  editor.matrix = null;
+  editor.previewData = null;
+  const { selectedId } = editor;
+  if (selectedId !== 'role' && !roleTree.findNode(editor.menu, selectedId)) editor.selectedId = null;
+}
+
+export function body_of(editor: RoleEditorScreen): Json {
+  return {
+    role: editor.roleDraft,
+    nodes: roleTree.flatten(editor.menu),
+    deleted: editor.deleted,
+    grant: editor.grants,
+    revoke: editor.revokes,
+  };
+}
+
+export async function save(editor: RoleEditorScreen): Promise<boolean> {
+  const id = editor.roleId;
+  if (!id || editor.busy || editor.readonlyRole) return false;
+  const is_latest = editor.tasks.begin('role');
+  editor.saving = true;
+  try {
+    if (editor.save_lost) await find_saved(editor, id);
+    const payload = await request(editor, 'POST', path_of(id), body_of(editor), is_payload);
+    if (is_latest()) {
+      runInAction(() => {
+        const new_id = payload.saved?.ids?.[String(editor.selectedId)];
+        apply_saved(editor, payload, new_id);
+      });
+    } else if (editor.roleId === id && editor.active_record && editor.active_record.id === id) {
+      // What was read meanwhile may be from before.
+      in_background(editor.loadRole(id));
+    }
+    editor._snack('Role saved', 'success');
+    return true;
+  } catch (error) {
+    if (error instanceof LostAnswer && is_latest()) editor.save_lost = true;
+    return false;
+  } finally {
+    runInAction(() => {
+      editor.saving = false;
+    });
+  }
+}
+
+function apply_saved(editor: RoleEditorScreen, payload: RoleEditorPayload, new_id?: NodeId) {
+  if (new_id !== undefined) editor.selectedId = new_id;
+  apply(editor, payload);
+}
+
+/**
+ * The connection was lost during the save before this one, perhaps after the server had done it. The entries that it
+ * has made since are the draft's: they must not be made again.
+ */
+async function find_saved(editor: RoleEditorScreen, id: number): Promise<void> {
+  const now = await request(editor, 'GET', path_of(id), {}, is_payload);
+  const known = new Set((editor.stored?.nodes ?? []).map(node => node.id));
+  const free = (now.nodes ?? []).filter(node => !known.has(node.id));
+  const ids = new Map<NodeId, NodeId>();
+  for (const node of roleTree.flatten(editor.menu)) {
+    if (!roleTree.isNew(node.id)) continue;
+    const parent = ids.get(node.parent!) ?? node.parent;
+    const at = free.findIndex(other => look_of(other, other.parent) === look_of(node, parent));
+    if (at >= 0) ids.set(node.id, free.splice(at, 1)[0]!.id);
+  }
+  const lines = new Set([...(now.nodes ?? []), ...(now.supporting ?? [])].map(line => line.id));
+  const granted = new Set(
+    Object.values(now.linked ?? {})
+      .filter(entry => isRecord(entry) && entry.line)
+      .map(({ view }) => view.id),
+  );
+  runInAction(() => {
+    for (const [from, to] of ids) editor.menu = roleTree.updateNode(editor.menu, from, { id: to });
+    editor.selectedId = ids.get(editor.selectedId!) ?? editor.selectedId;
+    editor.deleted = editor.deleted.filter(each => lines.has(each));
+    editor.revokes = editor.revokes.filter(each => lines.has(each));
+    editor.grants = editor.grants.filter(({ view }) => !granted.has(view));
+    editor.save_lost = false;
+  });
+}
+
+const look_of = ({ type, name, view, child_records_view }: FlatNode, parent: unknown) =>
+  JSON.stringify([type, name || '', view?.id ?? null, child_records_view?.id ?? null, parent ?? null]);
+
+export async function load_groups(editor: RoleEditorScreen): Promise<void> {
+  if (editor.roleGroups) return;
+  const groups = await request(editor, 'GET', '/role/groups', {}, is_list).catch(() => []);
+  editor.roleGroups = groups;
+}
+
+const not_created = 'The role could not be created.';
+
+export async function create(editor: RoleEditorScreen): Promise<number | null> {
+  const name = editor.newRole.name.trim();
+  if (!name) {
+    editor.createError = 'Give the role a name.';
+    return null;
+  }
+  if (editor.creating) return null;
+  runInAction(() => {
+    editor.creating = true;
+    editor.createError = null;
+  });
+  const group = editor.newRole.group ? Number(editor.newRole.group) : null;
+  try {
+    const id = await editor.creation.create_and_open(name, () =>
+      request(editor, 'POST', '/role/new', { name, group }, with_id, { otherwise: not_created }),
+    );
+    editor.newRole = { name: '', group: '' };
+    editor._snack('Role created: add its menu', 'success');
+    return id;
+  } catch (error) {
+    editor.createError = reason_of(error, not_created);
+    return null;
+  } finally {
+    editor.creating = false;
+  }
+}

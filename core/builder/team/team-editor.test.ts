@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import type { Json } from '../../expr/types';
+import { connection, open_view, server, until, with_server } from '../../screens/testing';
+import { snackTexts } from '../../session/testing';
+import { requests } from '../testing';
+import type { TeamEditorScreen } from './team-editor';
+
+with_server();
+
+async function open(id?: number): Promise<TeamEditorScreen> {
+  const search = id ? { current_search: [['id', '=', id]] } : {};
+  const editor = await open_view<TeamEditorScreen>(connection, 351, search as Json);
+  await until(() => editor.draft && !editor.busy, 'the team');
+  await until(() => editor.preview && !editor.previewLoading, 'its preview');
+  return editor;
+}
+const teams = () => server.world.db.all('agent.team');
+
+test('a team is edited with its preview beside', async () => {
+  const editor = await open(1);
+  expect([editor.selectedPreview!.model_name, editor.canSave]).toEqual(['Large', false]);
+  expect(editor.explain(editor.selectedPreview)).toEqual([
+    'Session on Thorough at Medium (the team default level).',
+    'Model: Large, from its line.',
+    'Effort: medium. No override and an empty level-map cell, so it follows the level.',
+    'Iterations: 20 per run segment, from its line.',
+  ]);
+  const asked = requests('/ai/teams/preview').length;
+  editor.setLine('id1', 'model', 1);
+  editor.setMapCell(1, 'high', 'low');
+  editor.setPreview('level', 'low');
+  editor.setPreview('level', 'high');
+  await until(() => editor.selectedPreview!.model_name === 'Small', 'the new preview');
+  expect(requests('/ai/teams/preview')).toHaveLength(asked + 1);
+  expect(editor.explain(editor.selectedPreview)[2]).toBe('Effort: low, from the level map of Small at High.');
+  expect(editor.modelRows.map(({ id, inUse }) => [id, inUse])).toEqual([
+    [3, true],
+    [1, true],
+    [2, true],
+  ]);
+  expect(await editor.save()).toBe(true);
+  expect([editor.dirty, editor.level, teams()[0]!.lines[0].model]).toEqual([false, 'high', 1]);
+});
+
+test('only agents that matter are previewed, until all are asked for', async () => {
+  const editor = await open(1);
+  const shown = () => editor.previewRows.map(({ agent }) => agent);
+  expect(shown()).toEqual([11, 12]);
+  editor.setPreview('custom', true);
+  expect(shown()).toEqual([11, 12, 13]);
+  editor.openGraph();
+  expect(editor.graphCandidates.map(({ id }) => id)).toEqual([12, 13]);
+  editor.toggleGraphPick(12);
+  editor.addGraphLines();
+  expect([editor.groups.withLine.length, editor.graph, snackTexts(connection)]).toEqual([
+    2,
+    null,
+    ['Added 1 line: they run on the team defaults until you change them.'],
+  ]);
+  expect([await editor.duplicate(), editor.is_dirty]).toEqual([null, true]);
+});
+
+test('a team that was created but could not be opened is not created again', async () => {
+  const editor = await open();
+  expect([editor.isNewTeam, editor.canSave]).toEqual([true, false]);
+  editor.setField('name', 'Night shift');
+  editor.addLine(12);
+  await until(() => editor.canSave, 'a preview without errors');
+  server.world.faults.add({ path: '/data/get', status: 500, body: {} });
+  expect(await editor.save()).toBe(true);
+  expect(snackTexts(connection)).toContainEqual(expect.stringMatching(/^It was created, but/));
+  editor.setField('default_level', 'high');
+  expect(await editor.save()).toBe(true);
+  expect(teams()).toHaveLength(2);
+  expect(teams()[1]).toMatchObject({ name: 'Night shift', default_level: 'high', lines: [{ agent: 12 }] });
+  expect(requests('/ai/teams/new')).toHaveLength(1);
+});
+
+test('a new team opens once it is created; a copy and the default for new sessions follow', async () => {
+  const editor = await open();
+  editor.setField('name', 'Night shift');
+  await until(() => editor.canSave);
+  server.world.faults.add({ path: '/ai/teams/new', drop: 'after', times: 1 });
+  expect(await editor.save()).toBe(false);
+  expect(await editor.save()).toBe(true);
+  await until(() => !editor.busy && editor.active_record && editor.active_record.id === 2, 'the new team');
+  expect([teams().length, editor.teamId]).toEqual([2, 2]);
+  await editor.setTenantDefault();
+  expect(editor.isTenantDefault).toBe(true);
+  await editor.setTenantDefault(true);
+  expect([editor.isTenantDefault, snackTexts(connection).at(-1)]).toEqual([
+    false,
+    'New sessions start on the gateway default team',
+  ]);
+  expect(await editor.duplicate()).toBe(3);
+  await until(() => editor.teamId === 3 && !editor.busy);
+  expect(editor.draft!.name).toBe('Night shift (Copy)');
+});
+
+test('of two loads the later one counts', async () => {
+  const editor = await open(1);
+  server.world.faults.add({ path: '/ai/teams/1/editor', delay: 60, times: 1 });
+  const late = editor.loadTeam(1);
+  await editor.loadBlank();
+  await late;
+  expect([editor.isNewTeam, editor.busy]).toEqual([true, false]);
+  server.world.faults.add({ path: '/ai/teams/blank', html: '<p>Sign in</p>', times: 1 });
+  await editor.loadBlank();
+  expect(editor.loadError).toBe('Could not start a new team.');
+});

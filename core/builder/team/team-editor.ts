@@ -1,0 +1,292 @@
+import { action, computed, observable, observableRef, reaction } from 'mobx';
+import type { Json } from '../../expr/types';
+import { FormScreen } from '../../screens/form';
+import type { SaveOptions } from '../../screens/types';
+import { in_background } from '../../session/background';
+import { Creation } from '../creation';
+import { Tasks } from '../tasks';
+import { explain, type TeamPreviewRow } from './explanation';
+import * as saving from './saving';
+import type { Level, TeamAgent, TeamConfig, TeamLine, TeamModel, Tier } from './team-config';
+import * as config from './team-config';
+
+export interface TeamPreview {
+  rows?: TeamPreviewRow[];
+  problems?: { level: string; [name: string]: Json }[];
+  ranges?: { [tier: string]: Json };
+}
+export interface ModelRow {
+  id: number;
+  model: TeamModel;
+  tiers: Tier[];
+  cells: { [level in Level]: string };
+  isDefault: boolean;
+  lines: number;
+  inUse: boolean;
+}
+
+const preview_delay = 300;
+
+/** One team of agents as a draft, with what the server makes of it beside. */
+export class TeamEditorScreen extends FormScreen {
+  @observableRef accessor draft: TeamConfig | null = null;
+  @observableRef accessor models: readonly TeamModel[] = [];
+  @observableRef accessor agents: readonly TeamAgent[] = [];
+  /** Which team new sessions start on. */
+  @observableRef accessor tenant: Json = null;
+  @observable accessor changes = 0;
+  @observable accessor loading = false;
+  @observable accessor saving = false;
+  @observable accessor working = false;
+  @observable accessor loadError: string | null = null;
+  @observableRef accessor preview: TeamPreview | null = null;
+  @observable accessor previewLoading = false;
+  /** Null for the team's own. */
+  @observable accessor previewLevel: Level | null = null;
+  @observable accessor previewTier = '';
+  @observable accessor previewAgent: number | null = null;
+  @observable accessor previewCustom = false;
+  @observable accessor showCustom = false;
+  @observableRef accessor graph: { root: number; skipped: readonly number[] } | null = null;
+  readonly tasks = new Tasks();
+  readonly creation = new Creation(this);
+  /** The answer of the last save got lost. */
+  save_lost = false;
+  private preview_timer?: ReturnType<typeof setTimeout>;
+  private stop_following: (() => void)[] = [];
+
+  override start(): void {
+    super.start();
+    const shown = () => {
+      const record = this.initialized && this.active_record;
+      if (!record) return null;
+      return record.id > 0 ? record.id : 'new';
+    };
+    const open = (id: number | 'new' | null) => {
+      if (id) in_background(id === 'new' ? this.loadBlank() : this.loadTeam(id));
+    };
+    this.stop_following = [
+      reaction(shown, open, { fireImmediately: true }),
+      reaction(
+        () => [this.draft, this.previewLevel, this.previewTier],
+        () => this.schedule_preview(),
+      ),
+    ];
+  }
+  destroy(): void {
+    for (const stop of this.stop_following) stop();
+    clearTimeout(this.preview_timer);
+    this.tasks.forget();
+  }
+  private schedule_preview() {
+    this.preview_timer ??= setTimeout(() => {
+      this.preview_timer = undefined;
+      in_background(this.runPreview());
+    }, preview_delay);
+  }
+
+  get teamId(): number | null {
+    return this.draft?.id ?? null;
+  }
+  @computed get dirty(): boolean {
+    return this.changes > 0;
+  }
+  @computed get busy(): boolean {
+    return this.loading || this.saving || this.working;
+  }
+  @computed get locked(): boolean {
+    return !this.draft || this.draft.readonly || this.busy;
+  }
+  @computed get isNewTeam(): boolean {
+    return !!this.draft && !this.draft.id;
+  }
+  @computed get modelById(): Map<number, TeamModel> {
+    return new Map(this.models.map(model => [model.id, model]));
+  }
+  @computed get agentById(): Map<number, TeamAgent> {
+    return new Map(this.agents.map(agent => [agent.id, agent]));
+  }
+  @computed get modelRows(): ModelRow[] {
+    const { draft } = this;
+    return draft ? config.modelsUsed(draft).map(id => this.model_row(draft, id)) : [];
+  }
+  private model_row(draft: TeamConfig, id: number): ModelRow {
+    const tiers = config.tiersOf(draft, id);
+    const isDefault = Number(draft.default_model) === id;
+    const lines = draft.lines.filter(({ model }) => Number(model) === id).length;
+    const [low, medium, high] = config.levels.map(level => config.mapCell(draft, id, level));
+    return {
+      id,
+      model: this.modelById.get(id) ?? { id, name: `Model ${id}`, code: '', active: false },
+      tiers,
+      cells: { low: low!, medium: medium!, high: high! },
+      isDefault,
+      lines,
+      inUse: isDefault || lines > 0 || tiers.length > 0,
+    };
+  }
+  @computed get groups(): config.AgentGroups {
+    if (!this.draft) return { withLine: [], waiting: [], framework: [], custom: [] };
+    return config.agentGroups(this.draft, this.agents);
+  }
+  @computed get problems() {
+    return this.preview?.problems ?? [];
+  }
+  @computed get errors() {
+    return this.problems.filter(({ level }) => level === 'error');
+  }
+  @computed get canSave(): boolean {
+    return !this.locked && (this.dirty || this.isNewTeam) && !this.errors.length;
+  }
+  @computed get level(): Level {
+    return this.previewLevel ?? this.draft?.default_level ?? 'medium';
+  }
+  @computed get previewRows(): (TeamPreviewRow & { agentRecord: TeamAgent })[] {
+    if (!this.draft) return [];
+    const with_line = new Set(this.groups.withLine.map(({ agent }) => agent));
+    return (this.preview?.rows ?? []).flatMap(row => {
+      const agentRecord = this.agentById.get(row.agent);
+      if (!agentRecord) return [];
+      const is_shown = agentRecord.base || with_line.has(agentRecord) || this.previewCustom;
+      return is_shown ? [{ ...row, agentRecord }] : [];
+    });
+  }
+  @computed get selectedPreview() {
+    const rows = this.previewRows;
+    return rows.find(({ agent }) => agent === this.previewAgent) ?? rows[0] ?? null;
+  }
+  @computed get graphCandidates(): TeamAgent[] {
+    const { graph, draft } = this;
+    if (!graph || !draft) return [];
+    return config.graphAgents(this.agents, graph.root).filter(agent => !config.lineFor(draft, agent));
+  }
+  @computed get isTenantDefault(): boolean {
+    return !!this.teamId && this.tenant?.configured === this.teamId;
+  }
+
+  // What other screens and the host ask before they leave or reload
+  override get is_dirty(): boolean {
+    return this.dirty || this.has_pending_changes();
+  }
+  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
+    return (!this.dirty || (await this.save())) && super.save_active_record(options);
+  }
+  override discard_changes(): Promise<void> {
+    return this.discard();
+  }
+
+  _snack(message: string, level = 'info'): void {
+    this.notifications.addSnack({ message, level, persistant: false });
+  }
+
+  // Loading and saving
+  loadTeam(id?: number): Promise<void> {
+    return saving.load_team(this, id);
+  }
+  loadBlank(): Promise<void> {
+    return saving.load_blank(this);
+  }
+  discard(): Promise<void> {
+    return this.teamId ? this.loadTeam(this.teamId) : this.loadBlank();
+  }
+  @action _apply(payload: saving.TeamEditorPayload): void {
+    saving.apply(this, payload);
+  }
+  save(): Promise<boolean> {
+    return saving.save(this);
+  }
+  duplicate(): Promise<number | null> {
+    return saving.duplicate(this);
+  }
+  setTenantDefault(clear = false): Promise<void> {
+    return saving.set_tenant_default(this, clear);
+  }
+
+  // Edits
+  @action edit(change: (draft: TeamConfig) => TeamConfig): void {
+    if (this.locked) return;
+    this.draft = change(this.draft!);
+    this.changes++;
+  }
+  setField(name: string, value: Json): void {
+    this.edit(draft => config.setField(draft, name, value));
+  }
+  setTier(tier: Tier, model: Json): void {
+    this.edit(draft => config.setTier(draft, tier, model ? Number(model) : null));
+  }
+  setMapCell(model: Json, level: Level, effort: string): void {
+    this.edit(draft => config.setMapCell(draft, model, level, effort));
+  }
+  dropMapRow(model: Json): void {
+    this.edit(draft => config.dropMapRow(draft, model));
+  }
+  addLine(agent_id: Json): void {
+    const agent = this.agentById.get(Number(agent_id));
+    if (agent) this.edit(draft => config.addLines(draft, [agent]));
+  }
+  removeLine(key: string): void {
+    this.edit(draft => config.removeLine(draft, key));
+  }
+  setLine(key: string, name: string, value: Json): void {
+    this.edit(draft => config.setLine(draft, key, name, value));
+  }
+  setLineEffort(key: string, level: Level, effort: string): void {
+    this.edit(draft => config.setLineEffort(draft, key, level, effort));
+  }
+
+  // What the server makes of the draft
+  runPreview(): Promise<void> {
+    return saving.run_preview(this);
+  }
+  @action setPreview(kind: string, value: Json): void {
+    if (kind === 'level') this.previewLevel = value;
+    if (kind === 'tier') this.previewTier = value || '';
+    if (kind === 'agent') this.previewAgent = value;
+    if (kind === 'custom') this.previewCustom = !!value;
+  }
+  @action toggleCustom(): void {
+    this.showCustom = !this.showCustom;
+  }
+  explain(row?: TeamPreviewRow | null): string[] {
+    return row && this.draft ? explain(row, this.draft, this.level, this.previewTier) : [];
+  }
+  tierRange(tier: string): Json {
+    const ranges = this.preview?.ranges;
+    return ranges && (ranges[tier] ?? null);
+  }
+  modelName(id: Json): string | null {
+    return this.modelById.get(Number(id))?.name ?? null;
+  }
+  inheritedLineEffort(line: TeamLine, level: Level): string {
+    return this.draft ? config.inheritedLineEffort(this.draft, line, level) : level;
+  }
+
+  // Lines for all agents that one of them may hand work to
+  @action openGraph(): void {
+    const leaders = this.agents.filter(({ members }) => members?.length);
+    const root = leaders.find(({ key }) => key === 'app_building_orchestrator') ?? leaders[0];
+    if (root) this.graph = { root: root.id, skipped: [] };
+  }
+  @action closeGraph(): void {
+    this.graph = null;
+  }
+  @action setGraphRoot(id: Json): void {
+    this.graph = { root: Number(id), skipped: [] };
+  }
+  @action toggleGraphPick(id: number): void {
+    const { graph } = this;
+    if (!graph) return;
+    const others = graph.skipped.filter(skipped => skipped !== id);
+    const is_skipped = others.length < graph.skipped.length;
+    this.graph = { ...graph, skipped: is_skipped ? others : [...others, id] };
+  }
+  @action addGraphLines(): void {
+    const { graph, locked } = this;
+    const agents = this.graphCandidates.filter(({ id }) => !graph?.skipped.includes(id));
+    this.closeGraph();
+    if (locked || !agents.length) return;
+    this.edit(draft => config.addLines(draft, agents));
+    const lines = agents.length === 1 ? '1 line' : `${agents.length} lines`;
+    this._snack(`Added ${lines}: they run on the team defaults until you change them.`, 'success');
+  }
+}

@@ -1,0 +1,101 @@
+import { action, observable, observableRef, reaction, runInAction } from 'mobx';
+import type { AgentSessionRecord, ConversationEntry } from '../../agents/types';
+import { openPlanModal } from '../../agents/view-links';
+import type { Json } from '../../expr/types';
+import { FormScreen } from '../../screens/form';
+import { in_background } from '../../session/background';
+import { object_with, optional } from '../../session/reading';
+import { message_of, Tasks } from '../tasks';
+import { shown_record } from './shown';
+
+/** All that an agent's session holds. The host draws more of it than is named here. */
+export interface SessionContent {
+  parsed?: ConversationEntry[];
+  session?: AgentSessionRecord;
+  [name: string]: Json;
+}
+const is_content = object_with<SessionContent>({
+  parsed: optional((value): value is ConversationEntry[] => Array.isArray(value)),
+});
+
+/** A session of an agent, to be read. */
+export class AgentSessionViewerScreen extends FormScreen {
+  @observableRef accessor sessionContent: SessionContent | null = null;
+  @observable accessor contentLoading = false;
+  @observable accessor contentError: string | null = null;
+  @observable accessor presentationMode = 'parsed';
+  @observable accessor currentUuid: string | null = null;
+  private readonly tasks = new Tasks();
+  private stop_following?: () => void;
+
+  override start(): void {
+    super.start();
+    this.stop_following = reaction(
+      () => shown_record(this)?.get_value('uuid') || null,
+      uuid => uuid && in_background(this.loadContent(uuid)),
+      { fireImmediately: true },
+    );
+  }
+  destroy(): void {
+    this.stop_following?.();
+    this.tasks.forget();
+  }
+
+  get planRef(): { plan_id: Json; plan_view_key: string } | null {
+    const session: Json = this.sessionContent?.session;
+    if (!session?.plan_id) return null;
+    return { plan_id: session.plan_id, plan_view_key: session.plan_view_key || 'agent_plan' };
+  }
+
+  private read(uuid: string): Promise<Json> {
+    return this.connection.dispatch('GET', `/ai/sessions/${uuid}/content`, {});
+  }
+  async loadContent(given?: string): Promise<void> {
+    const uuid = given ?? this.currentUuid;
+    if (!uuid) return;
+    const is_latest = this.tasks.begin('content');
+    runInAction(() => {
+      // What another session said must not stand under this one's name.
+      if (uuid !== this.currentUuid) this.sessionContent = null;
+      this.contentLoading = true;
+      this.contentError = null;
+      this.currentUuid = uuid;
+    });
+    try {
+      const answer = await this.read(uuid);
+      if (!is_latest()) return;
+      this.sessionContent = is_content(answer) ? answer : null;
+    } catch (error) {
+      if (is_latest()) this.contentError = message_of(error) || 'Failed to load session content';
+    } finally {
+      if (is_latest()) this.contentLoading = false;
+    }
+  }
+  async refresh(): Promise<void> {
+    const record = this.active_record;
+    await this.loadContent(this.currentUuid ?? ((record && record.get_value('uuid')) || undefined));
+  }
+  @action setMode(mode: string): void {
+    this.presentationMode = mode;
+  }
+
+  readonly openPlan = async (): Promise<Json> => {
+    const plan = this.planRef;
+    if (!plan) return null;
+    return openPlanModal({
+      screen: this,
+      connection: this.connection,
+      plan_id: plan.plan_id,
+      view_key: plan.plan_view_key,
+      onError: message => this.notifications.addSnack({ message }),
+    });
+  };
+  /** Of any session, such as one that this one has handed work to. */
+  readonly fetchContent = async (uuid: string): Promise<SessionContent | null> => {
+    const answer = await this.read(uuid).catch(() => null);
+    return is_content(answer) ? answer : null;
+  };
+  readonly fetchSession = async (uuid: string): Promise<{ conversation: ConversationEntry[] }> => ({
+    conversation: (await this.fetchContent(uuid))?.parsed ?? [],
+  });
+}

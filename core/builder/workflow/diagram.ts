@@ -1,0 +1,179 @@
+import { read_json } from '../../expr/common/json';
+import type { Json } from '../../expr/types';
+import type { Record as Row } from '../../records/record/record';
+import { isRecord } from '../../session/answers';
+import type { WorkflowEditorScreen } from './workflow-editor';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** A row of the workflow's states as the host draws it. Positions inside a loop are relative to the loop. */
+export interface DiagramNode extends Partial<Size> {
+  id: string;
+  type: string;
+  position: Point;
+  data: {
+    label: Json;
+    color: Json;
+    node_key: Json;
+    id: string;
+    icon: Json;
+    subtitle: Json;
+    record: Row;
+    main_screen: WorkflowEditorScreen;
+    [name: string]: Json;
+  };
+  style?: Json;
+  /** The loop that the node lies in. */
+  parentId?: string;
+  extent?: 'parent';
+  selected?: boolean;
+}
+
+export interface EdgeLegend {
+  key: string;
+  value: string;
+  style: Json;
+}
+
+export interface DiagramEdge {
+  id: string;
+  source: string;
+  target: string;
+  sourceHandle: string;
+  targetHandle: string;
+  record: Row;
+  zIndex: number;
+  type: 'transition';
+  data: {
+    record: Row;
+    screen: WorkflowEditorScreen;
+    icons: Json[];
+    legends: EdgeLegend[];
+    user_activated: Json;
+    automatic: Json;
+  };
+}
+
+/** Where in the diagram a new node comes to stand. */
+export const first_place: Point = { x: 100, y: 300 };
+const loop_size: Size = { width: 560, height: 320 };
+const margin = 40;
+const least_loop_height = 170;
+
+export function attributes_of(row: Row, name = 'extended_attributes'): { [key: string]: Json } {
+  const value = read_json(row.get_value(name));
+  return isRecord(value) ? value : {};
+}
+
+/** Only what is new counts as a change: somebody else may have moved the other nodes. */
+export function write_attributes(row: Row, values: { [key: string]: Json }) {
+  const before = attributes_of(row);
+  const after = { ...before, ...values };
+  if (JSON.stringify(before) !== JSON.stringify(after))
+    row.set_value('extended_attributes', JSON.stringify(after));
+}
+
+export function size_of_loop({ data }: DiagramNode): Size {
+  const { width, height } = attributes_of(data.record);
+  return { width: width || loop_size.width, height: height || loop_size.height };
+}
+
+const sizes = new Map<string, Size>([
+  ['decision', { width: 150, height: 120 }],
+  ['action', { width: 150, height: 116 }],
+  ['trigger', { width: 150, height: 116 }],
+  ['commit', { width: 150, height: 116 }],
+]);
+
+export function size_of(node: DiagramNode): Size {
+  if (node.type === 'for_each') return size_of_loop(node);
+  if (node.width && node.height) return { width: node.width, height: node.height };
+  return sizes.get(node.type) ?? { width: 170, height: 72 };
+}
+
+/** What a loop must measure to hold the nodes in it. It only grows. */
+export function fitting_size(nodes: readonly DiagramNode[], loop: DiagramNode): Size {
+  const { width, height } = size_of_loop(loop);
+  const contents = contents_of(nodes, loop.id);
+  if (!contents.length) return { width, height };
+  const right = Math.max(0, ...contents.map(node => node.position.x + size_of(node).width));
+  const bottom = Math.max(0, ...contents.map(node => node.position.y + size_of(node).height));
+  return {
+    width: Math.max(width, right + margin),
+    height: Math.max(height, bottom + margin, least_loop_height),
+  };
+}
+
+export const find_node = (nodes: readonly DiagramNode[], id: unknown) =>
+  nodes.find(node => node.id === String(id));
+
+export const contents_of = (nodes: readonly DiagramNode[], loop_id: string) =>
+  nodes.filter(({ parentId }) => parentId === loop_id);
+
+/** The loops around a node, the innermost first. One that names itself further out ends the row. */
+export function loops_around(nodes: readonly DiagramNode[], { id, parentId }: DiagramNode): DiagramNode[] {
+  const loops: DiagramNode[] = [];
+  const seen = new Set([id]);
+  let next = parentId;
+  while (next !== undefined && !seen.has(next)) {
+    seen.add(next);
+    const loop = find_node(nodes, next);
+    if (!loop) break;
+    loops.push(loop);
+    next = loop.parentId;
+  }
+  return loops;
+}
+
+export function absolute_position(nodes: readonly DiagramNode[], node: DiagramNode): Point {
+  return [node, ...loops_around(nodes, node)].reduce(
+    ({ x, y }, { position }) => ({ x: x + position.x, y: y + position.y }),
+    { x: 0, y: 0 },
+  );
+}
+
+export function parent_first(nodes: readonly DiagramNode[]): DiagramNode[] {
+  const by_id = new Map(nodes.map(node => [node.id, node]));
+  const placed = new Set<DiagramNode>();
+  for (const node of nodes) {
+    const waiting = new Set<DiagramNode>();
+    let next: DiagramNode | undefined = node;
+    while (next && !placed.has(next) && !waiting.has(next)) {
+      waiting.add(next);
+      next = next.parentId === undefined ? undefined : by_id.get(next.parentId);
+    }
+    for (const each of [...waiting].reverse()) placed.add(each);
+  }
+  return [...placed];
+}
+
+export interface Crossing {
+  transition: DiagramEdge;
+  other: DiagramNode | undefined;
+}
+
+/** Transitions that would lead into or out of a loop once the node lies in `loop_id`, or at the top level. */
+export function crossings(
+  nodes: readonly DiagramNode[],
+  edges: readonly DiagramEdge[],
+  { id }: DiagramNode,
+  loop_id: unknown,
+): Crossing[] {
+  const container = loop_id === undefined || loop_id === null || loop_id === '' ? undefined : String(loop_id);
+  return edges.flatMap(transition => {
+    const { source, target } = transition;
+    if (source !== id && target !== id) return [];
+    const other = find_node(nodes, source === id ? target : source);
+    return other?.parentId === container ? [] : [{ transition, other }];
+  });
+}
+
+export const names_of = (found: readonly Crossing[]) =>
+  found.map(({ other }) => (other ? other.data.label || other.id : '?')).join(', ');

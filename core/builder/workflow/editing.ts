@@ -1,0 +1,323 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+import { read_rows_apart } from '../../records/group/apart';
+import type { Record as Row } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import { succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
+import {
+  absolute_position,
+  attributes_of,
+  contents_of,
+  type DiagramEdge,
+  type DiagramNode,
+  find_node,
+  first_place,
+  fitting_size,
+  names_of,
+  type Point,
+  parent_first,
+  type Size,
+  size_of_loop,
+  write_attributes,
+} from './diagram';
+import type { ActionTypeDefinition, WorkflowEditorScreen } from './workflow-editor';
+
+/** What the host's diagram gives when two nodes are joined. */
+export interface Connection {
+  source: string;
+  target: string;
+  sourceHandle?: string | null;
+  targetHandle?: string | null;
+}
+
+const gap = 200;
+const crossing_refused = 'Transitions cannot cross a for-each loop boundary.';
+
+const tell = (editor: WorkflowEditorScreen, message: string) =>
+  editor.notifications.addSnack({ message, level: 'error' });
+
+// Loading
+
+/** The rows of the record that is shown now. Those that were not saved yet come along. */
+export function load_rows(editor: WorkflowEditorScreen) {
+  const record = editor.active_record;
+  if (!record) return;
+  for (const field of [editor.nodes_field, editor.transitions_field]) {
+    if (!field) continue;
+    const follow = (list: Screen) => {
+      if (list !== field.list_screen) return;
+      if (field === editor.nodes_field) list.on_load_data = () => begin(editor, list);
+      if (record.id > 0 && !list.running_search && !list.data.records.length)
+        in_background(field.reload(record));
+      else if (list.initialized && !list.data.loading) begin(editor, list);
+    };
+    // A save reads its record once more, and its lists by themselves.
+    if (field.current_record === record && field.screen) follow(field.screen);
+    else field.initialize(record, true, (_record: Row, list: Screen) => follow(list), true);
+  }
+}
+
+/** A workflow begins with a node. One whose nodes could not be read has some already. */
+function begin(editor: WorkflowEditorScreen, list: Screen) {
+  const { records, load_failure } = list.data;
+  if (list !== editor.nodes_field?.list_screen || records.length || load_failure) return;
+  editor.add_node({ name: 'Start', type: 'state', is_initial: true });
+}
+
+// Adding
+
+const at = (position: Point, more: Json = {}) => JSON.stringify({ position, ...more });
+
+const free_place = (editor: WorkflowEditorScreen): Point =>
+  editor.nodes.length ? { x: editor.max_x + gap, y: first_place.y } : first_place;
+
+export function add_node(editor: WorkflowEditorScreen, values: RecordValues) {
+  const loop = editor.active_for_each;
+  const given = { extended_attributes: at(free_place(editor)), ...values };
+  if (!add_row(editor, editor.nodes_field, editor._apply_active_for_each(given))) return;
+  if (loop) editor._resize_for_each_to_fit(loop.id);
+}
+
+function add_row(editor: WorkflowEditorScreen, field: One2ManyField | undefined, values: RecordValues) {
+  if (!field?.screen) return false;
+  field.addRecord({ values });
+  editor.follow_rows();
+  return true;
+}
+
+export function add_loop(editor: WorkflowEditorScreen) {
+  add_node(editor, {
+    name: 'For Each',
+    type: 'for_each',
+    items_expression: '{{ inputs.list }}',
+    extended_attributes: at(free_place(editor), { width: 560, height: 320 }),
+  });
+}
+
+export function add_action(editor: WorkflowEditorScreen, type?: ActionTypeDefinition) {
+  const name = type?.name || 'New Action Node';
+  if (!type) return add_node(editor, { name, type: 'action' });
+  const { id, rec_name, edition_view, icon, node_type, key } = type;
+  add_node(editor, {
+    name,
+    type: 'action',
+    integration: id,
+    'integration.': { rec_name, id, 'edition_view.': { id: edition_view }, icon: icon?.id, node_type },
+    integration_key: key,
+    is_trigger: node_type === 'trigger',
+  });
+}
+
+export function duplicate(editor: WorkflowEditorScreen, node: DiagramNode, position: Point) {
+  const { id: _id, ...values } = node.data.record.get_all_values();
+  const name = `${values[editor.nodes_rec_name] ?? ''} (Copy)`;
+  const copy = { ...values, [editor.nodes_rec_name]: name, extended_attributes: at(position) };
+  add_row(editor, editor.nodes_field, copy);
+}
+
+export function connect(editor: WorkflowEditorScreen, connection: Connection) {
+  const { source, target, sourceHandle, targetHandle } = connection;
+  const [from, to] = [source, target].map(id => find_node(editor.nodes, id)?.parentId);
+  if (from !== to) {
+    tell(editor, crossing_refused);
+    return;
+  }
+  add_row(editor, editor.transitions_field, {
+    source: Number(source),
+    target: Number(target),
+    extended_attributes: JSON.stringify({ sourceHandle, targetHandle }),
+  });
+}
+
+// Loops
+
+export function body_position(editor: WorkflowEditorScreen, loop: DiagramNode): Point {
+  const contents = contents_of(editor.nodes, loop.id);
+  const x = contents.length ? Math.max(...contents.map(({ position }) => position.x)) + gap : 20;
+  return { x, y: 140 };
+}
+
+export function into_active_loop(editor: WorkflowEditorScreen, values: RecordValues): RecordValues {
+  const loop = editor.active_for_each;
+  if (!loop || values.is_trigger) return values;
+  const attributes = JSON.parse(values.extended_attributes || '{}');
+  return {
+    ...values,
+    extended_attributes: JSON.stringify({ ...attributes, position: body_position(editor, loop) }),
+    parent_loop: Number(loop.id),
+  };
+}
+
+export function fit_loop(editor: WorkflowEditorScreen, loop_id: number | string) {
+  const loop = find_node(editor.nodes, loop_id);
+  if (loop?.type !== 'for_each') return;
+  const before = size_of_loop(loop);
+  const { width, height } = fitting_size(editor.nodes, loop);
+  if (width === before.width && height === before.height) return;
+  write_attributes(loop.data.record, { width, height });
+  editor.update_node_dimensions(loop.id, width, height);
+}
+
+const replace = (editor: WorkflowEditorScreen, id: string, change: (node: DiagramNode) => DiagramNode) =>
+  editor.set_nodes(editor.nodes.map(node => (node.id === id ? change(node) : node)));
+
+export function resize(editor: WorkflowEditorScreen, id: string, size: Size) {
+  replace(editor, String(id), node => ({ ...node, ...size, style: { ...node.style, ...size } }));
+}
+
+export function end_drag(editor: WorkflowEditorScreen, id: number | string) {
+  const node = find_node(editor.nodes, id);
+  if (!node) return;
+  write_attributes(node.data.record, { position: node.position });
+  if (node.parentId) editor._resize_for_each_to_fit(node.parentId);
+}
+
+/** Puts a node into a loop, or with null at the top level. */
+function place(
+  editor: WorkflowEditorScreen,
+  { id, data }: DiagramNode,
+  loop: string | null,
+  position: Point,
+) {
+  runInAction(() => {
+    data.record.set_value('parent_loop', loop && Number(loop));
+    write_attributes(data.record, { position });
+    const around = loop ? { parentId: loop, extent: 'parent' as const } : {};
+    replace(editor, id, ({ parentId: _parent, extent: _extent, ...node }) => ({
+      ...node,
+      ...around,
+      position,
+    }));
+    editor.set_nodes(parent_first(editor.nodes));
+  });
+}
+
+export function move_to_loop(editor: WorkflowEditorScreen, given: DiagramNode, loop?: DiagramNode | null) {
+  const node = find_node(editor.nodes, given.id);
+  if (!node || node.parentId === loop?.id) return;
+  const crossing = editor._transitions_crossing_after_move(node, loop?.id);
+  if (crossing.length) {
+    const where = loop ? `"${loop.data.label || 'For Each'}"` : 'the top level';
+    tell(
+      editor,
+      `Can't move "${node.data.label || node.id}" to ${where}: remove the transition(s) to ${names_of(crossing)} first — they would cross the for-each boundary.`,
+    );
+    return;
+  }
+  const { x, y } = absolute_position(editor.nodes, node);
+  const origin = loop ? absolute_position(editor.nodes, loop) : { x: 0, y: 0 };
+  place(editor, node, loop?.id ?? null, { x: x - origin.x, y: y - origin.y });
+  if (loop) editor._resize_for_each_to_fit(loop.id);
+}
+
+// Deleting
+
+function ask(editor: WorkflowEditorScreen, message: string, work: () => Promise<unknown>) {
+  const callback = async () => {
+    await work();
+    return true;
+  };
+  const actions = [{ name: 'OK', color: 'transparent_border', callback }];
+  editor.notifications.addDialog({ message, html: true, actions }, true);
+}
+
+export function ask_to_delete_node(editor: WorkflowEditorScreen, node: DiagramNode) {
+  const message =
+    'Are you sure you want to delete this node? All transitions connected to this node will be deleted.';
+  ask(editor, message, () => delete_node(editor, node));
+}
+
+/** The node goes first: where the server keeps it, its transitions stay as well. */
+async function delete_node(editor: WorkflowEditorScreen, { data }: DiagramNode) {
+  const row = data.record;
+  const node = editor.nodes.find(({ data }) => data.record === row || data.record.id === row.id);
+  if (!node) return;
+  const rows = editor.transitions
+    .filter(({ source, target }) => source === node.id || target === node.id)
+    .map(({ record }) => record);
+  const contents = contents_of(editor.nodes, node.id).map(
+    inner => [inner, absolute_position(editor.nodes, inner)] as const,
+  );
+  if (!succeeded(await editor.nodes_field?.deleteRecords([node.data.record], true))) return;
+  for (const [inner, position] of contents) place(editor, inner, null, position);
+  await delete_transitions(editor, rows);
+  editor.follow_rows();
+}
+
+/** The server may have deleted them with their node. */
+async function delete_transitions(editor: WorkflowEditorScreen, rows: readonly Row[]) {
+  const field = editor.transitions_field;
+  const list = field?.screen?.data;
+  if (!field || !list || !rows.length) return;
+  const ids = rows.map(({ id }) => id).filter(id => id > 0);
+  const search = [['id', 'in', ids]] as Json;
+  const stored = ids.length
+    ? await read_rows_apart(list, search, { limit: ids.length }).catch(() => false)
+    : [];
+  const is_gone = (row: Row) =>
+    row.id > 0 && Array.isArray(stored) && !stored.some(({ id }) => id === row.id);
+  list.removeStored(rows.filter(is_gone));
+  const left = rows.filter(row => !is_gone(row));
+  if (left.length) await field.deleteRecords(left, true);
+}
+
+export function ask_to_delete_transition(editor: WorkflowEditorScreen, { record }: DiagramEdge) {
+  ask(editor, 'Are you sure you want to delete this transition?', async () => {
+    await editor.transitions_field?.deleteRecords([record], true);
+    editor.follow_rows();
+  });
+}
+
+// Changing
+
+const set_if_new = (row: Row, name: string, value: Json) => {
+  if ((row.get_value(name) ?? null) !== (value ?? null)) row.set_value(name, value);
+};
+
+/** Its rows keep what people read of a node, so that its form shows it. */
+function write_node(editor: WorkflowEditorScreen, { data }: DiagramNode) {
+  set_if_new(data.record, editor.nodes_rec_name, data.label);
+  set_if_new(data.record, 'key', data.node_key);
+}
+
+export function update_node(editor: WorkflowEditorScreen, { id }: DiagramNode, values: Json) {
+  replace(editor, id, node => ({ ...node, data: { ...node.data, ...values } }));
+  const node = find_node(editor.nodes, id);
+  if (node) write_node(editor, node);
+}
+
+function write_edge({ record, source, target, sourceHandle, targetHandle }: DiagramEdge) {
+  set_if_new(record, 'source', Number(source));
+  set_if_new(record, 'target', Number(target));
+  const stored = attributes_of(record);
+  // Those of a transition that was never drawn by hand go without saying.
+  const handles = { sourceHandle, targetHandle };
+  const is_usual = sourceHandle === 'right_source' && targetHandle === 'left_target';
+  if (!is_usual || stored.sourceHandle || stored.targetHandle) write_attributes(record, handles);
+}
+
+export function update_transition(
+  editor: WorkflowEditorScreen,
+  edge: DiagramEdge,
+  changes: Partial<DiagramEdge>,
+) {
+  const changed = { ...edge, ...changes };
+  editor.set_transitions(editor.transitions.map(each => (each.id === edge.id ? changed : each)));
+  write_edge(changed);
+}
+
+// Saving
+
+export async function save(editor: WorkflowEditorScreen, records: readonly Row[]): Promise<Json> {
+  runInAction(() => {
+    for (const node of editor.nodes) {
+      write_attributes(node.data.record, { position: node.position });
+      write_node(editor, node);
+    }
+    for (const edge of editor.transitions) write_edge(edge);
+  });
+  return editor.default_save_action?.execute(records, false, false, true);
+}

@@ -1,0 +1,116 @@
+import type { Json } from '../../expr/types';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+import { Action } from '../../records/action/action';
+import type { Record as Row } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import { in_background } from '../../session/background';
+import { remove_screen } from '../../session/screen-group';
+import type { WorkflowEditorScreen } from './workflow-editor';
+
+/** Beside what was pressed. */
+function beside(event: Json): { left: number; top: number } | undefined {
+  const box = event?.target?.getBoundingClientRect?.();
+  return box && { left: box.left + 30, top: box.top / 2 };
+}
+const middle = () => ({ left: Math.max(0, (globalThis.innerWidth ?? 0) / 2 - 200), top: 120 });
+
+/** Opens a row's form. Deleting the row there is the editor's business, as more than the row goes with it. */
+function open_popup(
+  editor: WorkflowEditorScreen,
+  field: One2ManyField | undefined,
+  row: Row,
+  position: Json,
+  delete_row: () => unknown,
+): Screen | false {
+  const remove = () => {
+    if (form) remove_screen(form);
+    return delete_row();
+  };
+  const form: Screen | false = field?.openFormView(row, undefined, editor, { delete: remove }) ?? false;
+  if (!form) return false;
+  if (form.editor) form.editor.permissions = { view_edition: false, new_field: false };
+  form.set_modal_attrs({ modal_target: 'popup', modal_attrs: { position, custom_style: { width: 400 } } });
+  return form;
+}
+
+export function open_transition(
+  editor: WorkflowEditorScreen,
+  row: Row,
+  event: Json,
+  position: Json,
+): Screen | false {
+  return open_popup(editor, editor.transitions_field, row, position || beside(event) || middle(), () => {
+    const edge = editor.transitions.find(({ id }) => Number(id) === row.id);
+    return edge && editor.delete_transition(edge);
+  });
+}
+
+export function open_node(editor: WorkflowEditorScreen, row: Row, event: Json) {
+  if (row.get_value('integration.')?.['edition_view.']) {
+    in_background(editor.open_node_action(false, row, event));
+    return;
+  }
+  open_popup(editor, editor.nodes_field, row, beside(event) ?? middle(), () => {
+    const node = editor.nodes.find(({ id }) => Number(id) === row.id);
+    return node && editor.delete_node(node);
+  });
+}
+
+/** The settings of an action are a record of their own, in a view that the kind of action names. */
+export async function open_settings(editor: WorkflowEditorScreen, row: Row): Promise<void> {
+  const view_id = row.get_value('integration.')?.['edition_view.']?.id;
+  if (!view_id) return;
+  const [, stored_id] = String(row.get_value('integration_record') ?? '').split(',');
+  const search = stored_id ? [['id', '=', Number(stored_id)]] : [];
+  const open = new Action(
+    {
+      id: '',
+      name: 'action_settings',
+      type: 'link',
+      target_view: view_id,
+      modal: true,
+      inline_loading: true,
+      modal_style: { width: '95%' },
+    },
+    editor,
+  );
+  const workflow = editor.active_record;
+  const view = workflow && workflow.get_value('view.');
+  if (workflow && view) workflow.store({ model_object: view.model_object });
+
+  const settings: Screen | false = await open.execute([row], false, false, false, false, false, search);
+  if (!settings) return;
+  settings.on_load_data = (_screen: Json, [first]: readonly Row[]) => {
+    if (first) in_background(read_inputs(editor, row, first));
+  };
+  settings.on_load_actions = () => {
+    const save = settings.default_save_action;
+    if (!save) return;
+    save.post_action = 'close_dialog';
+    save.return_action = undefined;
+    settings.set_actions_map({
+      [save.name]: async (records: Row[]) => {
+        const saved = await save.execute(records, false, false, true);
+        if (Array.isArray(saved) && saved.length) note_settings(editor, row, saved[0]);
+        return saved;
+      },
+    });
+  };
+}
+
+/** The workflow may have been saved or read again while the dialog was open. */
+function note_settings(editor: WorkflowEditorScreen, row: Row, { group, id }: Row) {
+  const rows = editor.nodes_field?.getRecords() ?? [];
+  const current = rows.find(each => each === row || each.id === row.id) ?? row;
+  if (group) current.set_value('integration_record', `${group.model},${id}`);
+}
+
+/** What the steps before this one hand on, for the settings to refer to. */
+async function read_inputs(editor: WorkflowEditorScreen, row: Row, settings: Row) {
+  const view_id = editor.nodes_field?.view_form?.id;
+  if (!view_id || row.id <= 0) return;
+  const args = { view_id, search: [['id', '=', row.id]], order: [], group_by: [] };
+  const answer = await editor.connection.dispatch('GET', '/data/get', args);
+  const inputs = Array.isArray(answer) && answer[0]?.all_previous_formatted_inputs;
+  if (inputs) settings.store({ inputs });
+}

@@ -1,0 +1,198 @@
+import { runInAction } from 'mobx';
+import type { Json } from '../../expr/types';
+import type { Record as Row } from '../../records/record/record';
+import {
+  attributes_of,
+  type DiagramEdge,
+  type DiagramNode,
+  type EdgeLegend,
+  first_place,
+  parent_first,
+  size_of_loop,
+} from './diagram';
+import type { WorkflowEditorScreen } from './workflow-editor';
+
+/** The diagram follows the rows of the workflow: whatever changes them, a form, a save or a reload, is seen in it. */
+
+const step = 300;
+
+export function node_of(editor: WorkflowEditorScreen, row: Row, index: number): DiagramNode {
+  const id = String(row.id);
+  const action = row.get_value('integration.');
+  const is_trigger = row.get_value('is_trigger') || action?.node_type === 'trigger';
+  const loop = row.get_value('parent_loop');
+  const node: DiagramNode = {
+    id,
+    type: is_trigger ? 'trigger' : row.get_value('type'),
+    position: attributes_of(row).position ?? { x: index * step + first_place.x, y: first_place.y },
+    data: {
+      label: row.get_value(editor.nodes_rec_name),
+      color: row.get_value(editor.nodes_rec_color),
+      node_key: row.get_value('key'),
+      id,
+      icon: action?.icon ?? false,
+      subtitle: action?.rec_name ?? null,
+      record: row,
+      main_screen: editor,
+    },
+    ...(loop && { parentId: String(loop), extent: 'parent' }),
+  };
+  if (node.type !== 'for_each') return node;
+  const size = size_of_loop(node);
+  return { ...node, ...size, style: size };
+}
+
+export function edge_of(editor: WorkflowEditorScreen, row: Row): DiagramEdge {
+  const { sourceHandle, targetHandle } = attributes_of(row);
+  const source = String(row.get_value('source'));
+  const target = String(row.get_value('target'));
+  return {
+    id: String(row.id),
+    source,
+    target,
+    sourceHandle: sourceHandle ?? 'right_source',
+    targetHandle: targetHandle ?? 'left_target',
+    record: row,
+    zIndex: editor._transition_z_index(source, target),
+    type: 'transition',
+    data: {
+      record: row,
+      screen: editor,
+      icons: [],
+      legends: legends_of(editor, row),
+      user_activated: row.get_value('user_activated'),
+      automatic: row.get_value('automatic'),
+    },
+  };
+}
+
+function condition_label(editor: WorkflowEditorScreen, row: Row): Json {
+  const field = editor.transitions_field?.screen?.get_field_by_name('condition');
+  const name = field?.widget_context?.context_field;
+  return name && attributes_of(row, name).expression_label;
+}
+
+function legends_of(editor: WorkflowEditorScreen, row: Row): EdgeLegend[] {
+  const legends: EdgeLegend[] = [];
+  const condition = row.get_value('condition');
+  if (condition && condition !== '{}') {
+    const value = condition_label(editor, row) || 'Condition Applied';
+    legends.push({ key: 'Invisible if: ', value, style: { color: '#1565c0' } });
+  }
+  const method = row.get_value('method');
+  if (method)
+    legends.push({ key: 'Method: ', value: method, style: { backgroundColor: '#ff7043', color: 'white' } });
+  return legends;
+}
+
+/** How each row looked when it was last drawn. */
+const drawn = new WeakMap<Row, string>();
+
+const columns = {
+  node: ['id', 'type', 'is_trigger', 'key', 'integration.', 'parent_loop', 'extended_attributes'],
+  edge: [
+    'id',
+    'source',
+    'target',
+    'extended_attributes',
+    'condition',
+    'method',
+    'user_activated',
+    'automatic',
+  ],
+};
+
+const looks = (row: Row, names: readonly string[], more: Json = null) =>
+  JSON.stringify([names.map(name => row.get_value(name) ?? null), more]);
+
+const node_looks = (editor: WorkflowEditorScreen, row: Row) =>
+  looks(row, [...columns.node, editor.nodes_rec_name, editor.nodes_rec_color]);
+const edge_looks = (editor: WorkflowEditorScreen, row: Row) =>
+  looks(row, columns.edge, condition_label(editor, row));
+
+const rows_of = (editor: WorkflowEditorScreen) => ({
+  states: editor.nodes_field?.getRecords() ?? [],
+  links: editor.transitions_field?.getRecords() ?? [],
+});
+
+/** Changes whenever the diagram has to. */
+export function signature(editor: WorkflowEditorScreen): Json[] {
+  const { states, links } = rows_of(editor);
+  return [
+    ...states.flatMap(row => [row, node_looks(editor, row)]),
+    ...links.flatMap(row => [row, edge_looks(editor, row)]),
+  ];
+}
+
+export function follow_rows(editor: WorkflowEditorScreen) {
+  const { states, links } = rows_of(editor);
+  runInAction(() => {
+    take_new_ids(editor, states, links);
+    follow_states(editor, states);
+    follow_links(editor, links);
+    editor._refresh_transition_z_indexes();
+  });
+}
+
+/** A save has given rows their ids. What leads to them goes on to do so. */
+function take_new_ids(editor: WorkflowEditorScreen, states: readonly Row[], links: readonly Row[]) {
+  const ids = new Map<number, number>();
+  for (const { id, data } of editor.nodes)
+    if (id !== String(data.record.id)) ids.set(Number(id), data.record.id);
+  if (!ids.size) return;
+  const follow = (row: Row, name: string) => {
+    const id = ids.get(Number(row.get_value(name)));
+    if (id !== undefined) row.store({ [name]: id });
+  };
+  for (const row of states) follow(row, 'parent_loop');
+  for (const row of links) for (const end of ['source', 'target']) follow(row, end);
+}
+
+function follow_states(editor: WorkflowEditorScreen, rows: readonly Row[]) {
+  const present = new Set(rows);
+  const known = new Map(editor.nodes.map(node => [node.data.record, node]));
+  const selected = new Set(editor.nodes.filter(node => node.selected).map(({ id }) => id));
+  const order = [
+    ...[...known.keys()].filter(row => present.has(row)),
+    ...rows.filter(row => !known.has(row)),
+  ];
+  const nodes = order.map((row, index) => {
+    const former = known.get(row);
+    const look = node_looks(editor, row);
+    if (former && drawn.get(row) === look) return former;
+    drawn.set(row, look);
+    const node = node_of(editor, row, index);
+    if (former) return redrawn(former, node);
+    return selected.has(node.id) ? { ...node, selected: true } : node;
+  });
+  if (differ(nodes, editor.nodes)) editor.set_nodes(parent_first(nodes));
+}
+
+/** What the host knows of a node stays: where it has just been dragged, that it is selected. */
+function redrawn(former: DiagramNode, node: DiagramNode): DiagramNode {
+  const { parentId: _parent, extent: _extent, ...kept } = former;
+  if (former.type !== node.type) return { ...node, position: former.position, selected: former.selected };
+  const style = node.style && { style: { ...former.style, ...node.style } };
+  return {
+    ...kept,
+    ...node,
+    ...style,
+    position: former.position,
+    data: { ...former.data, ...node.data },
+  };
+}
+
+function follow_links(editor: WorkflowEditorScreen, rows: readonly Row[]) {
+  const known = new Map(editor.transitions.map(edge => [edge.record, edge]));
+  const edges = rows.map(row => {
+    const former = known.get(row);
+    const look = edge_looks(editor, row);
+    if (former && drawn.get(row) === look) return former;
+    drawn.set(row, look);
+    return { ...former, ...edge_of(editor, row) };
+  });
+  if (differ(edges, editor.transitions)) editor.set_transitions(edges);
+}
+
+const differ = <T>(one: readonly T[], other: readonly T[]) =>
+  one.length !== other.length || one.some((each, at) => each !== other[at]);
