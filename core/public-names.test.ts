@@ -28,9 +28,6 @@ const promised = `
   .trim()
   .split(/\s+/);
 
-/** Still to be built. Whoever builds one exports it and takes it out here: the test says so. */
-const missing = ['roleTree'];
-
 /** These draw into a page, or serve those who design views there: the phone's bundle does without them. */
 const of_a_page = `
   InjectContext Portal IconButton NotificationCenter Modal pushEscapeHandler useEscapeKey AgentSessionsCenter
@@ -46,8 +43,8 @@ test('a host finds every name that it was promised', async () => {
   const phone: Record<string, unknown> = await import('./index');
   const lacks = (names: Record<string, unknown>) => promised.filter(name => names[name] === undefined).sort();
   expect(promised).toHaveLength(102);
-  expect(lacks(web)).toEqual(missing.sort());
-  expect(lacks(phone)).toEqual([...missing, ...of_a_page].sort());
+  expect(lacks(web)).toEqual([]);
+  expect(lacks(phone)).toEqual(of_a_page.sort());
 });
 
 test('an operation of the Google portal goes out with an object as its payload', async () => {

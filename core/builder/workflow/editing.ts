@@ -233,6 +233,8 @@ export function ask_to_delete_node(editor: WorkflowEditorScreen, node: DiagramNo
 /** The node goes first: where the server keeps it, its transitions stay as well. */
 async function delete_node(editor: WorkflowEditorScreen, { data }: DiagramNode) {
   const row = data.record;
+  // A save that is on its way may bring transitions to the node that is gone by then.
+  if (editor.active_record && !(await editor.active_record.find_lost_rows())) return;
   const node = editor.nodes.find(({ data }) => data.record === row || data.record.id === row.id);
   if (!node) return;
   const rows = editor.transitions

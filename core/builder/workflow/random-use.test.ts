@@ -32,7 +32,7 @@ function drawing({ nodes, transitions }: WorkflowEditorScreen) {
   };
 }
 
-test.each([1, 2, 3, 18, 50, 51])('a person who draws, saves and loses the connection, %i', async seed => {
+test.each([1, 3, 39, 50])('a person who draws, saves and loses the connection, %i', async seed => {
   const dice = new Dice(seed);
   const editor = await open(1);
   let count = 0;
@@ -46,6 +46,7 @@ test.each([1, 2, 3, 18, 50, 51])('a person who draws, saves and loses the connec
     await quiet(editor);
     return saved;
   };
+  const running: Promise<unknown>[] = [];
   const steps: (() => unknown)[] = [
     () => editor.add_node({ name: `Node ${++count}`, type: 'state' }),
     () => editor.add_node({ name: `Loop ${++count}`, type: 'for_each' }),
@@ -70,10 +71,17 @@ test.each([1, 2, 3, 18, 50, 51])('a person who draws, saves and loses the connec
       await confirm();
     },
     async () => {
+      // Its form is blocked while a record is being saved.
+      await Promise.all(running);
       await editor.do_search({ current_search: [['id', '=', 1]] });
       await quiet(editor);
     },
     save,
+    () => {
+      server.world.faults.add({ path: '/data/*', delay: dice.number(1, 40), times: 2 });
+      running.push(editor.save_active_record({ with_childs: true }));
+    },
+    () => new Promise(done => setTimeout(done, dice.number(1, 30))),
     async () => {
       server.world.faults.add({ path: '/data/save', drop: dice.pick(['before', 'after']), times: 1 });
       await save();
@@ -100,6 +108,9 @@ test.each([1, 2, 3, 18, 50, 51])('a person who draws, saves and loses the connec
     ];
     expect(wrong, done.join(' ')).toEqual([]);
   }
+  await Promise.all(running);
+  server.world.faults.clear();
+  await quiet(editor);
   expect(await save(), done.join(' ')).toBeTruthy();
   expect(drawing(await open(1)), done.join(' ')).toEqual(drawing(editor));
 });

@@ -97,7 +97,7 @@ export async function create_update(action: Action, given: readonly Record[]): P
 
 export async function delete_records(action: Action, records: readonly Record[]): Promise<Json> {
   const { screen } = action;
-  // A row that looks new may be on the server since a save whose answer got lost, and would come back.
+  // A row that looks new may be on the server by a save without an answer, and would come back.
   const holder = list_around(screen)?.current_record;
   if (holder && records.some(({ id }) => id <= 0) && !(await holder.find_lost_rows())) return false;
   const ids = records.map(({ id }) => id).filter(id => id > 0);

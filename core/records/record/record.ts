@@ -229,7 +229,7 @@ export class Record extends RecordData {
   save(save_action?: Action): Promise<Json> {
     return save.save(this, save_action);
   }
-  /** After a save whose answer got lost: names the rows that it has created. False while nobody can say. */
+  /** Names the rows that a save has created whose answer is to come or got lost. False while nobody can say. */
   find_lost_rows(): Promise<boolean> {
     return save.find_lost_rows(this);
   }

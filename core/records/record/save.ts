@@ -213,6 +213,7 @@ async function is_free_to_create(record: Record, search: Clause[], action?: Acti
 
 /** Of a record that may itself be unknown to the server, the next save has to say. */
 export async function find_lost_rows(record: Record): Promise<boolean> {
+  await record.work.saving?.catch(() => {});
   const { unanswered } = record.work;
   return !unanswered || record.id <= 0 || find_created_rows(record, unanswered);
 }
