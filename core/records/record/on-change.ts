@@ -49,7 +49,8 @@ async function ask(record: Record, request: PendingRequest): Promise<void> {
   } else if (request.silent) {
     return;
   } else if (failedAtNetwork(answer)) {
-    tellNetworkFailure(screen.connection, answer);
+    // Offline nobody expects it, and saving works on the device.
+    if (!screen.connection.offline_mode) tellNetworkFailure(screen.connection, answer);
   } else {
     screen.notifications.addSnack({ message: answer.error, level: 'error', timeout: 5000 });
   }

@@ -201,6 +201,8 @@ test('a form that is open on a record made offline goes on with the one of the s
   await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
   const record = () => screen.active_record as DataRecord;
   record().set_values({ reference: 'OPEN', quantity: 1 });
+  await record().server_on_change(['quantity']);
+  expect(snackTexts(connection)).toEqual([]);
   await screen.default_save_action!.execute([record()]);
   expect(record().id).toBeLessThan(0);
   record().set_values({ remark: 'typed since' });
