@@ -2,9 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../../expr/environment';
 import type { Json } from '../../expr/types';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
-import { snackTexts } from '../../session/testing';
+import { phoneConnection, snackTexts } from '../../session/testing';
 import { code_of, requests } from '../testing';
 import type { DevWorkspaceScreen } from './dev-workspace';
+import { devWorkspacePath } from './roots';
 
 with_server();
 afterEach(() => {
@@ -219,6 +220,14 @@ test('a revert is for the root whose commits are shown, and takes its tabs along
   server.world.faults.clear();
   await workspace.openFile('m:1/helpers.py');
   expect(workspace.canEdit('m:1/helpers.py')).toBe(true);
+});
+
+test("a developer's menu has the workspace, so that editors link to it", async () => {
+  const dora = await phoneConnection(server.url);
+  declareEnvironment('web');
+  await dora.login({ email: 'dora@example.com', password: 'demo' });
+  dora.setRouter({ routes: dora.routes, navigate: false });
+  expect(devWorkspacePath(dora, 'model', 1)).toBe('/dev_workspace?ws_open=m%3A1');
 });
 
 test("a link opens a root, and a model's fields are read once", async () => {
