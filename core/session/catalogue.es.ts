@@ -242,6 +242,8 @@ export const spanish: { [english: string]: string } = {
   'Your session has ended. Sign in again to go on.':
     'Su sesión ha terminado. Inicie sesión de nuevo para continuar.',
   'Your unsaved changes are still here.': 'Sus cambios sin guardar siguen aquí.',
+  "The server didn't answer. It may have done this: look before you try again.":
+    'El servidor no ha respondido. Puede que lo haya hecho: compruébelo antes de volver a intentarlo.',
   'Discard your unsaved changes?': '¿Descartar sus cambios sin guardar?',
   'Description and summary': 'Descripción y resumen',
   'Dossier description (Markdown)': 'Descripción del expediente (Markdown)',

@@ -11,8 +11,13 @@ export function tellUnsent(connection: Connection): void {
   tell(connection, "Can't reach the server. Your changes are kept: try again when you are connected.");
 }
 
+/** Tells that something may have been done, though no answer came. */
+export function tellUncertain(connection: Connection): void {
+  tell(connection, "The server didn't answer. It may have done this: look before you try again.");
+}
+
 /**
- * The same, where the answer of a write says so. Equal messages share one snack, so every step of one operation
+ * The same as `tellUnsent`, where the answer of a write says so. Equal messages share one snack, so every step of one operation
  * may call this. Answers the answer, for use in a chain.
  */
 export function tellNetworkFailure<T>(connection: Connection, answer: T): T {

@@ -277,6 +277,23 @@ test.each<[string, string, (form: Screen) => Promise<Json>]>([
   ]);
 });
 
+test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
+  ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form)), 'priority'],
+  [
+    'an action',
+    '/actions/classmethod',
+    form => named(form, 'apply_discount').execute([active(form)]),
+    'total',
+  ],
+])('%s that ran though its answer got lost: its outcome shows', async (_case, path, run, field) => {
+  const form = await open_sale(a_draft().id);
+  const before = active(form).get_value(field);
+  server.world.faults.add({ path, drop: 'after', times: 1 });
+  expect(await run(form)).toBe(false);
+  expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
+  await until(() => active(form).get_value(field) !== before, `the new ${field}`);
+});
+
 test('a form whose record was deleted shows a new one', async () => {
   const form = await open_sale(a_draft().id);
   const gone = active(form);

@@ -14,6 +14,7 @@ import type { RecordValues } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import type { Action } from './action';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
+import { look_for_outcome } from './lost-run';
 import { validate_records } from './steps';
 
 /** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
@@ -205,9 +206,9 @@ export async function class_method(
   for (const record of records) record.note_sent(!given.includes(record));
   const path = action.custom_path || options.custom_path || '/actions/classmethod';
   const answer = await write(screen, 'POST', path, body);
-  tellNetworkFailure(screen.connection, answer);
   if (!answer) return false;
   if (answer.error) {
+    look_for_outcome(screen, answer);
     apply_refusal(records, answer);
     return false;
   }

@@ -1,11 +1,11 @@
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
 import { write } from '../../session/own-session';
 import type { Record } from '../record/record';
 import type { RecordValues } from '../types';
 import { apply_refusal, replace_record } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
+import { look_for_outcome } from './lost-run';
 import { validate_records } from './steps';
 
 /** Saves the records, calls a method of their model and shows what it answers. False when a step is refused. */
@@ -27,9 +27,10 @@ export async function run_method(
     const body = { ids: records.map(({ id }) => id), method_name, view_id: screen.id };
     const path = `/actions/method/${encodeURIComponent(method_name)}`;
     for (const record of records) record.note_sent(!!save);
-    const answer = tellNetworkFailure(screen.connection, await write(screen, 'POST', path, body));
+    const answer = await write(screen, 'POST', path, body);
     if (!answer) return false;
     if (answer.error) {
+      look_for_outcome(screen, answer);
       apply_refusal(records, answer);
       return false;
     }

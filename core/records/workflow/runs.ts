@@ -1,11 +1,11 @@
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
 import { write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
 import { save_with_parent } from '../action/embedded-rows';
+import { look_for_outcome } from '../action/lost-run';
 import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
@@ -31,7 +31,6 @@ export async function run_workflow(
     const body = run_body(screen, workflow_id, records, as_set);
     for (const record of records) record.note_sent(true);
     const answer = await write(screen, 'POST', `/workflow/${workflow_id}/run`, body);
-    tellNetworkFailure(screen.connection, answer);
     if (!answer) return false;
 
     const { body: result, waiting } = unwrap_waiting(answer);
@@ -42,6 +41,7 @@ export async function run_workflow(
       return undefined;
     }
     if (result?.error) {
+      look_for_outcome(screen, result);
       apply_refusal(records, result);
       return false;
     }

@@ -118,6 +118,16 @@ test('a list that knows of the step leaves the question to the form of the recor
   expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([1, 0]);
 });
 
+test('a step that was taken though its answer got lost is seen, and followed', async () => {
+  const screen = await open_sale(draft());
+  server.world.faults.add({ path: '*run_transition*', drop: 'after', times: 1 });
+  await press(screen, 'confirm');
+  await until(() => shown(screen).get_value('state') === 'checking', 'the new state');
+  await until(() => screen.is_record_locked(shown(screen).id), 'the lock');
+  server.world.workflows.settle();
+  await step_form(screen);
+});
+
 test('a form that can not be read is told of, and its step goes on waiting', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
