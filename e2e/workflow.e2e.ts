@@ -75,6 +75,24 @@ journey(
   },
 );
 
+journey('a step that asks a person waits while they type elsewhere', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'Sales and customers');
+  await button(page, 'Confirm').click();
+  await page.getByText(/Credit check is running/).waitFor();
+  await open_route(page, 'Parties');
+  await page.getByText('Bianchi Market').first().click();
+  await field(page, 'Notes').fill('Rings at noon');
+  const asked = page.waitForResponse(/view\/definition/);
+  server.world.workflows.settle();
+  await asked;
+  await page.keyboard.type('!');
+  expect(await field(page, 'Notes').inputValue()).toBe('Rings at noon!');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await open_sale(page);
+  await approval(page).getByLabel('Reason', { exact: true }).waitFor();
+});
+
 journey(
   'two people at the same sale: the second one hears that it has moved on',
   async ({ open, server }) => {

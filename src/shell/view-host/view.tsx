@@ -1,3 +1,4 @@
+import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import {
   type ComponentType,
@@ -80,13 +81,15 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
 export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
   const over_windows = useContext(OverWindowsContext);
+  const is_focused = useIsFocused();
   if (screen.load_failed) return <UnreadView retry={() => void screen.retry_load()} />;
   // In a dialog a form is as high as its fields.
   const fill =
     screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;
   if (screen.loadingFields) return <View style={fill} />;
   // A list's own forms may also stand in its place: those are not modal.
-  const dialogs = [...screen.modal_childs.screens.values()].filter(child => child.modal);
+  // One that comes while the person works elsewhere waits for them here: it would take what they type there.
+  const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];
   return (
     <View style={fill}>
       <Content {...props} />
