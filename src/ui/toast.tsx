@@ -58,9 +58,19 @@ function dismiss(toast: Toast) {
   runInAction(() => toasts.remove(toast));
 }
 
-/** What was said of one page says nothing on the next. */
+/** What was said in one session says nothing in the next. */
 export function clear_toasts() {
   runInAction(() => toasts.clear());
+}
+
+/** On another page old news is only in the way. What has just been done, or is still under way, goes along. */
+export function leave_toasts_behind() {
+  const old = toasts.filter(
+    ({ duration, shown }) => duration !== Number.POSITIVE_INFINITY && Date.now() - shown > settled,
+  );
+  runInAction(() => {
+    for (const toast of old) toasts.remove(toast);
+  });
 }
 
 /** Callers put a sign before the text; drawn from the icon font it looks the same on every device. */

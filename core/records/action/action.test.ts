@@ -239,13 +239,13 @@ test('a deletion counts only when the server did it', async () => {
   expect(stored(draft.id)).toBeUndefined();
 });
 
-test('a deletion whose answer was lost is done once it is asked for again', async () => {
+test('a deletion whose answer was lost is done all the same', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
   const { count, records } = list.data;
   server.world.faults.add({ path: '/data/delete', drop: 'after', times: 1 });
-  for (const _press of [1, 2]) await (list.delete_action as Action).executeDeleteRecord([draft]);
-  await until(() => !list.data.records.includes(draft), 'the record to leave the list');
+  expect(await (list.delete_action as Action).executeDeleteRecord([draft])).toBeTruthy();
+  expect([list.data.records.includes(draft), messages()]).toEqual([false, []]);
   expect([list.data.records.length, list.data.count]).toEqual([records.length - 1, count - 1]);
 });
 

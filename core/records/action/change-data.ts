@@ -1,16 +1,17 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Clause, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
-import { write } from '../../session/own-session';
+import { is_session_over, write } from '../../session/own-session';
 import { own } from '../by-name';
+import { read_rows_apart } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { dialog_parent, saved_parent } from '../parent';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { Record } from '../record/record';
-import type { RecordValues } from '../types';
+import type { RecordId, RecordValues } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import type { Action } from './action';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
@@ -96,6 +97,14 @@ export async function create_update(action: Action, given: readonly Record[]): P
   return saved as Record[];
 }
 
+/** By a deletion whose answer got lost, or by a colleague. Without an answer nobody knows. */
+async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boolean> {
+  if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return false;
+  const search: Clause[] = [['id', 'in', ids]];
+  const rows = await read_rows_apart(screen.data, search, { server_only: true }).catch(() => false as const);
+  return !!rows && !rows.length;
+}
+
 export async function delete_records(action: Action, records: readonly Record[]): Promise<Json> {
   const { screen } = action;
   // A row that looks new may be on the server by a save without an answer, and would come back.
@@ -105,8 +114,10 @@ export async function delete_records(action: Action, records: readonly Record[])
   let answer: Json = {};
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id });
-    tellNetworkFailure(screen.connection, answer);
-    if (!isRecord(answer) || answer.result !== null) {
+    const is_done = isRecord(answer) && answer.result === null;
+    if (!is_done && (await are_gone(screen, ids))) answer = { result: null };
+    else if (!is_done) {
+      tellNetworkFailure(screen.connection, answer);
       // Some may be gone already, by a colleague or by a deletion whose answer was lost.
       if (!screen.single_record && !failedAtNetwork(answer)) in_background(drop_deleted_rows(screen.data));
       return false;

@@ -7,7 +7,15 @@ import { StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { NavigationContext, NotificationContext, SessionContext, ThemeContext } from '../../../core';
 import { nativeChatFileHandler } from '../../chat/file-handler';
-import { Button, clear_toasts, EmptyState, ErrorState, LoadingIndicator, palette } from '../../ui';
+import {
+  Button,
+  clear_toasts,
+  EmptyState,
+  ErrorState,
+  LoadingIndicator,
+  leave_toasts_behind,
+  palette,
+} from '../../ui';
 import { ConfirmationDialogNative } from '../notices/dialog';
 import { SnackBarNative } from '../notices/snack';
 import { EmailAuth } from '../sign-in/email-auth';
@@ -135,7 +143,7 @@ export const Router = observer(({ navigationRef }: { navigationRef: NavigationRe
       <StatusBar barStyle="light-content" />
       <View style={{ height: insets.top, backgroundColor: theme.values.primary }} />
       <SafeAreaInsetsContext.Provider value={below_bar}>
-        <NavigationContainer ref={navigationRef}>
+        <NavigationContainer ref={navigationRef} onStateChange={leave_toasts_behind}>
           <Content />
         </NavigationContainer>
       </SafeAreaInsetsContext.Provider>
