@@ -49,6 +49,19 @@ journey(
   },
 );
 
+journey('who goes back during a slow save is not asked whether to save', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('In a hurry');
+  server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
+  await button(page, 'Save').click();
+  await button(page, 'Back to the list').click();
+  await page.getByText('S-0003 -').waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  expect(server.world.db.get('sale', 2)!.comment).toBe('In a hurry');
+});
+
 journey(
   'what was typed outlives a session that the server ends, but for nobody else',
   async ({ page, server }) => {

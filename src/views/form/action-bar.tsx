@@ -1,5 +1,7 @@
+import { useIsFocused } from '@react-navigation/native';
+import { when } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { StyleSheet, useWindowDimensions } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import { lacks_record } from '../../../core/records/group/loading';
@@ -34,7 +36,17 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     action => is_read && !action.floating_button && action.type !== 'delete_record',
   );
   const back = () => in_background(screen.back_to_list());
-  const leave = () => {
+  const is_focused = useRef(true);
+  is_focused.current = useIsFocused();
+  const leaves = useRef(false);
+  const leave = async () => {
+    // Who has just pressed "Save" need not be asked whether to save. A second press doesn't wait.
+    if (screen.processing && !leaves.current) {
+      leaves.current = true;
+      await when(() => !screen.processing);
+      leaves.current = false;
+      if (!is_focused.current) return;
+    }
     if (!has_edits(screen)) return back();
     ask_before_leaving(screen, back, () => give_up_edits(screen));
   };
@@ -54,7 +66,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           size={24}
           color="primary"
           label={translate('Back to the list')}
-          onPress={leave}
+          onPress={() => in_background(leave())}
         />
       ) : null}
       <RecordStepper screen={screen} />
