@@ -96,3 +96,12 @@ test('the phone shows cards, a wider window the grid', async () => {
   // The description that came from the server serves other screens too.
   expect(await connection.ensureRouteDefinition(10)).not.toHaveProperty('use_view_layout');
 });
+
+test('the sign-in page of a network is no number of records', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  await until(() => list.data.count, 'the count');
+  const { count } = list.data;
+  server.world.faults.add({ path: '/data/get', html: '<title>Hotel</title>', times: 1 });
+  await list.data.getRecordsCount();
+  expect(list.data.count).toBe(count);
+});

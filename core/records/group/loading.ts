@@ -226,9 +226,9 @@ export async function load_count(group: RecordGroup): Promise<void> {
   if (args) {
     try {
       const answer = await connection.dispatch('GET', '/data/get', args);
-      // The rows are there; the former count does until the next load.
-      if (answer === false) return;
-      count = answer || 0;
+      // The rows are there; the former count does until the next load. A network's sign-in page is none.
+      if (answer !== null && !Number.isSafeInteger(answer)) return;
+      count = answer ?? 0;
     } catch {
       return;
     }

@@ -1,3 +1,4 @@
+import { useIsFocused } from '@react-navigation/native';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
@@ -8,7 +9,15 @@ import { in_background } from '../../../core/session/background';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { DatePicker } from '../../host/date-picker';
 import { useTranslate } from '../../shell/translate';
-import { Calendar, FloatingButton, spacing, typography, useTokens, VirtualList } from '../../ui';
+import {
+  Calendar,
+  FloatingButton,
+  spacing,
+  typography,
+  useKeptClear,
+  useTokens,
+  VirtualList,
+} from '../../ui';
 import { day_of, same_day } from '../../ui/month';
 import { ListHeader } from '../list/list-header';
 import { FailedState, SkeletonList, StaleNotice } from '../list/placeholders';
@@ -78,19 +87,22 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const agenda = days.get(day_key(day)) ?? [];
   const start = moving && screen.get_start_date_value(moving);
 
+  const clear = useKeptClear(useIsFocused() && !side_by_side);
   const month = (
-    <Calendar
-      value={day}
-      lang={lang}
-      marks={shown => dots_of(days.get(day_key(shown)))}
-      onPick={choose}
-      onTurn={shown => choose(day_in(shown))}
-      texts={{
-        previous: translate('Previous month'),
-        next: translate('Next month'),
-        choose_year: translate('Choose month and year'),
-      }}
-    />
+    <View {...clear}>
+      <Calendar
+        value={day}
+        lang={lang}
+        marks={shown => dots_of(days.get(day_key(shown)))}
+        onPick={choose}
+        onTurn={shown => choose(day_in(shown))}
+        texts={{
+          previous: translate('Previous month'),
+          next: translate('Next month'),
+          choose_year: translate('Choose month and year'),
+        }}
+      />
+    </View>
   );
   const heading = (
     <View style={styles.heading}>
