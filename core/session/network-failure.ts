@@ -17,8 +17,8 @@ export function tellUncertain(connection: Connection): void {
 }
 
 /**
- * The same as `tellUnsent`, where the answer of a write says so. Equal messages share one snack, so every step of one operation
- * may call this. Answers the answer, for use in a chain.
+ * The same as `tellUnsent`, where the answer of a write says so. Equal messages share one snack, so every step of one
+ * operation may call this. Answers the answer, for use in a chain.
  */
 export function tellNetworkFailure<T>(connection: Connection, answer: T): T {
   if (failedAtNetwork(answer)) tellUnsent(connection);
