@@ -70,9 +70,11 @@ const tiles = async (board: BoardScreen) => {
   await until(() => board.widgets_loaded, 'the tiles');
   for (const { screen } of board.view_widgets) if (screen && !screen.load_failed) await settled(screen);
 };
+/** For rows: a list asks for their number afterwards. */
 const searches = (view_id: number) =>
   server.world.requests.filter(
-    ({ path, query }) => path === '/data/get' && query.includes(`view_id=${view_id}&`),
+    ({ path, query }) =>
+      path === '/data/get' && query.includes(`view_id=${view_id}&`) && !query.includes('count='),
   );
 
 async function add_board(id: number): Promise<BoardScreen> {
