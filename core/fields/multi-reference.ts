@@ -60,6 +60,8 @@ export class MultiReferenceField extends MultiLinkField {
       [this.data_name]: companions.length ? companions : null,
     });
   }
+  /** A name doesn't tell of which model it is. */
+  override async read_text(_text: string): Promise<Json> {}
   override async extend_value(): Promise<Json> {}
   override get_string_value(record: DataRecord): string {
     return this.picker_chips(record)

@@ -72,9 +72,11 @@ export class ReferenceField extends Field {
     return this.available_models;
   }
   async getRecords(record: DataRecord): Promise<Json[]> {
-    return this.available_records.length
+    const model = this.get_model(record);
+    // The list may be that of another record's model.
+    return this.available_records.length && this.wanted_model === model
       ? this.available_records
-      : this.loadRecords(record, this.get_model(record));
+      : this.loadRecords(record, model);
   }
   get_key_fields_values(_record?: DataRecord): string {
     return '';

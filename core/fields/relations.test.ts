@@ -160,10 +160,13 @@ test('several targets are kept as ids with their names beside them', async () =>
   expect(tags.get_domain(record)).toEqual({ current_search: [['id', 'in', []]], empty: true });
 });
 
-test('references to records of several models', () => {
-  const { record, field } = sketch([{ name: 'about', type: 'multi_reference' }], {
-    about: "['party,1', 'sale,2']",
-  });
+test('references to records of several models', async () => {
+  const { record, field } = sketch(
+    [{ name: 'about', type: 'multi_reference' }],
+    { about: "['party,1', 'sale,2']" },
+    {},
+    () => [option(5)],
+  );
   const about = field<MultiReferenceField>('about');
   expect(about.get_value(record)).toEqual([
     { model: 'party', id: 1 },
@@ -176,6 +179,20 @@ test('references to records of several models', () => {
   expect(about.get_domain(record)).toEqual({ custom_filter: [['OR', pair('party', 1), pair('sale', 2)]] });
   about.set_value([{ model: 'party', id: 1, rec_name: 'Ana' }, 'party,1', { id: 3 }], record);
   expect([record.get_value('about'), about.get_string_value(record)]).toEqual([['party,1'], 'Ana']);
+  // A pasted name must not take the references away.
+  expect(await about.read_text('Row 5')).toBeUndefined();
+});
+
+test('the records offered are those of the model that the record refers to', async () => {
+  const { record, field } = sketch([{ name: 'about', type: 'reference' }], {}, {}, path => [
+    option(path.includes('party') ? 4 : 7),
+  ]);
+  const about = field<ReferenceField>('about');
+  about.set_model({ id: 'party' }, record);
+  expect(await about.getRecords(record)).toEqual([option(4)]);
+  const other = new Record({ id: 2, about: 'sale,1' }, record.screen);
+  expect(await about.getRecords(other)).toEqual([option(7)]);
+  expect(await about.getRecords(record)).toEqual([option(4)]);
 });
 
 test('a reference takes a model first, then a record', async () => {
