@@ -107,6 +107,16 @@ test('a refused move is taken back; one whose answer was lost shows what the ser
   await until(() => start() === '2026-03-20 09:00:00');
 });
 
+test('an event that is moved on before a refusal goes back to where it was', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const event = calendar.get_record_by_id(id)!;
+  server.world.faults.add({ path: '*', drop: 'before' });
+  const moves = ['2026-03-20 09:00:00', '2026-03-21 09:00:00'].map(day => calendar.move_event(event, day));
+  expect(await Promise.all(moves)).toEqual([false, false]);
+  expect([event.get_value('start'), event._changed]).toEqual(['2026-03-12 09:00:00', {}]);
+});
+
 test('every request carries the range, with the filter in force', async () => {
   const calendar = await open_calendar(tasks);
   server.world.requests.length = 0;

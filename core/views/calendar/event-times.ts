@@ -4,6 +4,7 @@ import { is_temporal, moment, read_utc, type Temporal } from '../../expr/tempora
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
+import type { RecordValues } from '../../records/types';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { CalendarScreen } from './calendar';
@@ -79,6 +80,9 @@ export function range_domain(screen: CalendarScreen): Domain {
   ];
 }
 
+/** Where events stood that are being moved: one may be moved on before the server has answered. */
+const before_moves = new WeakMap<Record, RecordValues>();
+
 /** Gives an event a new start and a new shown end, at once; a refused change is taken back. */
 export async function update_times(
   screen: CalendarScreen,
@@ -92,8 +96,8 @@ export async function update_times(
   const record = screen._isRecord(event) ? event : screen.get_record_by_id(event.id as number);
   if (!record) return;
 
-  const former = { [first.name]: record.get_value(first.name), [last.name]: record.get_value(last.name) };
-  const [from, to] = [former[first.name], former[last.name]];
+  const [from, to] = [record.get_value(first.name), record.get_value(last.name)];
+  const former = before_moves.get(record) ?? { [first.name]: from, [last.name]: to };
   const has_no_length = from && to && moment_of(from).isSame(moment_of(to));
   const new_end = has_no_length && !is_resize ? start : storage_end(screen, start, end);
   record.set_values({
@@ -102,9 +106,11 @@ export async function update_times(
   });
   if (!save) return;
 
+  before_moves.set(record, former);
   let answer = await record.save(save);
   // A second move while the first one was being saved.
   while (succeeded(answer) && record.changed_since_sent().length) answer = await record.save(save);
+  before_moves.delete(record);
   if (succeeded(answer)) {
     in_background(screen.refresh_event(record.id));
     return;
