@@ -210,6 +210,19 @@ test('background tasks are followed to their end', async () => {
   expect(manager.background_tasks).toEqual([]);
 });
 
+test('background tasks of one person are not asked for as the next one', async () => {
+  await manager.submit('in the background');
+  await until(() => manager.background_tasks.length);
+  const watcher = manager._bg_watcher!;
+  const { token } = connection;
+  const before = asked('/background-tasks');
+  connection.token = 'of somebody else';
+  await until(() => !watcher.running);
+  await new Promise(resolve => setTimeout(resolve, 50));
+  connection.token = token;
+  expect([asked('/background-tasks'), watcher.running]).toEqual([before, false]);
+});
+
 test('team, level and plan mode go into the session and follow it', async () => {
   expect(manager.selected_team?.name).toBe('Quick');
   await manager.set_session_team(2);
@@ -226,6 +239,20 @@ test('team, level and plan mode go into the session and follow it', async () => 
   expect(manager.selected_plan_mode).toBe(false);
   await idle();
   expect(last().content).toContain('Done');
+});
+
+test('of two settings changed at once both stay, and a refused one goes back', async () => {
+  await manager.submit('now');
+  const chosen = () => [manager.selected_team?.id, manager.selected_plan_mode];
+  const change = { path: '/ai/sessions/*', method: 'PATCH', times: 1 };
+  server.world.faults.add({ ...change, delay: 60 });
+  await Promise.all([manager.set_session_team(2), manager.set_session_plan_mode(true)]);
+  expect(chosen()).toEqual([2, true]);
+  await manager.start_session();
+  expect(chosen()).toEqual([2, true]);
+  server.world.faults.add({ ...change, status: 500 });
+  await Promise.all([manager.set_session_team(1), manager.set_session_plan_mode(false)]);
+  expect(chosen()).toEqual([2, false]);
 });
 
 test('an action of the agent is done once, and only said to be done when it was', async () => {

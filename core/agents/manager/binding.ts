@@ -76,6 +76,7 @@ export function leave(manager: AgentManager) {
   manager._run_in_flight = false;
   manager._chosen_session = null;
   manager._creation = undefined;
+  manager._last_change = undefined;
   manager.loading_session = false;
   manager.load_failed = false;
   manager.entries = [];

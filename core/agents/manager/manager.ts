@@ -85,7 +85,8 @@ export class AgentManager extends Conversation implements ChatController {
   _departures = 0;
   /** Where the polls of the session had come to. */
   _cursor: string | null = null;
-  readonly _changes = latestOnly();
+  /** The settings of the session are written one after another. */
+  _last_change: Promise<void> | undefined;
   _run_in_flight = false;
   _run_abort: AbortController | null = null;
   /** The run whose answer was lost last. */

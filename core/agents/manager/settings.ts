@@ -38,15 +38,36 @@ export function sync_selected_team(manager: AgentManager) {
   select_team(manager, find_team(manager, id) ?? own, effort_level);
 }
 
-/** Writes one setting to the session. The newest answer counts; the run's own status comes with its events. */
+/**
+ * Writes one setting to the session, after those that are on their way: each answer tells them all. The choices then
+ * follow what the session has.
+ */
 export async function change_session(manager: AgentManager, changes: Json): Promise<void> {
   const uuid = manager.session_uuid;
   if (!uuid) return;
-  const is_latest = manager._changes();
+  const change = write_change(manager, uuid, changes, manager._last_change);
+  manager._last_change = change;
+  await change;
+  // A later choice is still on its way, or another session is open.
+  if (manager._last_change !== change) return;
+  runInAction(() => {
+    manager._sync_selected_team();
+    manager._sync_selected_target_role();
+  });
+}
+
+async function write_change(
+  manager: AgentManager,
+  uuid: string,
+  changes: Json,
+  former?: Promise<void>,
+): Promise<void> {
+  await former?.catch(() => {});
   const status_changes = manager._status_changes;
   const answer = await write(manager.connection, 'PATCH', path_of(uuid), changes, is_session);
   const session: AgentSessionRecord = tellNetworkFailure(manager.connection, answer);
-  if (!is_session(answer) || !is_latest() || manager.session_uuid !== uuid) return;
+  if (!is_session(answer) || manager.session_uuid !== uuid) return;
+  // The run's own status comes with its events.
   const { runtime_status } = status_changes === manager._status_changes ? session : manager.session_metadata!;
   manager.set_session_metadata({ ...session, runtime_status });
 }
@@ -54,17 +75,13 @@ export async function change_session(manager: AgentManager, changes: Json): Prom
 export async function set_session_team(manager: AgentManager, id: number | null): Promise<void> {
   const team = find_team(manager, id);
   runInAction(() => select_team(manager, team));
-  if (!manager.session_uuid) return;
   await change_session(manager, { team_config_id: team?.id ?? null });
-  manager._sync_selected_team();
 }
 
 export async function set_session_level(manager: AgentManager, level: string): Promise<void> {
   if (!manager.selected_team) return;
   manager.set_selected_level(level);
-  if (!manager.session_uuid) return;
   await change_session(manager, { effort_level: level });
-  manager._sync_selected_team();
 }
 
 export async function load_target_roles(manager: AgentManager): Promise<readonly TargetRole[]> {
@@ -81,7 +98,5 @@ export async function load_target_roles(manager: AgentManager): Promise<readonly
 
 export async function set_session_target_role(manager: AgentManager, id: number | null): Promise<void> {
   manager.set_selected_target_role(manager.available_target_roles.find(role => sameId(role.id, id)));
-  if (!manager.session_uuid) return;
   await change_session(manager, { target_role_id: id });
-  manager._sync_selected_target_role();
 }

@@ -24,8 +24,9 @@ export function start_background_watcher(manager: AgentManager) {
     ...manager.clock,
     fetchTasks: async () => {
       // Another session must not go on with the questions of this one.
-      if (manager.connection.token !== token) manager._stop_background_watcher();
-      return manager._fetch_background_tasks();
+      if (manager.connection.token === token) return manager._fetch_background_tasks();
+      manager._stop_background_watcher();
+      return null;
     },
     onTasks: tasks => manager.set_background_tasks(tasks),
     onSessionRunning: () =>
