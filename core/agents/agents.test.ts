@@ -51,6 +51,17 @@ test('a prompt makes the session, is followed while the agent works, and ends', 
   expect(again.loading).toBe(false);
 });
 
+test('a prompt whose session is still being made does not run in the name of the next person', async () => {
+  server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 300, times: 1 });
+  const sent = manager.submit('hello');
+  await until(() => asked('/ai/sessions', 'POST'));
+  connection.logout();
+  await until(() => connection.status === false);
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  expect(await sent).toEqual({ refused: true });
+  expect(runs()).toBe(0);
+});
+
 test('a question is answered once, and a plan approved', async () => {
   await manager.submit('ask me');
   await until(() => manager.awaiting_human);

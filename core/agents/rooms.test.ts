@@ -57,6 +57,18 @@ test('two people talk; each message arrives once and in order, whatever gets los
   ]);
 });
 
+test('messages that still wait when a person signs out are not sent by the next one', async () => {
+  server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
+  for (const text of ['one', 'two', 'three']) await ana.send(text);
+  connection.logout();
+  await until(() => connection.status === false);
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  server.world.faults.clear();
+  const before = posts().length;
+  await until(() => ana.entries.slice(1).every(({ delivery }) => delivery === 'failed'), 'the queue to end');
+  expect(posts()).toHaveLength(before);
+});
+
 test('what others wrote just before an own message is not skipped', async () => {
   await both([]);
   server.world.faults.add({ path: '*/messages', method: 'GET', delay: 150, times: 2 });

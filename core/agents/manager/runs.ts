@@ -32,7 +32,10 @@ export async function get_agent_response(
   input?: RunPrompt | string | null,
 ): Promise<Json> {
   const prompt = read_prompt(input);
-  if (!(await is_ready(manager))) return refusal;
+  const { token } = manager.connection;
+  // What one person wrote must not go out under the name of the next.
+  const is_over = () => manager.connection.token !== token;
+  if (!(await is_ready(manager)) || is_over()) return refusal;
   const id = manager._unsent.take(prompt) ?? client_id('umsg');
   const run = new AbortController();
   manager._closed = false;
@@ -48,7 +51,7 @@ export async function get_agent_response(
   let answer: Json = false;
   try {
     const uuid = await session_for_run(manager);
-    if (!uuid) {
+    if (!uuid || is_over()) {
       withdraw_prompt(manager, id);
       answer = refusal;
     } else answer = await send(manager, run, uuid, id, prompt);

@@ -321,8 +321,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
   async send(text: string, { mentions = null, attachment_ids }: SendOptions = {}): Promise<Json> {
     const content = text.trim();
     if (!content) return undefined;
+    const { token } = this.connection;
     const room = await this.room_for_message();
-    if (!room) return { refused: true };
+    if (!room || this.connection.token !== token) return { refused: true };
     const id = client_id('cmsg');
     const now = new Date().toISOString();
     // The newest message stands last, also on a phone whose clock is behind.

@@ -45,6 +45,7 @@ export class Outbox {
   /** Answers as soon as the first try is over, or at once behind a message that still waits for the network. */
   send(message: Outgoing): Promise<Json> {
     const { room } = message;
+    const { token } = this.manager.connection;
     this.show(message, undefined);
     return new Promise(resolve => {
       const before = this.queues.get(room);
@@ -52,7 +53,7 @@ export class Outbox {
         this.show(message, 'waiting');
         resolve({ error: 'retry' });
       }
-      const work = Promise.resolve(before).then(() => this.deliver(message, resolve));
+      const work = Promise.resolve(before).then(() => this.deliver(message, token, resolve));
       const queue = work.finally(() => {
         if (this.queues.get(room) === queue) this.queues.delete(room);
       });
@@ -66,16 +67,15 @@ export class Outbox {
     if (this.manager.active_session_uuid === message.room) this.manager.merge_messages([message.entry]);
   }
 
-  private async deliver(message: Outgoing, resolve: (answer: Json) => void): Promise<void> {
+  private async deliver(message: Outgoing, token: string, resolve: (answer: Json) => void): Promise<void> {
     const { connection, clock } = this.manager;
-    const { token } = connection;
-    let answer = await this.post(message);
+    let answer = await this.post(message, token);
     for (let delay = 2000; failedAtNetwork(answer); delay = Math.min(delay * 2, 30_000)) {
       const since = message.since ? { since: message.since } : {};
       const room = await ask(connection, path_of(message.room), since, is_messages);
       const found = room && room.messages.find(each => each?.id === message.entry.id);
       if (found) answer = found;
-      else if (room) answer = await this.post(message);
+      else if (room) answer = await this.post(message, token);
       if (!failedAtNetwork(answer)) break;
       if (message.entry.delivery !== 'waiting') tellUnreachable(connection);
       this.show(message, 'waiting');
@@ -88,8 +88,10 @@ export class Outbox {
     resolve(answer);
   }
 
-  private async post({ room, body }: Outgoing): Promise<Json> {
+  /** Only in the session in which it was written: the next person must not seem to have said it. */
+  private async post({ room, body }: Outgoing, token: string): Promise<Json> {
     const { manager } = this;
+    if (manager.connection.token !== token) return false;
     manager._posting(1);
     try {
       return await write(manager.connection, 'POST', path_of(room), { ...body }, is_message, patience);
