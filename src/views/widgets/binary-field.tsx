@@ -113,6 +113,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
 
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
-  way: { minHeight: 36 },
+  // Up into the line of the label, whose right end is free here.
+  way: { height: 44, marginTop: -22 },
   label: { flex: 1, fontWeight: '500' },
 });

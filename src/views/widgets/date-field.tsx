@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, Text, useWindowDimensions } from 'react-native';
+import { Pressable, StyleSheet, Text } from 'react-native';
 import type { DateField as DateModel } from '../../../core/fields/date';
 import type { Locale } from '../../../core/session/locale';
 import { DatePicker } from '../../host/date-picker';
@@ -11,6 +11,9 @@ import type { WidgetProps } from './types';
 
 /** Where the month comes first in a date, the week begins on Sunday. */
 const week_start = (locale: Locale | undefined) => (/^%m/.test(locale?.date_format ?? '') ? 0 : 1);
+
+/** In points, for a day without its time. */
+const least_with_sign = 116;
 
 /** Shows a date, or a date with its time, as the user writes them; a press picks another one. */
 export const DateField = observer((props: WidgetProps) => {
@@ -39,8 +42,8 @@ export const DateField = observer((props: WidgetProps) => {
   }, [has_focus, readonly]);
 
   const text = field.get_string_value(record);
-  // With large text on a phone, half a row has room for the day or for its sign.
-  const is_narrow = useWindowDimensions().width < 320;
+  // In half a row of a phone there is room for the day or for its sign.
+  const [is_narrow, set_narrow] = useState(false);
   const show = () => {
     field.set_focus(true);
     set_open(true);
@@ -56,6 +59,7 @@ export const DateField = observer((props: WidgetProps) => {
         aria-required={!!state_attrs.required}
         disabled={readonly}
         onPress={show}
+        onLayout={({ nativeEvent }) => set_narrow(nativeEvent.layout.width < least_with_sign)}
         {...(readonly ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
         style={({ pressed }) => [
           styles.row,
@@ -68,6 +72,7 @@ export const DateField = observer((props: WidgetProps) => {
           style={[
             typography.body,
             styles.text,
+            is_narrow && styles.whole,
             { color: text ? colors.text.primary : colors.text.placeholder },
             style,
           ]}
@@ -104,4 +109,5 @@ export const DateField = observer((props: WidgetProps) => {
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: 'row', alignItems: 'center', minHeight: 32, borderRadius: radii.sm },
   text: { flex: 1, fontWeight: '500' },
+  whole: { fontSize: 14 },
 });

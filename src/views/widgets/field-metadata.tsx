@@ -5,7 +5,7 @@ import type { Record as DataRecord } from '../../../core/records/record/record';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, radii, spacing, useTokens } from '../../ui';
 import { FieldResources } from './field-resources';
-import { beside_label, Tooltip } from './tooltip';
+import { Tooltip } from './tooltip';
 
 interface Props {
   field: Field;
@@ -25,7 +25,6 @@ export const ContextMenuButton = observer(
         name="more-vert"
         size={20}
         color="muted"
-        containerStyle={beside_label}
         label={`${translate('More')}: ${field.description}`}
         onPress={() => field.open_context_menu(field, record)}
       />
@@ -33,7 +32,7 @@ export const ContextMenuButton = observer(
   },
 );
 
-/** Beside a field's label: its files, its comments, its help and its menu. Only where the view keeps them. */
+/** Beside a field: its files, its comments, its help and its menu. Only where the view keeps them. */
 export const FieldMetadataIndicators = observer((props: Props) => {
   if (!is_enabled(props.field)) return null;
   return <Indicators {...props} />;
@@ -52,7 +51,6 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           name="attachment"
           size={20}
           color="primary"
-          containerStyle={[beside_label, styles.narrow]}
           label={about('Attachments')}
           onPress={() => field.open_attachments(record)}
         />
@@ -62,7 +60,6 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           name="speaker-notes"
           size={20}
           color="primary"
-          containerStyle={[beside_label, styles.narrow]}
           label={about('Comments')}
           onPress={() => field.open_notes(record)}
         />
@@ -88,7 +85,14 @@ export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: P
 });
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', flexShrink: 0, alignItems: 'center', marginRight: -spacing.md },
-  narrow: { minWidth: 32 },
+  // As high as a field of one line: each glyph has room for a finger, and the value keeps its own.
+  row: {
+    flexDirection: 'row',
+    flexShrink: 0,
+    alignItems: 'center',
+    height: 58,
+    marginTop: -spacing.xs,
+    marginRight: -spacing.md,
+  },
   own_ground: { borderRadius: radii.md },
 });

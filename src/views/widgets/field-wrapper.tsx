@@ -63,45 +63,48 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
         { height, borderColor: border, backgroundColor: background },
       ]}
     >
-      <View style={styles.row}>
-        {/* A tap on the label means the field; screen readers find the input itself. */}
-        <Pressable
-          aria-hidden
-          tabIndex={-1}
-          disabled={!!readonly}
-          style={styles.words}
-          onPress={() => field.set_focus?.(true)}
-        >
-          {noLabel ? null : (
-            <Text numberOfLines={1} style={[typography.labelSmall, styles.label, { color: label }]}>
-              {field.description}
-            </Text>
-          )}
-          {required ? (
-            <Text aria-label="required" style={[typography.labelSmall, { color: error.border }]}>
-              {' *'}
-            </Text>
-          ) : null}
-          {has_error ? (
-            <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
-          ) : null}
-          {/* The notice is soon gone; what the server has against a value stays beside it. */}
-          {typeof fault === 'string' && fault !== 'required' ? (
-            <Text numberOfLines={1} style={[typography.labelSmall, styles.fault, { color: error.fg }]}>
-              {fault}
-            </Text>
-          ) : null}
-        </Pressable>
-        {'layout_screen' in field && !props.no_menu ? (
-          <FieldMetadataIndicators
-            field={field as unknown as Field}
-            record={record as DataRecord}
-            show_tooltip={props.show_tooltip}
-            show_resources={props.show_resources}
-          />
-        ) : null}
+      {/* Before the value for the keyboard, beside it for the eye. */}
+      {'layout_screen' in field && !props.no_menu ? (
+        <FieldMetadataIndicators
+          field={field as unknown as Field}
+          record={record as DataRecord}
+          show_tooltip={props.show_tooltip}
+          show_resources={props.show_resources}
+        />
+      ) : null}
+      <View style={styles.main}>
+        <View style={styles.row}>
+          {/* A tap on the label means the field; screen readers find the input itself. */}
+          <Pressable
+            aria-hidden
+            tabIndex={-1}
+            disabled={!!readonly}
+            style={styles.words}
+            onPress={() => field.set_focus?.(true)}
+          >
+            {noLabel ? null : (
+              <Text numberOfLines={1} style={[typography.labelSmall, styles.label, { color: label }]}>
+                {field.description}
+              </Text>
+            )}
+            {required ? (
+              <Text aria-label="required" style={[typography.labelSmall, { color: error.border }]}>
+                {' *'}
+              </Text>
+            ) : null}
+            {has_error ? (
+              <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
+            ) : null}
+            {/* The notice is soon gone; what the server has against a value stays beside it. */}
+            {typeof fault === 'string' && fault !== 'required' ? (
+              <Text numberOfLines={1} style={[typography.labelSmall, styles.fault, { color: error.fg }]}>
+                {fault}
+              </Text>
+            ) : null}
+          </Pressable>
+        </View>
+        <View style={height ? styles.body : undefined}>{children}</View>
       </View>
-      <View style={height ? styles.body : undefined}>{children}</View>
     </View>
   );
 });
@@ -109,6 +112,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
 const styles = StyleSheet.create({
   frame: {
     width: '100%',
+    flexDirection: 'row-reverse',
     minHeight: usual_height,
     borderWidth: 1,
     borderRadius: radii.md,
@@ -116,6 +120,7 @@ const styles = StyleSheet.create({
     paddingTop: spacing.xs,
     overflow: 'hidden',
   },
+  main: { flex: 1 },
   row: { flexDirection: 'row', alignItems: 'center', minHeight: 18 },
   words: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   label: { flexShrink: 1 },
