@@ -3,6 +3,7 @@ import type { Json } from '../expr/types';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import type { FormScreen } from './form';
+import { reload_field_childs } from './screen/reload';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
 
@@ -116,6 +117,13 @@ test('child rows are saved before a refresh, and stay when others reload', async
   await choose('Save & refresh');
   expect(server.world.db.get('sale.line', line.id)!.quantity).toBe(quantity + 1);
   expect(form.is_dirty).toBe(false);
+});
+
+test('discarding reads a list again whatever its name is', async () => {
+  const list = { name: 'constructor', return_to_list() {}, reload: vi.fn(async () => {}) };
+  const data = { o2m_fields: [list], display_view_fields: [] };
+  await reload_field_childs({ active_record: { id: 1 }, data } as Json, undefined, true);
+  expect(list.reload).toHaveBeenCalledOnce();
 });
 
 test('a report reaches the host, and a failed one says so', async () => {

@@ -170,7 +170,10 @@ class HumanInputForm {
     return this.modal.group.screens.get(this.modal.id) === this.modal;
   }
   private post(operation: 'submit' | 'cancel', body: Json): Promise<Json> {
-    return write(this.screen, 'POST', step_path(this.step.pending_token, operation), body);
+    const path = step_path(this.step.pending_token, operation);
+    // Anything but an object is no answer to what was typed.
+    const options = operation === 'submit' ? { fits: isRecord } : undefined;
+    return write(this.screen, 'POST', path, body, false, false, options);
   }
 }
 

@@ -168,6 +168,19 @@ test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
   },
 );
 
+test('an answer that is none leaves the form of a step open', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  shown(form).set_value('reason', 'A good customer');
+  server.world.faults.add({ path: '/workflow/human_input/*', body: null, times: 1 });
+  const [approve] = form.workflow ? form.workflow.buttons : [];
+  await (approve!.custom_action as Json).execute([]);
+  expect([screen.current_modals, shown(form).get_value('reason')]).toEqual([[form], 'A good customer']);
+  expect(snackTexts(connection).join()).toContain("Can't reach the server");
+});
+
 test('a failed step tells why, and what was typed meanwhile stays', async () => {
   const id = draft(false);
   const screen = await open_sale(id);

@@ -102,7 +102,7 @@ export async function reload_field_childs(screen: Screen, skip: Json, discard = 
   for (const field of screen.data.o2m_fields) {
     // What was typed into the open form of a row is discarded too.
     if (discard) field.return_to_list();
-    if (field !== skip && !(field.name in edited)) in_background(field.reload(record));
+    if (field !== skip && !Object.hasOwn(edited, field.name)) in_background(field.reload(record));
   }
   for (const field of screen.data.display_view_fields as Json[]) {
     const widget = field.field_widget || field;

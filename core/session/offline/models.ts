@@ -169,7 +169,7 @@ export class Model {
     const docs = copies.filter(compile(wanted)).sort((a, b) => place(a) - place(b) || b.id - a.id);
     if (!fields) return { docs };
     const picked = (copy: Document) =>
-      Object.fromEntries(fields.filter(name => name in copy).map(name => [name, copy[name]]));
+      Object.fromEntries(fields.filter(name => Object.hasOwn(copy, name)).map(name => [name, copy[name]]));
     return { docs: docs.map(picked) };
   }
 

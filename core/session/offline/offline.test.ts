@@ -345,10 +345,12 @@ test('lists offline are those that the server gives', async () => {
 
   expect(await read(['quantity', 'child_of', 3])).toBe(false);
   expect(await read(['nowhere', '=', 3])).toBe(false);
+  expect(await read(['constructor', '=', 3])).toBe(false);
   expect(await get({ search: [], custom_filter: "[['date','<','today']]" })).toBe(false);
   expect(snackTexts(phone.connection)).toEqual([
     'You are offline: "child_of" can\'t be used in a search now.',
     'You are offline: "nowhere" can\'t be used in a search now.',
+    'You are offline: "constructor" can\'t be used in a search now.',
     'You are offline: "today" can\'t be used in a search now.',
   ]);
 });

@@ -74,7 +74,7 @@ export function listed(found: readonly RecordValues[], args: Json, type_of: (nam
   // The rows of an opened group come whole: the page counts the groups, not what is in them.
   const page = opened < 0 ? args : {};
   if (!grouping) return page_of(rows, page).map(as_row);
-  if (found.length && !found.some(row => grouping in row)) throw not_searchable(grouping);
+  if (found.length && !found.some(row => Object.hasOwn(row, grouping))) throw not_searchable(grouping);
   const scope = JSON.stringify(opened < 0 ? [] : args.search);
   return page_of(groups(rows, grouping, type_of(grouping), scope), page);
 }
@@ -83,7 +83,7 @@ function groups(rows: readonly RecordValues[], name: string, type: Json, scope: 
   const dated = type === 'date' || type === 'datetime';
   const found = new Map<string, RecordValues>();
   for (const row of rows) {
-    const value = is_empty(row[name]) ? null : row[name];
+    const value = Object.hasOwn(row, name) && !is_empty(row[name]) ? row[name] : null;
     const month = dated && value ? String(value).slice(0, 7) : undefined;
     const key = month ?? JSON.stringify(value);
     const known = found.get(key);

@@ -145,7 +145,7 @@ export function shown(values: RecordValues, path: string): Json {
 
 /** Through a relation, a path reads the linked record that came along. */
 export function read_path(values: RecordValues, path: string): Json {
-  if (path in values) return values[path];
+  if (Object.hasOwn(values, path)) return values[path];
   const dot = path.indexOf('.');
   if (dot < 0) return undefined;
   const linked = values[`${path.slice(0, dot)}.`];
@@ -156,7 +156,7 @@ export function read_path(values: RecordValues, path: string): Json {
 
 /** A linked record that is missing everywhere tells nothing about its members. */
 export function has_path(values: RecordValues, path: string): boolean {
-  return path in values || read_path(values, path) !== undefined;
+  return Object.hasOwn(values, path) || read_path(values, path) !== undefined;
 }
 
 export function compile(selector: Selector): Test {
