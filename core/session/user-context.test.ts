@@ -113,6 +113,19 @@ test('a workspace is switched once, and a failed switch is taken back', async ()
   ]);
 });
 
+test('a change that still waits when a person signs out is not made for the next one', async () => {
+  const { connection, context } = await sign_in();
+  const before = posts();
+  server.world.faults.add({ path: '/user/context/update', delay: 400, times: 1 });
+  const changes = [{ company: 2 }, { company: 1 }].map(values => context.updateUserContext(values));
+  await vi.waitFor(() => expect(posts()).toBe(before + 1));
+  connection.logout();
+  await vi.waitFor(() => expect(connection.status).toBe(false));
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  await Promise.all(changes);
+  expect(posts()).toBe(before + 1);
+});
+
 test('signing out during a change leaves nothing behind', async () => {
   const { connection, context, form } = await sign_in();
   server.world.faults.add({ path: '/user/context/update', delay: 50 });

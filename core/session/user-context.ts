@@ -207,7 +207,8 @@ export class UserContext {
   async updateUserContext(values: UserContextValues, reload_view = false): Promise<void> {
     this.updates_waiting++;
     if (!this.connection.loading) this.connection.toogleLoading();
-    const update = this.updates.then(() => this.post_update(values, reload_view));
+    const { token } = this.connection;
+    const update = this.updates.then(() => this.post_update(values, reload_view, token));
     this.updates = update.catch(() => undefined);
     try {
       await update;
@@ -217,9 +218,10 @@ export class UserContext {
     }
   }
 
-  private async post_update(values: UserContextValues, reload_view: boolean) {
+  private async post_update(values: UserContextValues, reload_view: boolean, token: string) {
     const { connection } = this;
-    const { token } = connection;
+    // One that waited for another must not change the context of the next person.
+    if (connection.token !== token) return;
     const body = { environment: environment(), values };
     const answer = await connection.dispatch('POST', '/user/context/update', body);
     if (connection.token !== token) return;
