@@ -4,6 +4,7 @@ import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { write } from '../../session/own-session';
 import type { ScreenGroup } from '../../session/screen-group';
 import { CodeEditorScreen } from '../code/code-editor';
 import { make_preview } from '../custom-view/preview';
@@ -234,7 +235,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
       else {
         show({ running: true, loading: true, runResult: null } as Partial<this>);
         const body = { sample: 20, ...this._previewQueries() };
-        const answer = await this.connection.dispatch('POST', `/view_handler/computed/${id}/run`, body);
+        const answer = await write(this, 'POST', `/view_handler/computed/${id}/run`, body);
         result = isRecord(answer) ? answer : fail('Request failed');
       }
     } catch (error) {

@@ -2,6 +2,7 @@ import type { Clause, Json } from '../../expr/types';
 import { find_sent, search_for_sent } from '../../records/record/lost-creation';
 import type { Record } from '../../records/record/record';
 import { failedAtNetwork, isRecord } from '../../session/answers';
+import { write } from '../../session/own-session';
 import { link_id } from '../files/package';
 import { message_of } from '../tasks';
 import type { ComputedViewEditorScreen } from './computed-view-editor';
@@ -55,7 +56,7 @@ async function post(editor: ComputedViewEditorScreen, record: Record): Promise<n
   };
   record.note_sent();
   const body = { values: { '-1': values } };
-  const answer = await editor.connection.dispatch('POST', '/view_handler/wizards/new_computed_view', body);
+  const answer = await write(editor, 'POST', '/view_handler/wizards/new_computed_view', body);
   if (failedAtNetwork(answer)) unanswered.set(record, search_for_sent(record, values));
   const view = isRecord(answer) && !answer.error ? (answer['-1'] ?? Object.values(answer)[0]) : undefined;
   if (view?.id) return view.id;
