@@ -17,6 +17,22 @@ export interface CaptureButtonProps {
   style?: StyleProp<ViewStyle>;
 }
 
+/** In ms: how long the first picture may take after a camera has said that it is ready, or was changed. */
+const patience = 3000;
+
+async function take_picture(camera: CaptureButtonProps['camera']) {
+  const until = Date.now() + patience;
+  for (;;) {
+    try {
+      return await camera.current?.takePictureAsync({ quality: 0.9, exif: false, imageType: 'jpg' });
+    } catch (error) {
+      const is_early = (error as { code?: string }).code === 'ERR_CAMERA_NOT_READY';
+      if (!is_early || Date.now() > until) throw error;
+      await new Promise(resolve => setTimeout(resolve, 50));
+    }
+  }
+}
+
 /** The shutter. */
 export function CaptureButton({ camera, onMediaCaptured, enabled, style }: CaptureButtonProps) {
   const translate = useTranslate();
@@ -27,7 +43,7 @@ export function CaptureButton({ camera, onMediaCaptured, enabled, style }: Captu
     busy.current = true;
     try {
       if (!camera.current) throw new Error('Camera ref is null!');
-      const taken = await camera.current.takePictureAsync({ quality: 0.9, exif: false, imageType: 'jpg' });
+      const taken = await take_picture(camera);
       if (!taken?.uri) throw new Error('The camera gave no photo');
       onMediaCaptured({ path: taken.uri }, 'photo');
     } catch (error) {
