@@ -85,14 +85,6 @@ export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: P
 });
 
 const styles = StyleSheet.create({
-  // As high as a field of one line: each glyph has room for a finger, and the value keeps its own.
-  row: {
-    flexDirection: 'row',
-    flexShrink: 0,
-    alignItems: 'center',
-    height: 58,
-    marginTop: -spacing.xs,
-    marginRight: -spacing.md,
-  },
+  row: { flexDirection: 'row', flexShrink: 0, alignItems: 'center', marginRight: -spacing.md },
   own_ground: { borderRadius: radii.md },
 });

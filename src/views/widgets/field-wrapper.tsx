@@ -65,12 +65,14 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
     >
       {/* Before the value for the keyboard, beside it for the eye. */}
       {'layout_screen' in field && !props.no_menu ? (
-        <FieldMetadataIndicators
-          field={field as unknown as Field}
-          record={record as DataRecord}
-          show_tooltip={props.show_tooltip}
-          show_resources={props.show_resources}
-        />
+        <View style={styles.side}>
+          <FieldMetadataIndicators
+            field={field as unknown as Field}
+            record={record as DataRecord}
+            show_tooltip={props.show_tooltip}
+            show_resources={props.show_resources}
+          />
+        </View>
       ) : null}
       <View style={styles.main}>
         <View style={styles.row}>
@@ -121,6 +123,8 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
   },
   main: { flex: 1 },
+  // As high as a field of one line: each glyph has room for a finger, and the value keeps its own.
+  side: { height: usual_height - 2, marginTop: -spacing.xs, justifyContent: 'center' },
   row: { flexDirection: 'row', alignItems: 'center', minHeight: 18 },
   words: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   label: { flexShrink: 1 },
