@@ -1,10 +1,8 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
 import type { Json } from '../../expr/types';
-import { FormScreen } from '../../screens/form';
-import type { SaveOptions } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { Creation } from '../creation';
-import { Tasks } from '../tasks';
+import { DraftEditorScreen } from '../draft-editor';
 import * as edits from './edits';
 import * as panes from './panes';
 import {
@@ -50,7 +48,7 @@ export interface ViewPickerState {
 }
 
 /** What one role may see and open. Everything is a draft until it is saved as a whole. */
-export class RoleEditorScreen extends FormScreen {
+export class RoleEditorScreen extends DraftEditorScreen {
   // The draft. Lists and objects are replaced, never changed in place.
   @observableRef accessor role: Role | null = null;
   @observableRef accessor roleDraft: { [name: string]: Json } = {};
@@ -60,18 +58,11 @@ export class RoleEditorScreen extends FormScreen {
   @observableRef accessor deleted: readonly NodeId[] = [];
   @observableRef accessor grants: readonly { view: Json }[] = [];
   @observableRef accessor revokes: readonly number[] = [];
-  @observable accessor changes = 0;
   @observable accessor selectedId: NodeId | null = null;
   @observableRef accessor collapsed: Collapsed = {};
   @observable accessor addTarget: NodeId | null = null;
-  @observable accessor loading = false;
-  @observable accessor saving = false;
-  @observable accessor loadError: string | null = null;
   /** What the server had when it was last read. */
   stored: saving.RoleEditorPayload | null = null;
-  /** The answer of the last save got lost. */
-  save_lost = false;
-  readonly tasks = new Tasks();
 
   // A new role
   @observableRef accessor newRole: { name: string; group: Json } = { name: '', group: '' };
@@ -112,9 +103,6 @@ export class RoleEditorScreen extends FormScreen {
     this.tasks.forget();
   }
 
-  @computed get dirty(): boolean {
-    return this.changes > 0;
-  }
   @computed get busy(): boolean {
     return this.saving || this.loading;
   }
@@ -145,20 +133,6 @@ export class RoleEditorScreen extends FormScreen {
     return roleTree.menuNotes(this.menu);
   }
 
-  // What other screens and the host ask before they leave or reload
-  override get is_dirty(): boolean {
-    return this.dirty || this.has_pending_changes();
-  }
-  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
-    return (!this.dirty || (await this.save())) && super.save_active_record(options);
-  }
-  override discard_changes(): Promise<void> {
-    return this.discard();
-  }
-
-  _snack(message: string, level = 'info'): void {
-    this.notifications.addSnack({ message, level, persistant: false });
-  }
   _touch(): void {
     this.changes++;
   }

@@ -1,10 +1,8 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
 import type { Json } from '../../expr/types';
-import { FormScreen } from '../../screens/form';
-import type { SaveOptions } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { Creation } from '../creation';
-import { Tasks } from '../tasks';
+import { DraftEditorScreen } from '../draft-editor';
 import { explain, type TeamPreviewRow } from './explanation';
 import * as saving from './saving';
 import type { Level, TeamAgent, TeamConfig, TeamLine, TeamModel, Tier } from './team-config';
@@ -28,17 +26,13 @@ export interface ModelRow {
 const preview_delay = 300;
 
 /** One team of agents as a draft, with what the server makes of it beside. */
-export class TeamEditorScreen extends FormScreen {
+export class TeamEditorScreen extends DraftEditorScreen {
   @observableRef accessor draft: TeamConfig | null = null;
   @observableRef accessor models: readonly TeamModel[] = [];
   @observableRef accessor agents: readonly TeamAgent[] = [];
   /** Which team new sessions start on. */
   @observableRef accessor tenant: Json = null;
-  @observable accessor changes = 0;
-  @observable accessor loading = false;
-  @observable accessor saving = false;
   @observable accessor working = false;
-  @observable accessor loadError: string | null = null;
   @observableRef accessor preview: TeamPreview | null = null;
   @observable accessor previewLoading = false;
   /** Null for the team's own. */
@@ -48,10 +42,7 @@ export class TeamEditorScreen extends FormScreen {
   @observable accessor previewCustom = false;
   @observable accessor showCustom = false;
   @observableRef accessor graph: { root: number; skipped: readonly number[] } | null = null;
-  readonly tasks = new Tasks();
   readonly creation = new Creation(this);
-  /** The answer of the last save got lost. */
-  save_lost = false;
   private preview_timer?: ReturnType<typeof setTimeout>;
   private stop_following: (() => void)[] = [];
 
@@ -87,9 +78,6 @@ export class TeamEditorScreen extends FormScreen {
 
   get teamId(): number | null {
     return this.draft?.id ?? null;
-  }
-  @computed get dirty(): boolean {
-    return this.changes > 0;
   }
   @computed get busy(): boolean {
     return this.loading || this.saving || this.working;
@@ -162,21 +150,6 @@ export class TeamEditorScreen extends FormScreen {
   }
   @computed get isTenantDefault(): boolean {
     return !!this.teamId && this.tenant?.configured === this.teamId;
-  }
-
-  // What other screens and the host ask before they leave or reload
-  override get is_dirty(): boolean {
-    return this.dirty || this.has_pending_changes();
-  }
-  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
-    return (!this.dirty || (await this.save())) && super.save_active_record(options);
-  }
-  override discard_changes(): Promise<void> {
-    return this.discard();
-  }
-
-  _snack(message: string, level = 'info'): void {
-    this.notifications.addSnack({ message, level, persistant: false });
   }
 
   // Loading and saving
