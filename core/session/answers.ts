@@ -20,6 +20,11 @@ export function failedAtNetwork(answer: unknown): boolean {
   return isRecord(answer) && answer.error === 'retry';
 }
 
+/** The server's own words where it refused, else an empty text. */
+export function refusalOf(answer: unknown): string {
+  return isRecord(answer) && answer.error ? String(answer.error) : '';
+}
+
 /** Ids come as numbers from the server and as texts from addresses and object keys. */
 export function sameId(a: unknown, b: unknown): boolean {
   if (a === null || a === undefined || b === null || b === undefined) return false;
