@@ -1,19 +1,32 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { FieldAgentManager } from '../../agents/field-manager';
+import type { AgentDefinition } from '../../agents/types';
+import type { OpenFieldOptions } from '../../design/field-edition';
+import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record as DataRecord } from '../../records/record/record';
+import type { Filter } from '../../screens/filter';
 import type { Screen } from '../../screens/screen/screen';
 import type { Locale } from '../../session/locale';
 import * as filters from '../filter-operators';
 import type {
+  Attributes,
+  AttributesUpdate,
+  Condition,
   ContextMenuOption,
   FieldDefinition,
+  FieldId,
   FieldState,
+  FieldTooltip,
+  GivenStyle,
+  Maybe,
   MetadataScope,
+  MobileSettings,
   PickedFile,
   SelectionOption,
   Style,
   UploadOptions,
   ValueEditorOptions,
+  WidgetContext,
 } from '../types';
 import * as change from './change';
 import * as design from './design';
@@ -21,7 +34,9 @@ import * as editing from './editing';
 import * as labels from './labels';
 import * as state from './state';
 
-export type ChangeScript = (change: { value: Json; record: DataRecord }) => unknown;
+/** Members that keep the type of their definition. */
+type Given = FieldDefinition;
+export type ChangeScript = (change: { value: unknown; record: DataRecord }) => unknown;
 
 const containers = ['button', 'divider', 'group', 'notebook'];
 
@@ -35,52 +50,52 @@ export class Field {
   /** The server's definition itself. Never changed here. */
   readonly attributes: FieldDefinition;
 
-  id: number | string;
-  original_id: number | string;
+  id: FieldId;
+  original_id: FieldId;
   name: string;
   original_name: string;
   type: string;
-  editable: Json;
-  states: Json;
-  pyson_invisible_expr: Json;
-  pyson_readonly_expr: Json;
-  pyson_required_expr: Json;
-  transition_condition: Json;
+  editable: Given['editable'];
+  states: Given['states'];
+  pyson_invisible_expr: Condition;
+  pyson_readonly_expr: Condition;
+  pyson_required_expr: Condition;
+  transition_condition: Condition;
   on_change: ChangeScript | false = false;
-  on_change_method: Json;
-  parent_widget_id: Json;
-  hide_value: Json;
-  prefix: Json;
-  tooltip: Json;
+  on_change_method: Given['on_change_method'];
+  parent_widget_id: Given['parent_widget'];
+  hide_value: Given['hide_value'];
+  prefix: Given['prefix'];
+  tooltip: Maybe<FieldTooltip>;
   custom_style: Style | '' | false = false;
   predefined_style: Style | '' | false = false;
-  conditional_style: Json;
+  conditional_style: Given['conditional_style'];
   conditional_style_dependencies: string[];
-  widget: string | undefined;
-  widget_context: Json;
-  mobile_available: Json;
-  floating_position: Json;
-  value_editor: Json;
-  value_edition_view: Json;
+  widget: Given['widget'];
+  widget_context: WidgetContext;
+  mobile_available: Given['mobile_available'];
+  floating_position: Given['floating_position'];
+  value_editor: Given['value_editor'];
+  value_edition_view: Given['value_edition_view'];
   default_value_editor_style: Style;
-  default_value: Json;
-  include_in_template: Json;
-  searchable: Json;
-  char_search: Json;
-  filter: Json;
-  filter_operators: Json;
-  operation_mode_agent: Json;
-  metric_id: Json;
-  metric_key: Json;
-  group_by: Json;
-  sortable: Json;
-  width: Json;
-  height: Json;
-  background_color: Json;
-  text_color: Json;
-  lazy: Json;
-  column_start: Json;
-  freeze: Json;
+  default_value: unknown;
+  include_in_template: Given['include_in_template'];
+  searchable: Given['searchable'];
+  char_search: Given['char_search'];
+  filter: Filter | false;
+  filter_operators: Given['filter_operators'];
+  operation_mode_agent: AgentDefinition | false;
+  metric_id: FieldId | false;
+  metric_key: string | false;
+  group_by: Given['group_by'];
+  sortable: Given['sortable'];
+  width: Given['width'];
+  height: Given['height'];
+  background_color: Given['background_color'];
+  text_color: Given['text_color'];
+  lazy: Given['lazy'];
+  column_start: Given['column_start'];
+  freeze: boolean;
 
   focusable: boolean;
   default_height = 1;
@@ -92,7 +107,7 @@ export class Field {
   edition_record: DataRecord | false = false;
   edition_screen: Screen | false = false;
   hide_value_editor = false;
-  attributes_save_function: ((body: Json) => unknown) | false = false;
+  attributes_save_function: ((body: AttributesUpdate) => unknown) | false = false;
   on_field_saved: ((field: Field, record: DataRecord) => unknown) | false = false;
   ai_created = false;
   ai_modified = false;
@@ -100,23 +115,23 @@ export class Field {
   /** Id of the record whose widget has the focus. */
   @observable accessor in_edition: number | false | undefined = false;
   @observable accessor colspan = 4;
-  @observable accessor sequence: Json;
-  @observable accessor default_visible: Json;
-  @observable accessor readonly: Json;
-  @observable accessor required: Json;
+  @observable accessor sequence: number | undefined;
+  @observable accessor default_visible: boolean | undefined;
+  @observable accessor readonly: boolean | undefined;
+  @observable accessor required: boolean | undefined;
   @observable accessor focused = false;
   @observable accessor description: string;
-  @observable accessor hide_label: Json;
-  @observable accessor content_only: Json;
-  @observable accessor no_wrap: Json;
-  @observable accessor external_label: Json;
+  @observable accessor hide_label: boolean | undefined;
+  @observable accessor content_only: boolean | undefined;
+  @observable accessor no_wrap: boolean | undefined;
+  @observable accessor external_label: boolean | undefined;
   @observable accessor pending_changes = false;
   @observable accessor in_editor = false;
   @observable accessor dragging = false;
   @observableRef accessor style: Style | '' | false = false;
   @observableRef accessor label_style: Style | '' = {};
   @observableRef accessor container_style: Style | '' = {};
-  @observableRef accessor mobile_settings: Json;
+  @observableRef accessor mobile_settings: MobileSettings;
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     const d = definition;
@@ -130,7 +145,7 @@ export class Field {
     this.name = d.name;
     this.original_name = d.original_name || d.name;
     this.type = d.type;
-    this.description = d.description;
+    this.description = d.description ?? '';
     this.default_visible = d.visible;
     this.readonly = d.readonly;
     this.required = d.required;
@@ -235,7 +250,7 @@ export class Field {
   get locale(): Locale | undefined {
     return this.layout_screen?.connection?.locale;
   }
-  get real_id(): number | string {
+  get real_id(): FieldId {
     return this.original_id || this.id;
   }
   /** The type that chooses filter widgets and operators. */
@@ -265,20 +280,20 @@ export class Field {
   // Values
 
   /** The second argument is for types that have more than one form: plain value, or the grain of a group row. */
-  get_value(record: DataRecord, _form?: Json): Json {
+  get_value(record: DataRecord, _form?: unknown): unknown {
     return record.get_value(this.name);
   }
-  set_value(value: Json, record: DataRecord): unknown {
+  set_value(value: unknown, record: DataRecord): unknown {
     return record.set_value(this.name, value);
   }
   /** The value that a text from elsewhere stands for, as `set_value` takes it; nothing when it can't be told. */
-  read_text(_text: string, _record: DataRecord): Json {
+  read_text(_text: string, _record: DataRecord): unknown {
     return undefined;
   }
-  get_prefix_value(_record?: DataRecord | false): Json {
+  get_prefix_value(_record?: DataRecord | false): Given['prefix'] {
     return this.prefix;
   }
-  get_string_value(record: DataRecord, value?: Json, _grain?: Json): string {
+  get_string_value(record: DataRecord, value?: unknown, _grain?: unknown): string {
     const shown = value || this.get_value(record);
     return this.with_prefix(record, shown ? (this.hide_value ? masked : String(shown)) : '');
   }
@@ -298,7 +313,9 @@ export class Field {
     return undefined;
   }
   /** Loads companion data of the value. */
-  async extend_value(_record: DataRecord, _flag?: boolean): Promise<Json> {}
+  async extend_value(_record: DataRecord, _flag?: boolean): Promise<unknown> {
+    return undefined;
+  }
   @action set_edition(record: DataRecord | false) {
     this.in_edition = record ? record.id : undefined;
   }
@@ -306,7 +323,7 @@ export class Field {
   nameInFilters(name: string): string | false {
     return (this.filter && this.filter.filter_group.get_filter_fname(name)?.id) || false;
   }
-  get_agent_manager(record: DataRecord): Json {
+  get_agent_manager(record: DataRecord): FieldAgentManager | false {
     return editing.get_agent_manager(this, record);
   }
 
@@ -315,7 +332,7 @@ export class Field {
   get_state_attrs(record: DataRecord, depth = 0): FieldState {
     return state.get_state_attrs(this, record, depth);
   }
-  eval_pyson_state(record: DataRecord, expression: Json): boolean | undefined {
+  eval_pyson_state(record: DataRecord, expression: Condition): boolean | undefined {
     return state.eval_pyson_state(this, record, expression);
   }
   is_visible(record: DataRecord): boolean {
@@ -324,31 +341,31 @@ export class Field {
   is_readonly(record: DataRecord): boolean {
     return this.get_state_attrs(record).readonly;
   }
-  parse_style(style: Json): Style | '' {
+  parse_style(style: GivenStyle | undefined): Style | '' {
     return state.parse_style(this.name, style);
   }
-  get_style(record: DataRecord, _value?: Json): Style {
+  get_style(record: DataRecord, _value?: unknown): Style {
     return { ...(this.style || {}), ...record.get_style(this.name) };
   }
-  get_conditional_style(holder: Json): Promise<Json> {
+  get_conditional_style(holder: NewCalculatedValue): Promise<unknown> {
     return state.get_conditional_style(this, holder);
   }
   @action set_merged_style() {
     this.style = state.merged_style(this.predefined_style, this.custom_style) ?? this.style;
   }
-  @action set_style(style: Json, write_back = false) {
+  @action set_style(style: GivenStyle | undefined, write_back = false) {
     this.custom_style = this.parse_style(style);
     this.set_merged_style();
     if (write_back) design.write_back_style(this, this.custom_style || '');
   }
-  @action set_predefined_style(style: Json) {
+  @action set_predefined_style(style: GivenStyle | undefined) {
     this.predefined_style = this.parse_style(style);
     this.set_merged_style();
   }
-  @action set_container_style(style: Json) {
+  @action set_container_style(style: GivenStyle | undefined) {
     this.container_style = this.parse_style(style);
   }
-  @action set_label_style(style: Json) {
+  @action set_label_style(style: GivenStyle | undefined) {
     this.label_style = this.parse_style(style);
   }
   set_widget_style() {
@@ -368,7 +385,7 @@ export class Field {
   @action set_description(text: string) {
     labels.set_description(this, text);
   }
-  @action set_external_label(flag: Json) {
+  @action set_external_label(flag: boolean) {
     this.external_label = flag;
     if (!flag) return;
     this.update_label_attrs();
@@ -377,27 +394,27 @@ export class Field {
 
   // Plain setters
 
-  @action set_visible(flag: Json) {
+  @action set_visible(flag: boolean) {
     this.default_visible = flag;
   }
-  @action set_mobile_settings(settings: Json) {
+  @action set_mobile_settings(settings: MobileSettings | string) {
     this.mobile_settings = editing.read_settings(settings);
   }
-  @action set_readonly(flag: Json) {
+  @action set_readonly(flag: boolean) {
     this.readonly = flag;
     for (const holder of state.state_holders(this)) holder.set_readonly(flag);
   }
-  @action set_required(flag: Json) {
+  @action set_required(flag: boolean) {
     this.required = flag;
     for (const holder of state.state_holders(this)) holder.set_required(flag);
   }
-  @action set_hide_label(flag: Json) {
+  @action set_hide_label(flag: boolean) {
     this.hide_label = flag;
   }
-  @action set_content_only(flag: Json) {
+  @action set_content_only(flag: boolean) {
     this.content_only = flag;
   }
-  @action set_no_wrap(flag: Json) {
+  @action set_no_wrap(flag: boolean) {
     this.no_wrap = flag;
   }
   @action set_focus(focused: boolean) {
@@ -415,10 +432,10 @@ export class Field {
 
   // After a change; comments, attachments and the context menu
 
-  custom_on_change(edit: { value: Json; record: DataRecord | undefined }): void {
+  custom_on_change(edit: { value: unknown; record: DataRecord | undefined }): void {
     change.custom_on_change(this, edit);
   }
-  open_context_menu(target: Json, record?: DataRecord, event: Json = false) {
+  open_context_menu(target: unknown, record?: DataRecord, event: unknown = false) {
     change.open_context_menu(this, target, record, event);
   }
   get_context_menu_options(record?: DataRecord, screen?: Screen | false): ContextMenuOption[] {
@@ -448,10 +465,10 @@ export class Field {
   add_note(
     record: DataRecord,
     note: { body: string; label?: string | number | null },
-  ): Promise<{ ok: boolean; error: Json }> {
+  ): Promise<{ ok: boolean; error: unknown }> {
     return change.add_note(this, record, note);
   }
-  add_attachments(record: DataRecord, files: PickedFile[], options: UploadOptions = {}): Promise<Json[]> {
+  add_attachments(record: DataRecord, files: PickedFile[], options: UploadOptions = {}): Promise<unknown[]> {
     return change.add_attachments(this, record, files, options);
   }
   get_attachments_count(record: DataRecord): number {
@@ -487,7 +504,7 @@ export class Field {
   @action set_dragging(flag: boolean) {
     this.dragging = flag;
   }
-  update_field_attributes(attributes: Json, apply = true, save = true): Promise<boolean> {
+  update_field_attributes(attributes: Attributes, apply = true, save = true): Promise<boolean> {
     return design.update_field_attributes(this, attributes, apply, save);
   }
   set_edition_record(record: DataRecord) {
@@ -517,7 +534,7 @@ export class Field {
   _contains_field(container: Field | undefined): boolean {
     return design.contains_field(this, container);
   }
-  edit_field(options: Json = {}): Json {
+  edit_field(options: OpenFieldOptions = {}): unknown {
     return design.edit_field(this, options);
   }
   remove_from_view() {

@@ -1,9 +1,9 @@
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
 import { own } from '../../records/by-name';
+import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record as DataRecord } from '../../records/record/record';
 import { isRecord } from '../../session/answers';
-import type { FieldState, Style } from '../types';
+import type { Condition, FieldState, GivenStyle, Style } from '../types';
 import type { Field } from './field';
 
 const deepest_container = 20;
@@ -75,7 +75,11 @@ export function get_state_attrs(field: Field, record: DataRecord, depth: number)
 }
 
 /** Nothing when the expression can't be evaluated: the caller keeps what it had. */
-export function eval_pyson_state(field: Field, record: DataRecord, expression: Json): boolean | undefined {
+export function eval_pyson_state(
+  field: Field,
+  record: DataRecord,
+  expression: Condition,
+): boolean | undefined {
   try {
     return Boolean(record.eval_pyson_expr(expression));
   } catch (error) {
@@ -92,7 +96,7 @@ export function state_holders(field: Field) {
     .filter(holder => holder !== undefined);
 }
 
-export function parse_style(name: string, style: Json): Style | '' {
+export function parse_style(name: string, style: GivenStyle | undefined): Style | '' {
   if (!style) return {};
   if (typeof style !== 'string') return style;
   try {
@@ -110,7 +114,7 @@ export function merged_style(predefined: Style | '' | false, custom: Style | '' 
 }
 
 /** The style that the server computes from the values of other fields. Equal values are asked once. */
-export function get_conditional_style(field: Field, holder: Json): Promise<Json> {
+export function get_conditional_style(field: Field, holder: NewCalculatedValue): Promise<unknown> {
   const args = { field: field.id, data: holder.get_dependencies_values() };
   return field.layout_screen!.connection.dispatch('GET', '/field/conditional_style', args, false, true);
 }
