@@ -1,29 +1,37 @@
-import type { Json } from '../expr/types';
+import type { ViewId } from '../screens/types';
 import type { ScreenEditor } from './screen-editor';
 
 /** What keeps a change until it is saved: a field, a layout or a screen. */
 export interface ChangeOwner {
   design_kind: string;
-  id?: number | string;
-  [member: string]: Json;
+  id?: ViewId;
+  /** The section in which a field lies. */
+  parent_widget?: ChangeOwner;
 }
 
 export interface PendingChange {
   object: ChangeOwner;
   /** The owner's operation that saves the change. It is called with `args` and answers something truthy when done. */
   method_name: string;
-  args: Json;
+  args: object;
   id: string;
   /** The owner's operation that tells whether the change may be saved. */
   validate: string | false;
   /** How the view is arranged: saved after the fields that it may name. */
   view_change: boolean;
   /** While its save is under way. */
-  saving?: Promise<Json>;
+  saving?: Promise<unknown>;
 }
 
 export const change_id = (object: ChangeOwner, method_name: string): string =>
   `${object.design_kind}${object.id}${method_name}`;
+
+/** The owner's operation of this name. */
+function run(object: ChangeOwner, name: string, args?: object): unknown {
+  const operation: unknown = Reflect.get(object, name);
+  if (typeof operation !== 'function') throw new Error(`${object.design_kind} has no ${name}`);
+  return operation.call(object, args);
+}
 
 /** A field that the server doesn't know yet. */
 const is_unsaved = ({ method_name, object }: PendingChange) =>
@@ -31,7 +39,7 @@ const is_unsaved = ({ method_name, object }: PendingChange) =>
 
 export async function validate(editor: ScreenEditor, id: string): Promise<boolean> {
   const change = editor.pending_changes.get(id);
-  return !change?.validate || (await change.object[change.validate]()) === true;
+  return !change?.validate || (await run(change.object, change.validate)) === true;
 }
 
 /** Each change is saved once at a time, whoever asks. */
@@ -40,11 +48,11 @@ export async function save(
   id: string,
   remove: boolean,
   validated: boolean,
-): Promise<Json> {
+): Promise<unknown> {
   const change = editor.pending_changes.get(id);
   if (!change) return undefined;
   if (!validated && !(await editor.validate_pending_change(id))) return false;
-  change.saving ??= Promise.resolve(change.object[change.method_name](change.args)).finally(() => {
+  change.saving ??= Promise.resolve(run(change.object, change.method_name, change.args)).finally(() => {
     change.saving = undefined;
   });
   const result = await change.saving;

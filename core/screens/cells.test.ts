@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import { snackTexts } from '../session/testing';
 import { read_cells } from './cells/clipboard-text';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, until, with_server } from './testing';
+
+type Json = any;
 
 with_server();
 beforeEach(() => declareEnvironment('web'));

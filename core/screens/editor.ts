@@ -1,12 +1,19 @@
+import type { ScreenEditor } from '../design/screen-editor';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
+import type { Screen } from './screen/screen';
 import { screen_services } from './services';
+import type { SubScreen } from './sub-screen';
+import type { ViewDefinition } from './types';
 
 /** The design mode of a screen or, chained to it, of a part of one. Only browser hosts have it. */
-export function make_editor(screen: Json, main_screen?: Json): Json {
+export function make_editor(
+  screen: Screen | SubScreen,
+  { view_edition_access }: ViewDefinition,
+  main_screen?: Screen,
+): ScreenEditor | false {
   if (environment() !== 'web' || (main_screen && !main_screen.editor)) return false;
-  const { view = screen.first_view } = screen;
   return (
-    screen_services.make_editor?.(screen, view?.view_edition_access, main_screen?.editor || false) || false
+    screen_services.make_editor?.(screen, view_edition_access, main_screen ? main_screen.editor : false) ||
+    false
   );
 }

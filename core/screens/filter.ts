@@ -1,5 +1,4 @@
 import { action, observable, observableRef } from 'mobx';
-import type { Json } from '../expr/types';
 import { createField } from '../fields/create-field';
 import type { Field } from '../fields/field/field';
 import { getOperator } from '../fields/filter-operators';
@@ -43,7 +42,7 @@ export interface FilterOptions {
   description?: string;
   field?: Field;
   operator?: SelectionOption;
-  value?: Json;
+  value?: unknown;
   required?: boolean;
   readonly_field?: boolean;
   readonly_operator?: boolean;
@@ -53,7 +52,7 @@ export interface FilterOptions {
   debounce_time?: number;
   filter_id?: number;
   key?: string | null;
-  default_value?: Json;
+  default_value?: unknown;
   /** The value is a part of the field's text, whatever the field holds. */
   as_text?: boolean;
 }
@@ -66,7 +65,7 @@ export class Filter {
   @observable accessor field_name = '';
   @observableRef accessor operator: SelectionOption | '';
   readonly description: string;
-  readonly value: Json;
+  readonly value: unknown;
   readonly required: boolean;
   readonly readonly_field: boolean;
   readonly readonly_operator: boolean;
@@ -76,7 +75,7 @@ export class Filter {
   readonly debounce_time: number;
   readonly filter_id?: number;
   readonly key: string | null;
-  readonly default_value: Json;
+  readonly default_value: unknown;
 
   constructor(
     options: FilterOptions,
@@ -163,13 +162,13 @@ export class Filter {
   }
 
   // Design mode, in the browser host.
-  open_context_menu(target: Json): void {
+  open_context_menu(target: unknown): void {
     const menu = this.filter_group.screen.group.context_menu_handler;
     if (menu) menu.open(this, target, undefined, this.description);
   }
-  get_context_menu_options(_record?: Json, screen = this.filter_group.screen): ContextMenuOption[] {
+  get_context_menu_options(_record?: unknown, screen = this.filter_group.screen): ContextMenuOption[] {
     const { editor } = screen;
-    return editor?.design_mode && editor.editable_field() ? this.get_edition_context_menu() : [];
+    return editor && editor.design_mode && editor.editable_field() ? this.get_edition_context_menu() : [];
   }
   get_edition_context_menu(): ContextMenuOption[] {
     return [
@@ -178,9 +177,10 @@ export class Filter {
     ];
   }
   edit_filter(): void {
-    this.filter_group.screen.editor?.openFilterScreen(this.filter_id);
+    const { editor } = this.filter_group.screen;
+    if (editor) editor.openFilterScreen(this.filter_id);
   }
-  delete(): Json {
-    return this.filter_group.screen.deleteFilter([this.filter_id as number]);
+  delete(): void {
+    if (this.filter_id !== undefined) this.filter_group.screen.deleteFilter([this.filter_id]);
   }
 }

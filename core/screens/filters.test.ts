@@ -1,10 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
-import type { Clause, Json } from '../expr/types';
+import type { Clause } from '../expr/types';
 import { plain_screen } from '../records/testing';
 import { Filter } from './filter';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, settled, with_server } from './testing';
+
+type Json = any;
 
 with_server();
 afterEach(() => declareEnvironment('native'));

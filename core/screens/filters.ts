@@ -1,6 +1,6 @@
 import { action, computed, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
-import type { Clause, Json } from '../expr/types';
+import type { Clause } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { find_operator } from '../fields/filter-operators';
 import { Record } from '../records/record/record';
@@ -179,7 +179,7 @@ export class Filters {
     this.record = this.create_record();
   }
 
-  async save_layout(layout: string): Promise<Json> {
+  async save_layout(layout: string): Promise<unknown> {
     return this.screen.update_view_attributes({ filters_layout: layout }, false);
   }
 }
@@ -188,7 +188,11 @@ export class Filters {
 const is_text_operator = (operator: string) => operator === 'ilike';
 
 /** A row of several choices says "one of them" where the search says "this one". */
-function as_row_edits({ field }: Filter, operator: string, value: Json): { operator: string; value: Json } {
+function as_row_edits(
+  { field }: Filter,
+  operator: string,
+  value: unknown,
+): { operator: string; value: unknown } {
   const several = field && ['multi_selection', 'multi_link'].includes(field.type);
   if (!several || Array.isArray(value) || !['=', '!='].includes(operator)) return { operator, value };
   return { operator: operator === '!=' ? 'not in' : 'in', value: [value] };

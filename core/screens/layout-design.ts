@@ -1,7 +1,7 @@
-import type { Json } from '../expr/types';
 import { own } from '../records/by-name';
-import { succeeded } from '../session/answers';
+import { refusalOf, succeeded } from '../session/answers';
 import { write_design } from '../session/design-write';
+import { object_with, optional } from '../session/reading';
 import type { ScreenLayout } from './layout';
 import type { SubScreen } from './sub-screen';
 import type { LayoutItem, Layouts } from './types';
@@ -72,25 +72,31 @@ export async function save_view_layout(layout: ScreenLayout): Promise<boolean> {
   const text = JSON.stringify(layout.definition);
   const sent = layout.layouts;
   const body = { view_id: screen.id, layout: text, nested_layouts: nested };
-  const answer: Json = layout.save_layout
+  const answer = layout.save_layout
     ? await layout.save_layout(text, nested)
     : await write_design(screen, '/view_handler/save_view_layout', body);
-  if (answer === false || answer?.error) return false;
+  if (answer === false || refusalOf(answer)) return false;
   // What was moved meanwhile waits for the next save.
   const is_current = layout.layouts === sent;
   if (!layout.save_layout && is_current) apply_answer(layout, answer, false);
   for (const { parent_object, view_layout } of parts) {
     if (parent_object.standalone_layout) void view_layout.save_view_layout();
   }
-  layout.editor?.solve_childs_draft_operations();
+  if (layout.editor) layout.editor.solve_childs_draft_operations();
   if (is_current) layout.set_changed(false);
   screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
   return true;
 }
 
+interface SavedLayout {
+  main_layout?: { layouts?: Layouts };
+  nested_layouts?: { [part_id: string]: SavedLayout };
+}
+const is_saved = object_with<SavedLayout>({ main_layout: optional(object_with({})) });
+
 /** A copied layout is a change still to be saved; what answers a save is saved. */
-export function apply_answer(layout: ScreenLayout, answer: Json, is_change = true): void {
-  if (!answer) return;
+export function apply_answer(layout: ScreenLayout, answer: unknown, is_change = true): void {
+  if (!is_saved(answer)) return;
   const layouts = answer.main_layout?.layouts;
   if (layouts && is_change) layout.set_layout_change(layouts);
   else if (layouts) layout.set_layouts(layouts);

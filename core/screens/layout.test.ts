@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../expr/types';
 import { ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
 import { connection, open_view, with_server } from './testing';
 import type { LayoutItem } from './types';
+
+type Json = any;
 
 with_server();
 

@@ -1,9 +1,12 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import type { ScreenEditor } from '../design/screen-editor';
 import { plain_copy } from '../expr/common/json';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
+import type { NotificationManager } from '../session/snacks';
 import * as design from './layout-design';
+import type { Screen } from './screen/screen';
+import type { SubScreen } from './sub-screen';
 import type { LayoutDefinition, LayoutItem, Layouts, ViewId } from './types';
 
 export const ui_defaults = {
@@ -46,8 +49,8 @@ export interface LayoutHost {
   id?: ViewId;
   type?: string;
   connection: Connection;
-  notifications: Json;
-  editor: Json;
+  notifications: NotificationManager;
+  editor: ScreenEditor | false;
   current_breakpoint: string;
   single_breakpoint?: boolean;
   visible_fields: readonly LayoutElement[];
@@ -55,10 +58,10 @@ export interface LayoutHost {
   /** The tiles of a board. */
   widgets?: readonly LayoutElement[];
   top_floating_fields?: readonly LayoutElement[];
-  sub_screens?: { [id: string]: Json };
+  sub_screens?: { [id: string]: SubScreen };
   /** Set for a part of a screen: the layout that rules its columns and margins. */
   main_view_layout?: ScreenLayout;
-  main_screen?: Json;
+  main_screen?: Screen;
 }
 
 export type SaveLayout = (layout: string, nested_layouts: { [id: string]: string }) => Promise<unknown>;
@@ -81,7 +84,7 @@ export class ScreenLayout {
   @observable accessor focused_element: string | undefined = '';
   changes_initialized = false;
   readonly compact_type = 'vertical';
-  readonly editor: Json;
+  readonly editor: ScreenEditor | false;
 
   constructor(
     readonly screen: LayoutHost,
@@ -153,7 +156,8 @@ export class ScreenLayout {
   @computed get current_layout(): { layouts: Layouts } {
     const clone = this.definition_clone;
     const { type, currently_visible_fields, top_floating_fields } = this.screen;
-    if (this.editor?.design_mode || type === 'board' || type === 'report_editor') return clone;
+    if ((this.editor && this.editor.design_mode) || type === 'board' || type === 'report_editor')
+      return clone;
 
     const { layouts } = clone;
     const name = layouts[this.current_breakpoint] ? this.current_breakpoint : 'default';
@@ -222,11 +226,11 @@ export class ScreenLayout {
   @action set_margin(margin: [number, number]): void {
     this.margin = margin;
   }
-  @action set_x_margin(value: Json): void {
+  @action set_x_margin(value: number | string): void {
     this.margin = [whole_number(value), this.margin[1]];
     this.set_changed(true);
   }
-  @action set_y_margin(value: Json): void {
+  @action set_y_margin(value: number | string): void {
     this.margin = [this.margin[0], whole_number(value)];
     this.set_changed(true);
   }
@@ -234,7 +238,7 @@ export class ScreenLayout {
     this.allow_overlap = flag;
     this.set_changed(true);
   }
-  @action set_breakpoint_cols(count: Json, breakpoint: string | false = false): void {
+  @action set_breakpoint_cols(count: number | string, breakpoint: string | false = false): void {
     if (count) this.cols = { ...this.cols, [breakpoint || this.current_breakpoint]: whole_number(count) };
   }
   @action set_layout_change(layouts: Layouts): void {
@@ -271,7 +275,7 @@ export class ScreenLayout {
   save_view_layout(): Promise<boolean> {
     return design.save_view_layout(this);
   }
-  @action apply_new_layout(answer: Json): void {
+  @action apply_new_layout(answer: unknown): void {
     design.apply_answer(this, answer);
   }
   copy_breakpoint_layout(from_breakpoint: string, to_breakpoint: string): Promise<void> {
@@ -279,6 +283,6 @@ export class ScreenLayout {
   }
 }
 
-function whole_number(value: Json): number {
-  return Number.parseInt(value, 10) || 0;
+function whole_number(value: number | string): number {
+  return Number.parseInt(String(value), 10) || 0;
 }

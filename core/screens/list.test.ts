@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../expr/types';
 import type { SelectionGesture } from './selection';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
+
+type Json = any;
 
 with_server();
 

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import { ScreenGroup } from '../session/screen-group';
 import { snackTexts } from '../session/testing';
 import type { FormScreen } from './form';
@@ -7,6 +6,8 @@ import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
 import type { SearchState } from './types';
+
+type Json = any;
 
 let group: ScreenGroup;
 with_server();

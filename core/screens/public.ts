@@ -1,23 +1,23 @@
 import { action, observableRef } from 'mobx';
 import { getDefaultLang } from '../expr/common/language';
-import type { Json } from '../expr/types';
 import type { FieldDefinition } from '../fields/types';
 import type { ActionDefinition } from '../records/types';
 import { add_screen } from '../session/add-screen';
 import { in_background } from '../session/background';
 import type { Connection } from '../session/connection/connection';
+import type { CustomViewRegistry } from '../session/custom-views';
 import { ScreenGroup, type WidgetsRegistry } from '../session/screen-group';
-import { type CustomViews, session_services } from '../session/services';
+import { session_services } from '../session/services';
 import { isFormDefinition } from '../session/stand-alone-form';
 import type { Screen } from './screen/screen';
-import type { ViewDefinition } from './types';
+import type { Navigate, ViewDefinition } from './types';
 
 /** A view that the server shares with anybody who knows its address: no sign-in, no routes. */
 export class PublicScreen {
   readonly public_uuid: string;
   readonly connection: Connection;
-  readonly custom_views: CustomViews | false;
-  readonly navigate: ((...args: Json[]) => unknown) | false;
+  readonly custom_views: CustomViewRegistry | false;
+  readonly navigate: Navigate;
   @observableRef accessor screen: Screen | false = false;
   @observableRef accessor error: string | false = false;
   /** Set it before the definition has arrived. */
@@ -26,9 +26,9 @@ export class PublicScreen {
   constructor(
     uuid: string,
     connection: Connection,
-    navigate: ((...args: Json[]) => unknown) | false = false,
+    navigate: Navigate = false,
     widgets: WidgetsRegistry = {},
-    custom_views: CustomViews | false = false,
+    custom_views: CustomViewRegistry | false = false,
   ) {
     const { CustomViewRegistry } = session_services;
     this.public_uuid = uuid;

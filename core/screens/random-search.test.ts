@@ -1,11 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Dice } from '../../devserver/data/seeding';
 import { type DevServer, startServer } from '../../devserver/server';
-import type { Json } from '../expr/types';
 import { signedIn } from '../session/testing';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { open_view } from './testing';
 import type { Direction } from './types';
+
+type Json = any;
 
 let server: DevServer;
 beforeAll(async () => {

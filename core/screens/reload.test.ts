@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import type { FormScreen } from './form';
 import { reload_field_childs } from './screen/reload';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
+
+type Json = any;
 
 with_server();
 

@@ -1,4 +1,4 @@
-import type { Json } from '../expr/types';
+import { is_one2many } from '../records/record/field-index';
 import type { Record } from '../records/record/record';
 import type { SpreadsheetScreen } from './spreadsheet';
 
@@ -27,9 +27,9 @@ export function keep_position(
   screen: SpreadsheetScreen,
   record: Record,
   position: number,
-): Promise<Json> | undefined {
+): Promise<unknown> | undefined {
   const { records, has_more_pages } = screen.data;
-  if (screen.field_instance?.type !== 'one2many') {
+  if (!screen.field_instance || !is_one2many(screen.field_instance)) {
     return screen.reorder_record(record, {
       before: records[position - 1],
       after: records[position + 1],

@@ -2,9 +2,11 @@ import type { ChatRoomManager } from '../agents/rooms/manager';
 import type { ScreenAgentManager } from '../agents/screen-manager';
 import type { StandaloneAgentManager, StandaloneOptions } from '../agents/standalone-manager';
 import type { AgentDefinition, ChatAnchor } from '../agents/types';
-import type { Json } from '../expr/types';
+import type { ScreenEditor } from '../design/screen-editor';
 import type { Connection } from '../session/connection/connection';
 import type { Screen } from './screen/screen';
+import type { SubScreen } from './sub-screen';
+import type { ViewPermissions } from './types';
 
 /** Classes of later folders that screens make. `core/index.ts` fills them in. */
 export const screen_services: {
@@ -15,6 +17,10 @@ export const screen_services: {
     options: StandaloneOptions,
   ) => StandaloneAgentManager;
   /** For a part of a screen, `main_editor` is the screen's own. */
-  make_editor?: (screen: Json, permissions: Json, main_editor: Json) => Json;
+  make_editor?: (
+    screen: Screen | SubScreen,
+    permissions: ViewPermissions | undefined,
+    main_editor: ScreenEditor | false,
+  ) => ScreenEditor;
   make_screen_agent_manager?: (screen: Screen) => ScreenAgentManager;
 } = {};

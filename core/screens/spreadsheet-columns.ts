@@ -1,7 +1,7 @@
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import { refusalOf } from '../session/answers';
 import { write_design } from '../session/design-write';
-import { SELECTOR } from './screen/derived';
+import { is_selector } from './screen/derived';
 import type { SpreadsheetScreen } from './spreadsheet';
 
 /** Column position to its width, or to a function of the available width. */
@@ -27,9 +27,10 @@ export function set_changed(
   order_change: boolean,
 ): void {
   const { editor } = screen;
-  if (!editor?.design_mode) return;
+  if (!editor || !editor.design_mode) return;
   const pending = editor.get_pending_change(screen, 'save_columns_layout');
-  const args = { columns_map, width, order_change: order_change || !!pending?.args?.order_change };
+  const moved = !!pending && 'order_change' in pending.args && !!pending.args.order_change;
+  const args = { columns_map, width, order_change: order_change || moved };
   screen.columns_map_args = args;
   screen.update_fields_width(columns_map, width);
   editor.add_pending_change(screen, 'save_columns_layout', args, false, true);
@@ -42,10 +43,10 @@ export function update_widths(screen: SpreadsheetScreen, columns_map: ColumnsMap
   }
 }
 
-export async function save_layout(screen: SpreadsheetScreen): Promise<Json> {
+export async function save_layout(screen: SpreadsheetScreen): Promise<unknown> {
   const { columns_map = {}, width = 0, order_change = false } = screen.columns_map_args;
-  const values: Json = {};
-  const metrics: Json = {};
+  const values: { [field_id: string]: object } = {};
+  const metrics: typeof values = {};
   for (const [position, value] of Object.entries(columns_map)) {
     const field = screen.visible_fields[Number(position)];
     const percentage = `${Math.ceil((in_pixels(value, width) * 100) / width)}%`;
@@ -55,16 +56,16 @@ export async function save_layout(screen: SpreadsheetScreen): Promise<Json> {
   }
   const body = { values, order_change, ...(Object.keys(metrics).length && { metrics }) };
   const answer = await write_design(screen, '/view_handler/update_view_fields', body);
-  if (answer === false || answer?.error) return false;
+  if (answer === false || refusalOf(answer)) return false;
   screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
-  screen.editor?.remove_draft_operation('columns_change');
+  if (screen.editor) screen.editor.remove_draft_operation('columns_change');
   return answer ?? true;
 }
 
 /** Positions count the selection column; hidden fields keep their places. */
 export function move(screen: SpreadsheetScreen, from: number, to: number): void {
   if (from === to) return;
-  const shown = screen.visible_fields.filter(field => (field as Json) !== SELECTOR);
+  const shown = screen.visible_fields.filter(field => !is_selector(field));
   const [moved] = shown.splice(from - 1, 1);
   if (!moved) return;
   shown.splice(to - 1, 0, moved);

@@ -1,11 +1,11 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption } from '../fields/types';
 import type { Record } from '../records/record/record';
 import { in_background } from '../session/background';
+import type { DispatchOptions } from '../session/connection/requests';
 import { given_search } from '../session/search-state';
 import { read_cells } from './cells/clipboard-text';
 import * as fill from './cells/fill';
@@ -17,6 +17,7 @@ import { Screen } from './screen/screen';
 import { after_gesture, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
 import type {
+  ActionTitles,
   FieldDomain,
   MaybeSearch,
   SearchArgs,
@@ -48,7 +49,7 @@ export class SpreadsheetScreen extends Screen {
   override setup(
     view: ViewDefinition,
     state: MaybeSearch,
-    titles: Json,
+    titles: ActionTitles,
     type: string | false = false,
     again = false,
     bypass_cache = false,
@@ -60,9 +61,9 @@ export class SpreadsheetScreen extends Screen {
 
   override async loadFields(
     state?: MaybeSearch,
-    pivot_values?: Json,
+    pivot_values?: object,
     bypass_cache?: boolean,
-    options?: Json,
+    options?: DispatchOptions,
   ): Promise<boolean> {
     const loaded = await super.loadFields(state, pivot_values, bypass_cache, options);
     const computed_rows = this.view.data_source_type === 'custom_method' || this.data_origin === 'none';
@@ -77,11 +78,15 @@ export class SpreadsheetScreen extends Screen {
    * Starts the search and resolves at once; the records' `loading` tells the rest. Without a state the list is
    * read again as people left it, with its filters and on its page. An embedded one gets its search from its field.
    */
-  override async do_search(given?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
+  override async do_search(
+    given?: MaybeSearch,
+    _unused?: unknown,
+    options: SearchOptions = {},
+  ): Promise<unknown> {
     const again = !given && !this.field_instance;
     const state = again ? this.search_state : { ...(given_search(given) ?? { current_search: [] }) };
     const searched = again ? { _keep_page: true, ...options } : { ...options };
-    const domain: FieldDomain = this.field_instance?.get_domain?.() || {};
+    const domain: FieldDomain = this.field_instance ? this.field_instance.get_domain() : {};
     if (domain.empty) {
       this.data.clearRecords();
       this.set_selected_record([]);
@@ -225,7 +230,7 @@ export class SpreadsheetScreen extends Screen {
     this.data.moveRecord(from, to);
     in_background(this.persist_record_position(record, to));
   }
-  persist_record_position(record: Record, position: number): Promise<Json> | undefined {
+  persist_record_position(record: Record, position: number): Promise<unknown> | undefined {
     return keep_position(this, record, position);
   }
 
@@ -233,9 +238,10 @@ export class SpreadsheetScreen extends Screen {
   copy_to_clipboard(records: readonly Record[] | false = false, fields: readonly Field[] | false = false) {
     return fill.copy(this, records, fields);
   }
-  pasteValuesFromClipboard({ columnIndex, rowIndex, event }: fill.CellPosition & { event: Json }) {
+  pasteValuesFromClipboard({ columnIndex, rowIndex, event }: fill.CellPosition & { event: ClipboardEvent }) {
     event.preventDefault();
-    const text = event.clipboardData.getData('Text') || event.clipboardData.getData('text/plain');
+    const copied = event.clipboardData;
+    const text = copied?.getData('Text') || copied?.getData('text/plain') || '';
     return this.pasteValues(rowIndex, columnIndex, read_cells(text));
   }
   pasteValues(start_row: number, start_column: number, lines: readonly (readonly string[])[]): Promise<void> {
@@ -280,12 +286,12 @@ export class SpreadsheetScreen extends Screen {
     fill.end_drag(this);
   }
   /** For a `Cell`; calendars offer something else for an event. */
-  get_context_menu_options(cell: Json): ContextMenuOption[] {
+  get_context_menu_options(cell: fill.Cell): ContextMenuOption[] {
     return fill.cell_menu(this, cell);
   }
-  open_cell_context_menu(cell: fill.Cell, event: Json): void {
+  open_cell_context_menu(cell: fill.Cell, event: Event): void {
     const menu = this.group.context_menu_handler;
-    if (menu) menu.open(this, event.target, cell as Json, '', event);
+    if (menu) menu.open(this, event.target, cell, '', event);
   }
 
   // Columns, in design mode.
@@ -295,7 +301,7 @@ export class SpreadsheetScreen extends Screen {
   update_fields_width(columns_map: columns.ColumnsMap, width: number): void {
     columns.update_widths(this, columns_map, width);
   }
-  save_columns_layout(): Promise<Json> {
+  save_columns_layout(): Promise<unknown> {
     return columns.save_layout(this);
   }
   @action move_column({ from, to }: { from: number; to: number }): void {

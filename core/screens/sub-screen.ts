@@ -1,5 +1,5 @@
 import { computed, observableRef } from 'mobx';
-import type { Json } from '../expr/types';
+import type { ScreenEditor } from '../design/screen-editor';
 import type { Field } from '../fields/field/field';
 import type { FieldDefinition } from '../fields/types';
 import type { Record } from '../records/record/record';
@@ -21,7 +21,7 @@ export interface LayoutPart {
 export class SubScreen {
   readonly sub_screen = true;
   /** Chained to the one of the screen: what is added here lies in this part. */
-  readonly editor: Json;
+  readonly editor: ScreenEditor | false;
   @observableRef accessor parent_object: LayoutPart;
   @observableRef accessor view_layout: ScreenLayout;
 
@@ -31,7 +31,7 @@ export class SubScreen {
     layout: LayoutDefinition | null | undefined,
   ) {
     this.parent_object = parent_object;
-    this.editor = make_editor(this, main_screen);
+    this.editor = make_editor(this, main_screen.view, main_screen);
     this.view_layout = this.make_layout(layout);
   }
 
@@ -72,7 +72,7 @@ export class SubScreen {
     return this.main_screen.view_layout;
   }
   get main_screen_design_mode(): boolean {
-    return !!this.main_screen.editor?.design_mode;
+    return !!this.main_screen.editor && this.main_screen.editor.design_mode;
   }
   get visible_fields() {
     return this.parent_object.visible_fields;

@@ -1,5 +1,11 @@
-import type { Clause, Domain, Json } from '../expr/types';
+import type { AgentDefinition } from '../agents/types';
+import type { Clause, Domain } from '../expr/types';
+import type { Style } from '../fields/types';
 import type { Record } from '../records/record/record';
+import type { RecordGroupOptions, WorkflowDefinition } from '../records/types';
+import type { DownloadedFile } from '../session/types';
+import type { GraphLevels, GraphMetric } from '../views/graph/types';
+import type { KanbanColumnEntry, KanbanConfig } from '../views/kanban/types';
 import type { Screen } from './screen/screen';
 
 export type ViewId = number | string;
@@ -7,9 +13,11 @@ export type Direction = 'ASC' | 'DESC';
 export type Order = [field: string, direction: Direction][];
 
 /** The server's description of a view. A route is a shortened one. */
-export interface ViewDefinition {
+export interface ViewDefinition extends RecordGroupOptions {
   id: ViewId;
   type: string;
+  name?: string;
+  key?: string;
   model?: string;
   title?: string;
   /** Registration key within a screen group, set by the client on a copy. */
@@ -22,29 +30,122 @@ export interface ViewDefinition {
   readonly?: boolean;
   allow_create?: boolean;
   allow_delete?: boolean;
+  /** A condition on the active record: where it holds, the view is read-only. */
   view_states?: string;
+  data_origin?: 'standard' | 'computed' | 'custom_table' | 'model_mixin' | 'none';
+  data_source_type?: string;
+  sequence_ordered?: boolean;
+  sequence_fname?: string;
+  extended_models_fname?: string;
+  accepted_templates_type?: string;
+  workflow?: WorkflowDefinition | false | null;
+  record_metadata?: RecordMetadata | false | null;
+  agents?: ViewAgents | false | null;
+  view_group?: ViewId[];
+  view_group_info?: ViewGroupInfo | false;
+
+  // Search.
   filterable?: boolean;
   free_text_search?: boolean;
   default_filters?: FilterDefinition[];
   default_filters_open?: boolean;
   filters_layout?: LayoutDefinition;
   smart_filters?: SmartFilter[];
+  smart_sort_options?: SmartSortOption[];
   start_empty?: boolean;
-  data_origin?: 'standard' | 'computed' | 'custom_table' | 'model_mixin' | 'none';
+
+  // Looks.
+  list_type?: string;
   use_view_layout?: boolean;
   view_layout?: LayoutDefinition;
-  view_group?: ViewId[];
-  view_group_info?: ViewGroupInfo | false;
-  list_type?: string;
-  smart_sort_options?: SmartSortOption[];
-  [key: string]: Json;
+  master_breakpoint?: string | false;
+  default_columns?: number;
+  view_template?: string;
+  record_style?: string;
+  mobile_record_title?: string;
+  mobile_record_header_image?: string;
+
+  // Routes.
+  /** Only a part of the definition: the whole one is read when the view opens. */
+  __manifest?: boolean;
+  icon?: number | string;
+  path?: string;
+  sidebar?: { title?: string };
+  visible_menu?: boolean;
+  offline_master?: boolean;
+  offline_available?: boolean;
+
+  // Design mode.
+  view_edition_access?: ViewPermissions;
+  shared_view_attributes?: SharedViewAttributes | false | null;
+
+  // Boards and charts.
+  kanban?: KanbanConfig;
+  kanban_columns?: KanbanColumnEntry[];
+  grouping_levels?: GroupingLevels;
+  graph_type?: string;
+  stacked?: boolean;
+  show_as_percentage?: boolean;
+  compact_numbers?: boolean;
+  color_scheme?: { colors?: string[] };
+  graph_tooltip_data?: unknown;
+  x_field?: number | string;
+  x_tick_uom?: string;
+  tick_qty?: number;
+  line_graph_areas?: boolean;
+  y_min?: number | string;
+  y_max?: number | string;
+
+  // Calendars, flowcharts and pages.
+  event_title?: string;
+  event_start_date?: string;
+  event_end_date?: string;
+  tooltip_field?: string;
+  flowchart_node_name?: string;
+  flowchart_parent_field?: string;
+  flowchart_moves_field?: string;
+  flowchart_moves_field_from?: string;
+  flowchart_moves_field_to?: string;
+  flowchart_moves_field_label?: string;
+  flowchart_complementary_nodes_field?: string;
+  html?: { template_source?: string; template_field?: string };
+
+  [key: string]: unknown;
+}
+
+export interface ViewPermissions {
+  view_edition?: boolean;
+  new_field?: boolean;
+}
+
+/** A form for what several views have in common. */
+export interface SharedViewAttributes {
+  view: ViewDefinition;
+  record_id?: ViewId;
+}
+
+export interface RecordMetadata {
+  enabled?: boolean;
+  log?: { origin_model_name?: string };
+}
+
+export interface ViewAgents {
+  edition_mode_agent?: AgentDefinition;
+  operation_mode_agent?: AgentDefinition;
+}
+
+/** How the server groups the rows of a board or chart. */
+export interface GroupingLevels {
+  levels?: GraphLevels;
+  metrics?: GraphMetric[];
+  time_grain?: [unknown, { name: string; format: string }];
 }
 
 export interface CustomPackage {
   id: ViewId;
   key: string;
   record_mode?: string;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 /** Carried in route parameters and in screen addresses. */
@@ -54,20 +155,27 @@ export interface SearchState {
   action_params?: Clause[];
   order?: Order;
   group_by?: string[];
-  search_text?: string;
-  custom_filter?: Json;
+  custom_filter?: FilterDomain;
   custom_filter_name?: string;
-  [key: string]: Json;
+  search_text?: string;
+  // What a link opens beside the records.
+  chat_session?: string | null;
+  chat_message?: string | null;
+  human_input_token?: string;
+  knowledge?: { mode?: string | null; path?: string | null };
+  [key: string]: unknown;
 }
+
+/** A domain, or the text of one, as the server sent it. */
+export type FilterDomain = Domain | string;
 
 export interface SmartFilter {
   id: number;
   name: string;
-  /** Passed on as the server sent it. */
-  domain: Json;
+  domain: FilterDomain;
   default?: boolean;
   tab_domain?: boolean;
-  style?: Json;
+  style?: Style;
 }
 
 /** The query of one data request, before paging and options are merged in. */
@@ -77,14 +185,14 @@ export interface SearchArgs {
   order: Order;
   group_by: string[];
   model: string;
-  base_domain?: Json;
+  base_domain?: FilterDomain;
   base_domain_search?: string;
-  _view_context?: Json;
-  custom_filter?: Json;
+  _view_context?: ScreenContext;
+  custom_filter?: FilterDomain;
   action_id?: ViewId | '';
   action_params?: Clause[];
   search_text?: string;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 /** Options of one search. Every member also reaches the request. */
@@ -92,8 +200,8 @@ export interface SearchOptions {
   _skip_restore?: boolean;
   _keep_page?: boolean;
   _preserve_groups?: boolean;
-  custom_filter?: Json;
-  [key: string]: Json;
+  custom_filter?: FilterDomain;
+  [key: string]: unknown;
 }
 
 export interface ViewGroupMember {
@@ -149,7 +257,7 @@ export interface FilterDefinition {
   debounce_time?: number;
   filter_id?: number;
   key?: string;
-  default_value?: Json;
+  default_value?: unknown;
 }
 
 export interface SmartSortOption {
@@ -190,10 +298,49 @@ export interface FlipSession {
 export type FlipDirection = 'next' | 'prev';
 
 /** Opens a view in the host: an address in the browser, a route with its parameters on the phone. */
-export type Navigate = ((...args: Json[]) => Json) | false;
-export type FileHandler = ((file: Json, ...rest: Json[]) => Json) | false;
+export type Navigate = ((target: string, parameters?: object) => unknown) | false;
+/** Takes a file of the server, or one that has an address of its own. */
+export type FileHandler = ((file: DownloadedFile | false, url?: string, name?: string) => unknown) | false;
 export type ScreenCallback = ((screen: Screen) => unknown) | false;
 export type DataCallback = ((record: Record) => unknown) | false;
 export type LoadCallback = ((screen: Screen, records: readonly Record[]) => unknown) | false;
 /** Callers without a search pass an empty list or false. */
 export type MaybeSearch = SearchState | [] | false | null | undefined;
+
+/** What surrounds a screen and its data requests: a tile of a board, or the record that it was opened from. */
+export interface ScreenContext {
+  start_empty?: boolean;
+  board_widget_id?: ViewId;
+  [name: string]: unknown;
+}
+/** By action id: what the view that it opens is called. */
+export interface ActionTitles {
+  title?: string;
+  [action_id: string]: string | { title?: string } | undefined;
+}
+/** Client callbacks by the name of the server action that they replace. */
+export type ActionsMap = { [action_name: string]: (records: Record[], screen: Screen) => unknown };
+
+/** How a dialog stands over the screen. */
+export interface ModalAttributes {
+  position?: unknown;
+  custom_style?: Style;
+}
+/** For hosts: styles and class names by the part of the screen that they dress. */
+export interface StyleModifiers {
+  styles: { [part: string]: Style | string };
+  classnames: { [part: string]: string };
+}
+/** A button that a field puts over the list that it embeds. */
+export interface HeaderControl {
+  key: string;
+  icon: string;
+  title: string;
+  color?: string;
+  requires_selection?: boolean;
+  on_click(): unknown;
+}
+export interface AddRecordButton {
+  execute(): unknown;
+  [member: string]: unknown;
+}

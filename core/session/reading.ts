@@ -1,7 +1,7 @@
-import type { Json } from '../expr/types';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
 import { tellNetworkFailure, tellUnreachable, tellUnreadable } from './network-failure';
+import type { DownloadedFile, RequestArgs } from './types';
 
 /**
  * Answers are read at the door: a shape says what a path answers, and whatever else comes (the sign-in page of a
@@ -25,10 +25,14 @@ export const is_text: Shape<string> = value => typeof value === 'string';
 export const is_number: Shape<number> = (value): value is number => Number.isFinite(value);
 export const is_id: Shape<number | string> = (value): value is number | string =>
   is_number(value) || (is_text(value) && value !== '');
-export const is_anything: Shape<Json> = (_value): _value is Json => true;
+export const is_anything: Shape<unknown> = (_value): _value is unknown => true;
 /** For paths that answer nothing of use: 204, true, or what they did. */
-export const is_done: Shape<Json> = (value): value is Json =>
+export const is_done: Shape<unknown> = (value): value is unknown =>
   value === null || value === true || (isRecord(value) && !value.error);
+
+/** The answer to a request for a file. */
+export const is_download: Shape<DownloadedFile> = (value): value is DownloadedFile =>
+  isRecord(value) && !!value.data;
 
 /** An object with these members. One that carries an `error` is a refusal. */
 export const object_with =
@@ -63,7 +67,7 @@ export interface AskOptions {
 export async function ask<T>(
   connection: Connection,
   path: string,
-  args: Json,
+  args: RequestArgs | null | undefined,
   fits: Shape<T>,
   { cached = false, reset_cache, abort, tell }: AskOptions = {},
 ): Promise<T | false> {
@@ -82,21 +86,24 @@ export async function ask<T>(
 /** The server's own words, with what it says about the record; `error` is "retry" where no answer came. */
 export interface Refusal {
   error: string;
-  invalid_fields?: Json;
-  record_status?: Json;
+  /** Names of fields, each with what is wrong, by the ids of the records. */
+  invalid_fields?: { [record_id: string]: { [field_name: string]: string } };
+  record_status?: string;
 }
+
+export const is_refusal = (answer: unknown): answer is Refusal => isRecord(answer) && !!answer.error;
 
 /** A write. Failures have been told to the user, unless it is silent. */
 export async function send<T>(
   connection: Connection,
   method: 'POST' | 'PUT' | 'PATCH' | 'DELETE',
   path: string,
-  body: Json,
+  body: RequestArgs,
   fits: Shape<T>,
   { silent = false }: { silent?: boolean } = {},
 ): Promise<T | Refusal | false> {
   const answer = await connection.dispatch(method, path, body, false, false, false, false, { fits, silent });
   if (fits(answer)) return answer;
   if (!silent) tellNetworkFailure(connection, answer);
-  return isRecord(answer) && is_text(answer.error) ? (answer as Refusal) : false;
+  return isRecord(answer) && is_text(answer.error) ? { ...answer, error: answer.error } : false;
 }

@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption } from '../../fields/types';
 import { has_changes } from '../../records/record/edits';
@@ -46,7 +45,7 @@ export function fill_column(
   const source = screen.data.get_record_by_index(source_row);
   if (!source || !field || screen.readonly) return [];
   const { name } = field;
-  const companion: string | undefined = (field as Json).data_name;
+  const companion = 'data_name' in field && String(field.data_name);
   const value = source.get_value(name) ?? null;
   const values = {
     [name]: value,
@@ -153,7 +152,7 @@ export function cell_menu(screen: SpreadsheetScreen, cell: Cell): ContextMenuOpt
   const { field, columnIndex, rowIndex: source_row, record } = cell;
   if (!field) return [];
   const own = field.get_context_menu_options(record, screen);
-  if (screen.editor?.design_mode || is_readonly(screen, field, record)) return own;
+  if ((screen.editor && screen.editor.design_mode) || is_readonly(screen, field, record)) return own;
   const copy = (label: string, icon: string, direction: FillDirection): ContextMenuOption => ({
     label: translated(screen.locale, label),
     icon: { name: icon },

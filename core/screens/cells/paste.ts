@@ -1,10 +1,9 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import { is_session_over } from '../../session/own-session';
 import { translated } from '../../session/translated';
-import { SELECTOR } from '../screen/derived';
+import { is_selector } from '../screen/derived';
 import type { SpreadsheetScreen } from '../spreadsheet';
 import { is_blank } from './clipboard-text';
 
@@ -34,7 +33,7 @@ export async function paste(
     // In their order: the options of a relation may depend on the cell before it.
     for (const [index, text] of cells.entries()) {
       const field = columns[start_column + index];
-      if (!field || (field as Json) === SELECTOR || is_blank(text)) continue;
+      if (!field || is_selector(field) || is_blank(text)) continue;
       if (field.get_state_attrs(record).readonly) continue;
       const value = await read(field, text, record);
       if (is_session_over(screen)) return;
@@ -56,7 +55,7 @@ function row_at({ data, allow_create }: SpreadsheetScreen, row: number): Record 
 }
 
 /** Options that can't be read now leave the cell as it was, like a text that means none of them. */
-const read = async (field: Field, text: string, record: Record): Promise<Json> => {
+const read = async (field: Field, text: string, record: Record): Promise<unknown> => {
   try {
     return await field.read_text(text, record);
   } catch {

@@ -1,5 +1,6 @@
 import { action } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { ScreenAgentManager } from '../../agents/screen-manager';
+import type { AgentSessionRecord } from '../../agents/types';
 import type { Record } from '../../records/record/record';
 import type { HumanInputStep, RecordId, WorkflowWait } from '../../records/types';
 import * as human_input from '../../records/workflow/human-input';
@@ -7,6 +8,7 @@ import * as locks from '../../records/workflow/locks';
 import * as runs from '../../records/workflow/runs';
 import * as sessions from '../../records/workflow/sessions';
 import * as waits from '../../records/workflow/waits';
+import type { ViewId } from '../types';
 import { DerivedScreen } from './derived';
 import type { Screen } from './screen';
 
@@ -15,7 +17,11 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   /** Ids of the steps that a poll of this screen follows. */
   readonly _workflow_watched = new Set<WorkflowWait['id']>();
   /** Shows an agent's session beside its record. */
-  abstract show_session_in_knowledge(session: Json, target: Json, wait: WorkflowWait | null): void;
+  abstract show_session_in_knowledge(
+    session: AgentSessionRecord,
+    target: { view_id: ViewId; record_id: RecordId },
+    wait: WorkflowWait | null,
+  ): void;
 
   run_actions_workflow(
     workflow_id: number | string,
@@ -45,13 +51,13 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   @action apply_workflow_locks(): void {
     locks.apply_locks(this.self);
   }
-  set_agent_turn(record_id: RecordId, manager: Json, on: boolean): void {
+  set_agent_turn(record_id: RecordId, manager: ScreenAgentManager, on: boolean): void {
     locks.set_agent_turn(this.self, record_id, manager, on);
   }
   agent_working_on(record_id: RecordId): boolean {
     return Boolean(this.agent_turns[record_id]?.length);
   }
-  agent_turn_manager(record_id: RecordId): Json {
+  agent_turn_manager(record_id: RecordId): ScreenAgentManager | null {
     return this.agent_turns[record_id]?.at(-1) ?? null;
   }
   reload_after_agent(record_id: RecordId): Promise<boolean> {

@@ -1,10 +1,9 @@
 import { runInAction } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ChatAnchor, ChatScope } from '../../agents/types';
-import type { Json } from '../../expr/types';
 import { ask, is_id, list_of } from '../../session/reading';
 import { screen_services } from '../services';
-import type { SearchState } from '../types';
+import type { SearchState, ViewId } from '../types';
 import { open_right_panel } from './panels';
 import type { Screen } from './screen';
 
@@ -20,7 +19,7 @@ export interface LiveContext {
 /** What a conversation with an agent or in a room leaves for the record's timeline. */
 export interface TimelineDraft {
   text: string;
-  source: Json;
+  source: unknown;
   at: number;
 }
 
@@ -64,7 +63,7 @@ export function get_chat_scope(screen: Screen): ChatScope {
   };
   const [record, second] = records;
   if (!record || second) return { ...scope, kind: 'view' };
-  const record_name = record.get_value('rec_name') || `#${record.id}`;
+  const record_name = String(record.get_value('rec_name') || `#${record.id}`);
   return { ...scope, kind: 'record', record_id: record.id, record_name };
 }
 
@@ -118,15 +117,15 @@ export async function open_chat_deeplink(screen: Screen, state: SearchState): Pr
   activate_loaded(screen, record_id);
   const manager = get_chat_room(screen, record_anchor(screen, record_id));
   if (state.chat_message) manager.set_focus_message(state.chat_message);
-  manager.switch_session(state.chat_session);
+  manager.switch_session(state.chat_session ?? null);
   runInAction(() => open_right_panel(screen, 'chat'));
 }
 
 /** Opens the conversation about the one record in focus, with a way back to the record. */
 export async function open_record_chat(
   screen: Screen,
-  room: Json = null,
-  message: Json = null,
+  room: ViewId | null = null,
+  message: ViewId | null = null,
 ): Promise<boolean> {
   const [record, second] = screen.metadata_records;
   if (!record || second || !screen.view) return false;
@@ -142,7 +141,7 @@ export async function open_record_chat(
 }
 
 /** Keeps a message as a draft for the record's timeline, which takes it and clears it. */
-export function save_to_timeline(screen: Screen, text: string | undefined, source: Json): boolean {
+export function save_to_timeline(screen: Screen, text: string | undefined, source: unknown): boolean {
   const kept = String(text ?? '').trim();
   if (!kept) return false;
   screen.knowledge_timeline_draft = { text: kept, source: source ?? null, at: Date.now() };

@@ -1,8 +1,7 @@
 import { action } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ScreenAgentManager } from '../../agents/screen-manager';
-import type { ChatAnchor, ChatScope } from '../../agents/types';
-import type { Json } from '../../expr/types';
+import type { AgentSessionRecord, ChatAnchor, ChatScope } from '../../agents/types';
 import type { WorkflowWait } from '../../records/types';
 import { in_background } from '../../session/background';
 import { latestOnly } from '../../session/latest';
@@ -52,13 +51,13 @@ export abstract class ScreenWithConversations extends ScreenWithBackgroundWork {
   open_chat_deeplink(state: SearchState): Promise<void> {
     return chat.open_chat_deeplink(this.self, state);
   }
-  async open_chat_source({ room, message }: { room?: Json; message?: Json }): Promise<boolean> {
+  async open_chat_source({ room, message }: { room?: ViewId; message?: ViewId }): Promise<boolean> {
     return !!room && chat.open_record_chat(this.self, room, message);
   }
-  open_record_chat(room: Json = null): Promise<boolean> {
+  open_record_chat(room: ViewId | null = null): Promise<boolean> {
     return chat.open_record_chat(this.self, room);
   }
-  @action save_chat_message_to_timeline({ text, source }: { text?: string; source?: Json }): boolean {
+  @action save_chat_message_to_timeline({ text, source }: { text?: string; source?: unknown }): boolean {
     return chat.save_to_timeline(this.self, text, source);
   }
   @action clear_knowledge_timeline_draft(): void {
@@ -101,7 +100,7 @@ export abstract class ScreenWithConversations extends ScreenWithBackgroundWork {
     knowledge.set_notice(this.self, notice);
   }
   show_session_in_knowledge(
-    session: Json,
+    session: AgentSessionRecord,
     target: { view_id: ViewId; record_id: number },
     wait: WorkflowWait | null,
   ): void {

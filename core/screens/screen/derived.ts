@@ -1,7 +1,7 @@
 import { computed } from 'mobx';
+import type { AgentDefinition } from '../../agents/types';
 import { domain_to_object } from '../../expr/common/domains';
 import { plain_copy } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
 import { has_changes } from '../../records/record/edits';
@@ -33,6 +33,7 @@ const NOT_RELOADABLE = new Set([
 
 /** The selection column stands before the fields in the browser host's grids. */
 export const SELECTOR = 'selector';
+export const is_selector = (field: unknown) => field === SELECTOR;
 
 /** What follows from a screen's state. Reading it changes nothing. */
 export abstract class DerivedScreen extends ScreenState {
@@ -127,7 +128,7 @@ export abstract class DerivedScreen extends ScreenState {
     const names = new Set<string>();
     for (const field of this.fields) {
       if (field.on_change_method) names.add(field.name.toLowerCase());
-      for (const name of (field as Json).formula_dependencies || []) if (name) names.add(name.toLowerCase());
+      for (const name of field.formula_dependencies || []) if (name) names.add(name.toLowerCase());
     }
     return names;
   }
@@ -193,13 +194,16 @@ export abstract class DerivedScreen extends ScreenState {
   get can_reload(): boolean {
     return !this.is_childed && !NOT_RELOADABLE.has(this.type);
   }
-  get available_agent(): Json {
+  get available_agent(): AgentDefinition | false | undefined {
     if (!this.ai_enabled || this.is_childed || !this.agents_config) return false;
     const { edition_mode_agent, operation_mode_agent } = this.agents_config;
-    return this.editor?.design_mode ? edition_mode_agent : operation_mode_agent;
+    return this.editor && this.editor.design_mode ? edition_mode_agent : operation_mode_agent;
   }
 
   // Where the records lie: a board has a group for each of its columns.
+  get records_screen(): Screen {
+    return this.self;
+  }
   get loaded_records(): readonly Record[] {
     return this.data.records;
   }
@@ -215,7 +219,7 @@ export abstract class DerivedScreen extends ScreenState {
   get metadata_record_ids(): number[] {
     return this.metadata_records.map(({ id }) => id);
   }
-  get metadata_record_names(): { [id: number]: Json } {
+  get metadata_record_names(): { [id: number]: unknown } {
     return Object.fromEntries(this.metadata_records.map(record => [record.id, record.get_value('rec_name')]));
   }
   get current_records(): readonly Record[] {
@@ -237,7 +241,7 @@ export abstract class DerivedScreen extends ScreenState {
 
   // Record side panels.
   @computed get record_metadata_enabled(): boolean {
-    return !!this.record_metadata?.enabled;
+    return !!this.record_metadata && !!this.record_metadata.enabled;
   }
   get metadata_enabled(): boolean {
     return this.record_metadata_enabled;
@@ -249,7 +253,7 @@ export abstract class DerivedScreen extends ScreenState {
     return this.record_metadata_enabled;
   }
   get metadata_origin_model_name(): string {
-    return this.record_metadata?.log?.origin_model_name || this.model;
+    return (this.record_metadata && this.record_metadata.log?.origin_model_name) || this.model;
   }
   @computed get default_knowledge_mode(): 'dossier' | 'docs' {
     return this.metadata_records.length ? 'dossier' : 'docs';
@@ -269,7 +273,7 @@ export abstract class DerivedScreen extends ScreenState {
     return plain_copy(this.search_state);
   }
   /** Field name to searched value; the action's parameters win. */
-  get search_context(): { [name: string]: Json } {
+  get search_context(): { [name: string]: unknown } {
     return domain_to_object([...this.current_search, ...this.action_params]);
   }
   @computed get tab_domains(): SmartFilter[] {
@@ -313,13 +317,9 @@ export abstract class DerivedScreen extends ScreenState {
   get flip_session(): FlipSession | false {
     return navigation.flip_session(this.self);
   }
-
-  protected get self(): Screen {
-    return this as unknown as Screen;
-  }
 }
 
 /** The selection column is no field. */
 function is_shown(field: Field, record: Record): boolean {
-  return typeof field === 'string' || field.is_visible(record);
+  return is_selector(field) || field.is_visible(record);
 }

@@ -1,8 +1,10 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import { GroupField } from '../../fields/containers';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
+import { NotebookField } from '../../fields/notebook';
 import type { FieldDefinition } from '../../fields/types';
+import { is_one2many } from '../../records/record/field-index';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
@@ -10,13 +12,15 @@ import type { ScreenLayout } from '../layout';
 import type { Screen } from './screen';
 
 export interface ContainerTarget {
-  parent_widget_id?: number | string | null;
+  parent_widget_id?: number | string | false | null;
   page_id?: string;
 }
 
 /** The layout that places a field: its container's, or the screen's own. */
 function layout_of(screen: Screen, field: Field): ScreenLayout | undefined {
-  return field.is_grouped ? (field.parent_widget as Json).sub_screen?.view_layout : screen.view_layout;
+  const around = field.parent_widget;
+  const has_grid = around instanceof GroupField || around instanceof NotebookField;
+  return has_grid ? around.sub_screen?.view_layout : screen.view_layout;
 }
 
 /** Shows a new field: below everything else, at its size. */
@@ -25,9 +29,9 @@ export function place_field(screen: Screen, field: Field, size: { w: number; h: 
 }
 
 function put_into(screen: Screen, field: Field, page_id?: string, size?: { w: number; h: number }): void {
-  const into = field.parent_widget as Json;
+  const into = field.parent_widget;
   const name = field.original_name;
-  if (into?.type !== 'notebook') {
+  if (!(into instanceof NotebookField)) {
     layout_of(screen, field)?.add_element(name, size);
     return;
   }
@@ -38,9 +42,9 @@ function put_into(screen: Screen, field: Field, page_id?: string, size?: { w: nu
 }
 
 function take_out(screen: Screen, field: Field): void {
-  const from = field.parent_widget as Json;
+  const from = field.parent_widget;
   const name = field.original_name;
-  if (from?.type === 'notebook') from.remove_field_member(name, Number(field.id) > 0);
+  if (from instanceof NotebookField) from.remove_field_member(name, Number(field.id) > 0);
   else layout_of(screen, field)?.replace_element(name);
 }
 
@@ -49,10 +53,11 @@ export function replace_field(screen: Screen, field: Field | undefined | false, 
   screen.fields = field
     ? screen.fields.map(other => (other === field ? new_field : other))
     : [...screen.fields, new_field];
-  if (new_field.type === 'one2many') in_background((new_field as Json).initialize(screen.active_record));
+  if (is_one2many(new_field) && screen.active_record) new_field.initialize(screen.active_record);
   if (screen.use_view_layout && field && field.original_name !== new_field.original_name) {
-    const around = new_field.parent_widget as Json;
-    if (around?.type === 'notebook') around.rename_field_member(field.original_name, new_field.original_name);
+    const around = new_field.parent_widget;
+    if (around instanceof NotebookField)
+      around.rename_field_member(field.original_name, new_field.original_name);
     else layout_of(screen, new_field)?.replace_element(field.original_name, new_field.original_name);
   }
   return { field, new_field };
@@ -99,9 +104,9 @@ export function move_field_to_container(
 }
 
 function place_of({ parent_widget, parent_widget_id, original_name }: Field): ContainerTarget {
-  const pages: Json[] = (parent_widget as Json)?.pages ?? [];
-  const page = pages.find(each => (parent_widget as Json).page_member_names(each).has(original_name));
-  return { parent_widget_id, page_id: page?.id };
+  const notebook = parent_widget instanceof NotebookField ? parent_widget : undefined;
+  const page = notebook?.pages.find(each => notebook.page_member_names(each).has(original_name));
+  return { parent_widget_id: parent_widget_id || null, page_id: page?.id };
 }
 
 function move_here(
@@ -137,11 +142,14 @@ export function reset_field(
 /** Each attribute goes through the screen's own setter where it has one. */
 export async function update_view_attributes(
   screen: Screen,
-  attributes: Json,
+  attributes: object,
   apply: boolean,
-): Promise<Json> {
+): Promise<unknown> {
   if (apply) {
-    for (const [name, value] of Object.entries(attributes)) (screen as Json)[`set_${name}`]?.(value);
+    for (const [name, value] of Object.entries(attributes)) {
+      const set: unknown = Reflect.get(screen, `set_${name}`);
+      if (typeof set === 'function') set.call(screen, value);
+    }
   }
   const values = { [screen.id]: attributes };
   return write_design(screen, '/view_handler/view/update', { values });
@@ -182,11 +190,11 @@ export function swap_smart_filters(screen: Screen, from: number, to: number): vo
   screen.smart_filters = filters;
 }
 
-export function save_smart_filter_order(screen: Screen, orders: { [id: string]: number }): Promise<Json> {
+export function save_smart_filter_order(screen: Screen, orders: { [id: string]: number }): Promise<unknown> {
   return write_design(screen, '/view_handler/view/smart_filter/reorder', { orders });
 }
 
 export function queue_smart_filter_order(screen: Screen): void {
   const orders = Object.fromEntries(screen.smart_filters.map(({ id }, i) => [id, (i + 1) * 10]));
-  screen.editor?.add_pending_change(screen, 'save_smart_filter_order', orders, false, true);
+  if (screen.editor) screen.editor.add_pending_change(screen, 'save_smart_filter_order', orders, false, true);
 }

@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { Screen } from './screen';
 
 /** The rows' fields follow the flag at once. */
@@ -9,14 +8,14 @@ export function set_readonly(screen: Screen, readonly: boolean): void {
   for (const record of screen.loaded_records) record.set_state_attrs();
 }
 
-export function get_widget(screen: Screen, type: string, name: string, definition: boolean): Json {
+export function get_widget(screen: Screen, type: string, name: string, definition: boolean): unknown {
   const registry = screen.group?.widgets_registry;
   if (!registry) return false;
   return (definition ? registry.get_definition?.(type, name) : registry.get?.(type, name)) ?? false;
 }
 
 /** Callers that ask at the same time share one request; a failed one is asked again. */
-export async function get_from_cache(screen: Screen, key: string, factory: () => Json): Promise<Json> {
+export async function get_from_cache(screen: Screen, key: string, factory: () => unknown): Promise<unknown> {
   const cache = screen.local_cache;
   const kept = cache.get(key) || cache.set(key, factory());
   try {

@@ -1,7 +1,6 @@
 import { runInAction } from 'mobx';
 import type { StandaloneAgentManager, StandaloneOptions } from '../../agents/standalone-manager';
-import type { AgentDefinition } from '../../agents/types';
-import type { Json } from '../../expr/types';
+import type { AgentDefinition, AgentSessionRecord } from '../../agents/types';
 import type { WorkflowWait } from '../../records/types';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -22,6 +21,16 @@ export interface KnowledgeAgent {
   back_mode: 'dossier' | 'docs';
 }
 
+/** How far a step of a workflow is that an agent runs. */
+export interface WorkflowNotice {
+  wait_id: WorkflowWait['id'] | null;
+  session_uuid: string;
+  node: string;
+  state: 'running' | 'settled';
+  failed?: boolean;
+  message?: string;
+}
+
 /** The agent beside the one record in focus. */
 export interface RecordAgent {
   manager: StandaloneAgentManager;
@@ -32,7 +41,7 @@ export interface RecordAgent {
   record_id: number;
   notice?: string | null;
   /** Set when a step of a workflow runs the session. */
-  workflow?: Json;
+  workflow?: WorkflowNotice;
 }
 
 export interface AgentChoice {
@@ -40,7 +49,7 @@ export interface AgentChoice {
 }
 
 const are_agents = object_with<{ agents: AgentDefinition[] }>({ agents: list_of(object_with({})) });
-const have_dossier = object_with<{ ids?: Json[] }>({ ids: optional(list_of(is_id)) });
+const have_dossier = object_with<{ ids?: unknown[] }>({ ids: optional(list_of(is_id)) });
 const busy_notice = 'The agent is still working on the previous request. Try again when it finishes.';
 
 async function find_agent(screen: Screen, key: string, missing: string): Promise<AgentDefinition | null> {
@@ -177,18 +186,23 @@ export function close_record_agent(screen: Screen) {
 /** The session in which an agent runs a step of a workflow. */
 export function show_workflow_session(
   screen: Screen,
-  session: Json,
+  session: AgentSessionRecord,
   target: { view_id: ViewId; record_id: number },
   wait: WorkflowWait | null,
 ) {
-  const { uuid: session_uuid, agent_id: id, agent_name } = session;
+  const { uuid: session_uuid, agent_id, agent_name = '' } = session;
   const { model } = screen;
   const manager = make_manager(
     screen,
-    { id, name: agent_name },
+    { id: agent_id ?? 0, name: agent_name },
     { session_uuid, bound_model: model, bound_record_id: target.record_id, view_id: target.view_id },
   );
-  const workflow = { wait_id: wait?.id ?? null, session_uuid, node: wait?.node ?? '', state: 'running' };
+  const workflow: WorkflowNotice = {
+    wait_id: wait?.id ?? null,
+    session_uuid,
+    node: wait?.node ?? '',
+    state: 'running',
+  };
   in_background(show(screen, { manager, agent_name, model, ...target, workflow }));
   in_background(manager.start_session());
 }
@@ -202,7 +216,8 @@ export function refresh_dossier_flag(screen: Screen, delay: number) {
 async function load_dossier_flag(screen: Screen): Promise<void> {
   const is_latest = screen.dossier_loads();
   const { dossier_target: target } = screen;
-  if (!target || screen.editor?.design_mode || screen.modal) return screen.set_dossier_flag(false);
+  if (!target || (screen.editor && screen.editor.design_mode) || screen.modal)
+    return screen.set_dossier_flag(false);
   const { view_id, record_id } = target;
   const args = { view_id, record_ids: JSON.stringify([record_id]) };
   const answer = await ask(screen.connection, '/dossier/exists', args, have_dossier);

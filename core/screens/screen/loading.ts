@@ -1,27 +1,28 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { hand_over, with_progress } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
 import type { ActionDefinition } from '../../records/types';
 import { in_background } from '../../session/background';
+import { is_download } from '../../session/reading';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
 /** Answers false for a screen that has no actions. */
-export async function load_actions(screen: Screen, use_cache: boolean): Promise<Json> {
+export async function load_actions(screen: Screen, use_cache: boolean): Promise<unknown> {
   if (!screen.initialize_actions) return false;
   const args = { view_id: screen.id, environment: environment() };
   const cached = use_cache || !!screen.modal;
   const definitions = await screen.connection
     .dispatch('GET', '/view/actions', args, false, cached)
     .catch(() => false);
-  screen.actions_failed = !Array.isArray(definitions);
+  const found: ActionDefinition[] | false = Array.isArray(definitions) && definitions;
+  screen.actions_failed = !found;
   // Without an answer the actions of an earlier load stay usable.
   if (screen.actions_failed && screen.actions.length) return false;
   runInAction(() => {
-    screen.createActions(screen.actions_failed ? [] : definitions);
+    screen.createActions(found || []);
     if (screen.on_load_actions) screen.on_load_actions(screen);
     screen.create_view_group_actions();
   });
@@ -48,11 +49,11 @@ export async function get_report(
   screen: Screen,
   report_id: ViewId,
   records: readonly Record[] | false,
-): Promise<Json> {
+): Promise<unknown> {
   const selection = screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
   const ids = (records || selection).map(({ id }) => id);
   const path = `/report/get/${report_id}`;
   const request = screen.connection.dispatch('GET', path, { report_id, ids }, false, false, true);
   const file = await with_progress(screen, 'Report in progress...', request);
-  return !!file?.data && hand_over(screen, file, file.filename);
+  return is_download(file) && hand_over(screen, file, file.filename || 'Report');
 }

@@ -1,3 +1,4 @@
+import { is_one2many } from '../../records/record/field-index';
 import type { FlipSession, ViewId } from '../types';
 import type { Screen } from './screen';
 
@@ -12,11 +13,12 @@ export function back_view_id(screen: Screen): ViewId | false {
 export function flip_session(screen: Screen): FlipSession | false {
   const info = screen.view_group_info;
   if (!screen.single_record || !info || !info.linked_navigation) return false;
-  if (screen.field_instance?.get_flip_session) {
-    const session = screen.field_instance.get_flip_session();
+  const field = screen.field_instance;
+  if (field && is_one2many(field)) {
+    const session = field.get_flip_session();
     // The rows are at hand, and may have moved since the last step.
-    if (screen.active_record) session?.locate(screen.active_record.id);
-    return session?.count > 1 ? session : false;
+    if (screen.active_record) session.locate(screen.active_record.id);
+    return session.count > 1 ? session : false;
   }
   const session = screen.connection.getNavigationSession(info.id);
   return session?.has_result_set ? session : false;

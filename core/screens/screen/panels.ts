@@ -1,11 +1,13 @@
-import type { Json } from '../../expr/types';
+import type { MetadataScope } from '../../fields/types';
+import type { RecordValues } from '../../records/types';
+import type { RequestArgs } from '../../session/types';
 import type { Screen } from './screen';
 
 export type KnowledgeMode = 'dossier' | 'docs' | 'agent';
 
 export interface MetadataOptions {
   /** Limits the panel to what belongs to one field. */
-  field?: Json;
+  field?: Pick<MetadataScope, 'id'>;
   related_field?: number | string;
   /** Opens the form for a new comment or attachment. */
   create?: boolean;
@@ -72,12 +74,12 @@ export function open_metadata(
   screen.open_knowledge('dossier');
 }
 
-async function load_list(screen: Screen, path: string, args: Json = {}): Promise<Json[]> {
+async function load_list(screen: Screen, path: string, args: RequestArgs = {}): Promise<RecordValues[]> {
   const answer = await screen.connection.dispatch('GET', path, args);
   return Array.isArray(answer) ? answer : [];
 }
 
-export async function load_record_timeline(screen: Screen): Promise<Json[]> {
+export async function load_record_timeline(screen: Screen): Promise<RecordValues[]> {
   const origin_model_name = screen.metadata_origin_model_name;
   const ids = screen.metadata_record_ids;
   if (!origin_model_name || !ids.length) return [];
@@ -85,11 +87,11 @@ export async function load_record_timeline(screen: Screen): Promise<Json[]> {
   return load_list(screen, '/view/record_log_timeline', args);
 }
 
-export async function load_record_resources(screen: Screen, kind: 'notes' | 'list'): Promise<Json[]> {
+export async function load_record_resources(screen: Screen, kind: 'notes' | 'list'): Promise<RecordValues[]> {
   const ids = screen.metadata_record_ids;
   return ids.length ? load_list(screen, `/attachment/${kind}/${screen.id}/${JSON.stringify(ids)}`) : [];
 }
 
-export function load_note_categories(screen: Screen): Promise<Json[]> {
+export function load_note_categories(screen: Screen): Promise<RecordValues[]> {
   return load_list(screen, `/attachment/note_categories/${screen.id}`);
 }

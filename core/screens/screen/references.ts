@@ -1,27 +1,29 @@
-import type { Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { ReferenceTarget } from '../../fields/services';
 import { Action } from '../../records/action/action';
 import { open_server_link } from '../../records/action/external-link';
 import type { Record } from '../../records/record/record';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { failedAtNetwork } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import { is_text, object_with } from '../../session/reading';
 import { translated } from '../../session/translated';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
 const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
+const is_target = object_with<ReferenceTarget>({ mode: is_text });
 
 /** How records of a model are opened, as the server says. A lost answer rejects. */
 export async function fetchReferenceTarget(
   connection: Connection,
   model: string | null | undefined,
-  open_in_lims: Json = false,
+  open_in_lims: unknown = false,
 ): Promise<ReferenceTarget> {
   if (!model) return nowhere;
   const path = '/data/reference_go_resolve';
   const answer = await connection.dispatch('POST', path, { model, open_in_lims });
   if (failedAtNetwork(answer)) throw new Error('The server could not be asked');
-  return isRecord(answer) && answer.mode ? (answer as ReferenceTarget) : nowhere;
+  return is_target(answer) ? answer : nowhere;
 }
 
 /** Opens one record in a dialog over the screen. */
@@ -29,10 +31,10 @@ export function openReferenceModal(
   screen: Screen,
   records: readonly Record[] | null | undefined,
   view_id: ViewId,
-  id: Json,
-): Promise<Json> {
-  const wanted = Number.parseInt(id, 10);
-  const extra = Number.isNaN(wanted) ? [] : [['id', '=', wanted]];
+  id: unknown,
+): Promise<unknown> {
+  const wanted = Number.parseInt(String(id), 10);
+  const extra: Domain = Number.isNaN(wanted) ? [] : [['id', '=', wanted]];
   const link = new Action(
     { id: '', name: '', type: 'link', modal: true, target_view: view_id, inline_loading: true },
     screen,
@@ -41,8 +43,11 @@ export function openReferenceModal(
 }
 
 /** Opens one record in the server's own client. */
-export const openSaoReference = (screen: Screen, model: Json, id: Json): Promise<string | false> =>
-  open_server_link(screen, '/data/reference_go_sao', { model, id });
+export const openSaoReference = (
+  screen: Screen,
+  model: string | null,
+  id: unknown,
+): Promise<string | false> => open_server_link(screen, '/data/reference_go_sao', { model, id });
 
 /** Asks once for each model; after a failure the next caller asks again. */
 export function resolve_reference_target(screen: Screen, model?: string | null): Promise<ReferenceTarget> {
@@ -57,8 +62,8 @@ export function resolve_reference_target(screen: Screen, model?: string | null):
   return target.catch(() => nowhere);
 }
 
-export async function open_record_reference(screen: Screen, model: string, id: Json): Promise<Json> {
-  const wanted = Number.parseInt(id, 10);
+export async function open_record_reference(screen: Screen, model: string, id: unknown): Promise<unknown> {
+  const wanted = Number.parseInt(String(id), 10);
   if (!model || !(wanted > 0)) return false;
   const { mode, view_id } = await resolve_reference_target(screen, model);
   if (mode === 'sao') return openSaoReference(screen, model, wanted);

@@ -1,11 +1,14 @@
-import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import { Many2OneField } from '../../fields/many2one';
+import { MultiLinkField } from '../../fields/multi-link';
 import { seed_blank_record } from '../../records/group/loading';
 import { has_changes } from '../../records/record/edits';
+import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
 import { tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
-import type { MaybeSearch } from '../types';
+import type { MaybeSearch, SearchOptions } from '../types';
 import { edited_records, put_back } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
@@ -26,7 +29,7 @@ export async function reload_data(screen: Screen, discard = false): Promise<void
 
 /** The texts of relations that could not be read before. */
 export function ask_relations_again({ fields }: Screen): void {
-  for (const field of fields as readonly Json[]) field.ask_again?.();
+  for (const field of fields) if (field instanceof Many2OneField) field.ask_again();
 }
 
 async function reload_record(record: Record, discard = false): Promise<void> {
@@ -41,7 +44,12 @@ async function reload_record(record: Record, discard = false): Promise<void> {
  * Searches again because something else has changed. Nobody asked for it, so it takes no edit away: a form
  * that is being filled in keeps its record, and the rows of a list get their edits back.
  */
-async function search_again(screen: Screen, state: MaybeSearch, discard = false, options: Json = {}) {
+async function search_again(
+  screen: Screen,
+  state: MaybeSearch,
+  discard = false,
+  options: SearchOptions = {},
+) {
   if (!discard && screen.single_record && screen.active_record && screen.has_pending_changes()) {
     return reload_record(screen.active_record);
   }
@@ -95,7 +103,11 @@ export async function reinitialize(screen: Screen, bypass_cache: boolean, discar
 }
 
 /** Starts to reload the lists that belong to the active record. Lists with unsaved rows stay as they are. */
-export async function reload_field_childs(screen: Screen, skip: Json, discard = false): Promise<void> {
+export async function reload_field_childs(
+  screen: Screen,
+  skip: Field | false,
+  discard = false,
+): Promise<void> {
   const record = screen.active_record;
   if (!record || record.id <= 0) return;
   const edited = discard ? {} : record.get_changed_childs_records();
@@ -104,18 +116,16 @@ export async function reload_field_childs(screen: Screen, skip: Json, discard = 
     if (discard) field.return_to_list();
     if (field !== skip && !Object.hasOwn(edited, field.name)) in_background(field.reload(record));
   }
-  for (const field of screen.data.display_view_fields as Json[]) {
+  for (const field of screen.data.display_view_fields) {
     const widget = field.field_widget || field;
-    if (widget === skip) continue;
+    if (widget === skip || !(widget instanceof MultiLinkField)) continue;
     in_background(widget.view_screen ? widget.reload(record) : widget.initialize(record, true));
   }
 }
 
 export function reinitialize_field_childs(screen: Screen): void {
   const record = screen.active_record;
-  for (const field of screen.fields as Json[]) {
-    if (field.type === 'one2many') in_background(field.initialize(record, true));
-  }
+  if (record) for (const field of screen.fields) if (is_one2many(field)) field.initialize(record, true);
 }
 
 export async function reload_root_screen(screen: Screen): Promise<void> {

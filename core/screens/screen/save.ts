@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import { succeeded } from '../../session/answers';
 import type { SaveOptions } from '../types';
@@ -13,7 +12,7 @@ export function has_pending_changes(screen: Screen): boolean {
 export async function save_active_record(
   screen: Screen,
   { with_childs = false }: SaveOptions,
-): Promise<Json> {
+): Promise<unknown> {
   const record = screen.active_record;
   if (!record || !(with_childs ? is_record_dirty(record) : has_changes(record))) return true;
   if (screen.running_save) return screen.running_save;

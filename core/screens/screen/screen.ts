@@ -1,27 +1,38 @@
 import { action } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import type { MultiLinkField } from '../../fields/multi-link';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { ReferenceTarget } from '../../fields/services';
-import type { FieldDefinition } from '../../fields/types';
+import type { FieldDefinition, ValueEditor } from '../../fields/types';
 import type { Action } from '../../records/action/action';
 import { run_method } from '../../records/action/server-methods';
 import type { Record } from '../../records/record/record';
 import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues } from '../../records/types';
 import { sameId } from '../../session/answers';
+import type { DispatchOptions } from '../../session/connection/requests';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
 import type {
+  ActionsMap,
+  ActionTitles,
+  AddRecordButton,
   Direction,
   FileHandler,
   FlipDirection,
   FlipSession,
+  HeaderControl,
+  LayoutDefinition,
   MaybeSearch,
+  ModalAttributes,
   RecordPlacement,
   SaveOptions,
+  ScreenContext,
   SearchArgs,
   SearchOptions,
   SmartFilter,
+  StyleModifiers,
   ViewDefinition,
   ViewGroupMember,
   ViewId,
@@ -60,14 +71,19 @@ export class Screen extends ScreenWithConversations {
   @action setup(
     view: ViewDefinition,
     state: MaybeSearch,
-    titles: Json,
+    titles: ActionTitles,
     type: string | false = false,
     again = false,
     bypass_cache = false,
   ): void {
     set_up.setup(this, view, state, titles, type, again, bypass_cache);
   }
-  initialize(state: MaybeSearch, layout: Json, again = false, bypass_cache = false): Promise<void> {
+  initialize(
+    state: MaybeSearch,
+    layout: LayoutDefinition | undefined,
+    again = false,
+    bypass_cache = false,
+  ): Promise<void> {
     return set_up.initialize(this, state, layout, again, bypass_cache);
   }
   /** Opens the search of a link in a screen that is kept, as a new one would. */
@@ -79,9 +95,9 @@ export class Screen extends ScreenWithConversations {
   }
   loadFields(
     state: MaybeSearch = {},
-    pivot_values: Json = {},
+    pivot_values: object = {},
     bypass_cache = false,
-    options: Json = {},
+    options: DispatchOptions = {},
   ): Promise<boolean> {
     return set_up.load_fields(this, state, pivot_values, bypass_cache, options);
   }
@@ -106,7 +122,7 @@ export class Screen extends ScreenWithConversations {
   @action reset_fields(): void {
     this.fields = [];
   }
-  @action set_actions_map(map: { [name: string]: Json }): void {
+  @action set_actions_map(map: ActionsMap): void {
     this.actions_map = map;
   }
   get_record_by_index(index: number): Record | undefined {
@@ -138,7 +154,7 @@ export class Screen extends ScreenWithConversations {
   has_pending_changes(): boolean {
     return save.has_pending_changes(this);
   }
-  save_active_record(options: SaveOptions = {}): Promise<Json> {
+  save_active_record(options: SaveOptions = {}): Promise<unknown> {
     return save.save_active_record(this, options);
   }
   save_before_reload(): Promise<boolean> {
@@ -164,7 +180,7 @@ export class Screen extends ScreenWithConversations {
   loadDefinition(view_id: ViewId = this.id): Promise<ViewDefinition | false> {
     return this.connection.ensureRouteDefinition(view_id, { force: true });
   }
-  reload_field_childs(skip: Json = false): Promise<void> {
+  reload_field_childs(skip: Field | false = false): Promise<void> {
     return reload.reload_field_childs(this, skip);
   }
   reinitialize_field_childs(): void {
@@ -187,13 +203,13 @@ export class Screen extends ScreenWithConversations {
   @action set_title(title?: string): void {
     if (title) this.title = title;
   }
-  @action set_context(context: { [name: string]: Json }): void {
+  @action set_context(context: ScreenContext): void {
     this.context = { ...this.context, ...context };
   }
-  @action add_style(styles: Json): void {
+  @action add_style(styles: StyleModifiers['styles']): void {
     this.style_modifiers = { ...this.style_modifiers, styles: { ...this.style_modifiers.styles, ...styles } };
   }
-  @action add_classname(names: Json): void {
+  @action add_classname(names: StyleModifiers['classnames']): void {
     const classnames = { ...this.style_modifiers.classnames, ...names };
     this.style_modifiers = { ...this.style_modifiers, classnames };
   }
@@ -202,7 +218,7 @@ export class Screen extends ScreenWithConversations {
     modal_attrs,
   }: {
     modal_target?: string;
-    modal_attrs?: Json;
+    modal_attrs?: ModalAttributes;
   }): void {
     this.modal_target = modal_target || 'modal';
     this.modal_attrs = modal_attrs || {};
@@ -222,13 +238,13 @@ export class Screen extends ScreenWithConversations {
   @action set_file_handler(handler: FileHandler): void {
     this.fileHandler = handler;
   }
-  @action set_add_record_button(button: Json): void {
+  @action set_add_record_button(button: AddRecordButton | false): void {
     this.add_record_button = button;
   }
-  @action set_header_controls(controls?: Json[] | false | null): void {
+  @action set_header_controls(controls?: readonly HeaderControl[] | false | null): void {
     this.header_controls = controls || [];
   }
-  @action set_field_instance(field: Json): void {
+  @action set_field_instance(field: One2ManyField | MultiLinkField | false): void {
     this.field_instance = field;
   }
   @action set_processing(processing: boolean | string): void {
@@ -237,10 +253,10 @@ export class Screen extends ScreenWithConversations {
   @action set_readonly(readonly: boolean): void {
     hooks.set_readonly(this, readonly);
   }
-  get_widget(type: string, name: string, definition = false): Json {
+  get_widget(type: string, name: string, definition = false): unknown {
     return hooks.get_widget(this, type, name, definition);
   }
-  get_from_cache(key: string, factory: () => Json): Promise<Json> {
+  get_from_cache(key: string, factory: () => unknown): Promise<unknown> {
     return hooks.get_from_cache(this, key, factory);
   }
   reset_local_cache(): void {
@@ -259,13 +275,13 @@ export class Screen extends ScreenWithConversations {
   }
 
   // Actions, reports and direct reads.
-  loadActions(use_cache = true): Promise<Json> {
+  loadActions(use_cache = true): Promise<unknown> {
     return loading.load_actions(this, use_cache);
   }
   loadReports(): Promise<void> {
     return loading.load_reports(this);
   }
-  get_report(report_id: ViewId, records: readonly Record[] | false = false): Promise<Json> {
+  get_report(report_id: ViewId, records: readonly Record[] | false = false): Promise<unknown> {
     return loading.get_report(this, report_id, records);
   }
   /** Calls a method of the model on the server; answers the records that came back. */
@@ -275,7 +291,7 @@ export class Screen extends ScreenWithConversations {
   resolve_reference_target(model?: string | null): Promise<ReferenceTarget> {
     return references.resolve_reference_target(this, model);
   }
-  open_record_reference(model: string, id: Json): Promise<Json> {
+  open_record_reference(model: string, id: unknown): Promise<unknown> {
     return references.open_record_reference(this, model, id);
   }
   search_read(model: string, options: reads.ReadOptions = {}): Promise<RecordValues[]> {
@@ -287,7 +303,7 @@ export class Screen extends ScreenWithConversations {
     return search.get_search_args(this);
   }
   /** Answers what the load answers: rows, or false when the server refused. */
-  do_search(state?: MaybeSearch, _unused?: Json, options: SearchOptions = {}): Promise<Json> {
+  do_search(state?: MaybeSearch, _unused?: unknown, options: SearchOptions = {}): Promise<unknown> {
     this.running_search = search.do_search(this, state, options);
     return this.running_search;
   }
@@ -303,7 +319,7 @@ export class Screen extends ScreenWithConversations {
   @action quick_search(text?: string): void {
     search.quick_search(this, text);
   }
-  set_limit(limit: number): Json {
+  set_limit(limit: number): unknown {
     return this.data.setLimit(limit);
   }
   @action set_ordered_column(name: string, direction: Direction): void {
@@ -316,7 +332,7 @@ export class Screen extends ScreenWithConversations {
   set_group_by(names: readonly string[], run = true, through_url = true): Promise<void> {
     return search.set_group_by(this, names, run, through_url);
   }
-  reorder_record(record: Record | false | undefined, placement: RecordPlacement = {}): Promise<Json> {
+  reorder_record(record: Record | false | undefined, placement: RecordPlacement = {}): Promise<unknown> {
     return search.reorder_record(this, record, placement);
   }
   @action disable_filters(): void {
@@ -359,21 +375,21 @@ export class Screen extends ScreenWithConversations {
   @action refresh_knowledge_dossier(): void {
     this.knowledge_dossier_rev++;
   }
-  load_record_timeline(): Promise<Json[]> {
+  load_record_timeline(): Promise<RecordValues[]> {
     return panels.load_record_timeline(this);
   }
-  load_record_notes(): Promise<Json[]> {
+  load_record_notes(): Promise<RecordValues[]> {
     return panels.load_record_resources(this, 'notes');
   }
-  load_record_attachments(): Promise<Json[]> {
+  load_record_attachments(): Promise<RecordValues[]> {
     return panels.load_record_resources(this, 'list');
   }
-  load_note_categories(): Promise<Json[]> {
+  load_note_categories(): Promise<RecordValues[]> {
     return panels.load_note_categories(this);
   }
 
   // Changes of the view itself, in design mode.
-  update_view_attributes(attributes: Json, apply = true): Promise<Json> {
+  update_view_attributes(attributes: object, apply = true): Promise<unknown> {
     return design.update_view_attributes(this, attributes, apply);
   }
   @action replace_field(field: Field | undefined | false, definition: FieldDefinition) {
@@ -397,14 +413,14 @@ export class Screen extends ScreenWithConversations {
   @action reset_field(field?: Field | false, field_id: number | string | false = false): void {
     design.reset_field(this, field, field_id);
   }
-  add_field_value_editor(editor: Json): void {
+  add_field_value_editor(editor: ValueEditor): void {
     this.set_field_value_editors({ ...this.field_value_editors, [editor.field.id]: editor });
   }
   remove_field_value_editor(field: Field): void {
     const { [field.id]: _, ...others } = this.field_value_editors;
     this.set_field_value_editors(others);
   }
-  @action set_field_value_editors(editors: { [field_id: string]: Json }): void {
+  @action set_field_value_editors(editors: { [field_id: string]: ValueEditor }): void {
     this.field_value_editors = editors;
   }
   deleteFilter(filter_ids: readonly number[]): void {
@@ -419,7 +435,7 @@ export class Screen extends ScreenWithConversations {
   queue_smart_filter_order(): void {
     design.queue_smart_filter_order(this);
   }
-  save_smart_filter_order(orders: { [filter_id: string]: number }): Promise<Json> {
+  save_smart_filter_order(orders: { [filter_id: string]: number }): Promise<unknown> {
     return design.save_smart_filter_order(this, orders);
   }
 
@@ -427,22 +443,22 @@ export class Screen extends ScreenWithConversations {
   @action create_view_group_actions(): void {
     view_group.create_view_group_actions(this);
   }
-  open_in_view(view_id: ViewId, records: readonly Record[] = []): Promise<Json> {
+  open_in_view(view_id: ViewId, records: readonly Record[] = []): Promise<unknown> {
     return view_group.open_in_view(this, view_id, records);
   }
-  open_record(record?: Record | false): Promise<Json> {
+  open_record(record?: Record | false): Promise<unknown> {
     return view_group.open_record(this, record);
   }
-  switch_to_view(view_id: ViewId): Promise<Json> {
+  switch_to_view(view_id: ViewId): Promise<unknown> {
     return this.open_in_view(view_id, this.current_records);
   }
-  create_in_view(view_id: ViewId): Promise<Json> {
+  create_in_view(view_id: ViewId): Promise<unknown> {
     return this.open_in_view(view_id, []);
   }
-  open_new_in_view(view_id: ViewId): Promise<Json> {
+  open_new_in_view(view_id: ViewId): Promise<unknown> {
     return view_group.open_new_in_view(this, view_id);
   }
-  back_to_list(): Json {
+  back_to_list(): unknown {
     return view_group.back_to_list(this);
   }
   request_flip(direction: FlipDirection): void {
@@ -463,16 +479,16 @@ export class Screen extends ScreenWithConversations {
   _member(view_id: ViewId): ViewGroupMember | null {
     return view_group.member(this, view_id);
   }
-  _resolve_dynamic_open_domain(record?: Record | false): Json {
+  _resolve_dynamic_open_domain(record?: Record | false): Domain {
     return view_group.resolve_dynamic_open_domain(this, record);
   }
-  set_scroll_state(state: Json): void {
+  set_scroll_state(state: object | undefined): void {
     this.scroll_state = state;
   }
-  set_pending_scroll_restore(state: Json): void {
+  set_pending_scroll_restore(state: object | false): void {
     this.pending_scroll_restore = state;
   }
-  consume_pending_scroll_restore(): Json {
+  consume_pending_scroll_restore(): object | false {
     const state = this.pending_scroll_restore;
     this.pending_scroll_restore = false;
     return state;

@@ -1,5 +1,4 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
@@ -38,7 +37,11 @@ export function get_search_args(screen: Screen): SearchArgs {
   };
 }
 
-export async function do_search(screen: Screen, given: MaybeSearch, options: SearchOptions): Promise<Json> {
+export async function do_search(
+  screen: Screen,
+  given: MaybeSearch,
+  options: SearchOptions,
+): Promise<unknown> {
   const left = list_as_left(screen, given, options);
   if (left) return left.restore_into(screen);
 
@@ -57,7 +60,14 @@ export async function do_search(screen: Screen, given: MaybeSearch, options: Sea
   return answer;
 }
 
-const narrowing = ['current_search', 'action_params', 'group_by', 'order', 'custom_filter', 'search_text'];
+const narrowing = [
+  'current_search',
+  'action_params',
+  'group_by',
+  'order',
+  'custom_filter',
+  'search_text',
+] as const;
 
 /**
  * The way back to a list shows it as it was left. A search of its own wins over that, and the list that was left
@@ -122,7 +132,7 @@ export function apply_tab_domain(screen: Screen, filter: SmartFilter | false | n
 }
 
 /** A search that a person starts in the list itself, from its first page on. */
-export function search_here(screen: Screen, state: SearchState): Promise<Json> {
+export function search_here(screen: Screen, state: SearchState): Promise<unknown> {
   return screen.do_search(state, false, { _skip_restore: true });
 }
 
@@ -164,7 +174,7 @@ export async function reorder_record(
   screen: Screen,
   record: Record | false | undefined,
   { before, after, to_end }: RecordPlacement,
-): Promise<Json> {
+): Promise<unknown> {
   if (!record || record.id <= 0 || !screen.sequence_ordered) return false;
   const saved_id = (neighbour: Record | false | undefined) =>
     neighbour && neighbour.id > 0 ? neighbour.id : null;

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import { AttachmentsHandler } from '../../fields/attachments';
 import { createField } from '../../fields/create-field';
+import { DynamicOne2Many } from '../../fields/dynamic-one2many';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import { Record } from '../../records/record/record';
@@ -10,13 +10,22 @@ import { RecordGroup } from '../../records/record-group';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import { Workflow } from '../../records/workflow/transitions';
+import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
+import type { DispatchOptions } from '../../session/connection/requests';
 import { begin_in_session } from '../../session/own-session';
 import { given_search } from '../../session/search-state';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
-import type { MaybeSearch, SearchState, SmartFilter, ViewDefinition } from '../types';
+import type {
+  ActionTitles,
+  LayoutDefinition,
+  MaybeSearch,
+  SearchState,
+  SmartFilter,
+  ViewDefinition,
+} from '../types';
 import { put_back } from './carried-edits';
 import type { Screen } from './screen';
 
@@ -24,8 +33,8 @@ import type { Screen } from './screen';
 export function create_companions(screen: Screen): void {
   const { group, connection } = screen;
   begin_in_session(screen);
-  // A bare group object has no children to give.
-  const children = () => (group.createGroup ? group.createGroup(connection, true) : ([] as Json));
+  // biome-ignore lint/suspicious/noExplicitAny: a bare object, which only a script can give, has no children to give
+  const children = () => (group.createGroup ? group.createGroup(connection, true) : ([] as any));
   screen.field_childs = children();
   screen.modal_childs = children();
   screen.attachment_handler = new AttachmentsHandler(screen);
@@ -35,13 +44,13 @@ export function setup(
   screen: Screen,
   view: ViewDefinition,
   given: MaybeSearch,
-  titles: Json,
+  titles: ActionTitles,
   type: string | false,
   again: boolean,
   bypass_cache: boolean,
 ): void {
   copy_view(screen, view);
-  screen.title = titles?.title || view.title;
+  screen.title = titles?.title || view.title || '';
   screen.type = type || screen.presentation_type || view.type;
   // A copy: the caller's state may be a route's parameters.
   const state: SearchState = { ...given_search(given) };
@@ -96,9 +105,9 @@ function copy_view(screen: Screen, view: ViewDefinition): void {
 export async function load_fields(
   screen: Screen,
   state: MaybeSearch,
-  pivot_values: Json,
+  pivot_values: object,
   bypass_cache: boolean,
-  options: Json,
+  options: DispatchOptions,
 ): Promise<boolean> {
   if (!screen.initialize_fields) {
     screen.loadingFields = false;
@@ -146,7 +155,7 @@ export function create_fields(screen: Screen, definitions: readonly FieldDefinit
 export async function initialize(
   screen: Screen,
   given: MaybeSearch,
-  layout: Json,
+  layout: LayoutDefinition | undefined,
   again: boolean,
   bypass_cache: boolean,
 ): Promise<void> {
@@ -181,7 +190,8 @@ export async function initialize(
 }
 
 /** In design mode a changed layout outlives a new set-up. */
-const changed_layout = ({ editor }: Screen): ScreenLayout | undefined => editor && editor.changed_layout;
+const changed_layout = ({ editor }: Screen): ScreenLayout | undefined =>
+  editor ? editor.changed_layout : undefined;
 
 /** The conversation and the step of a workflow that a link names. */
 async function open_steps(screen: Screen, state: SearchState): Promise<void> {
@@ -247,9 +257,10 @@ export async function load_record_fields(screen: Screen, record: Record | false)
   if (!record || !screen.record_dependant_fields.length) return;
   const args = { view_id: screen.id, record: record.id };
   const answer = await screen.connection.dispatch('GET', '/view/extended_fields', args);
-  if (!answer || screen.active_record !== record) return;
+  if (!isRecord(answer) || screen.active_record !== record) return;
   for (const [id, definitions] of Object.entries(answer)) {
-    (screen.get_field_by_id(id) as Json)?.set_childs(definitions);
+    const field = screen.get_field_by_id(id);
+    if (field instanceof DynamicOne2Many && Array.isArray(definitions)) field.set_childs(definitions);
   }
 }
 

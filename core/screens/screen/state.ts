@@ -1,8 +1,13 @@
 import { observable, observableRef } from 'mobx';
-import type { Clause, Domain, Json } from '../../expr/types';
+import type { ScreenAgentManager } from '../../agents/screen-manager';
+import type { ScreenEditor } from '../../design/screen-editor';
+import type { Clause, Domain } from '../../expr/types';
 import type { AttachmentsHandler } from '../../fields/attachments';
 import type { Field } from '../../fields/field/field';
+import type { MultiLinkField } from '../../fields/multi-link';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { ReferenceTarget } from '../../fields/services';
+import type { ValueEditor } from '../../fields/types';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
@@ -17,24 +22,35 @@ import type { Filters } from '../filters';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
 import type {
+  ActionsMap,
+  ActionTitles,
+  AddRecordButton,
   CustomPackage,
   DataCallback,
   Direction,
   FileHandler,
   FilterDefinition,
+  FilterDomain,
+  HeaderControl,
   LoadCallback,
+  ModalAttributes,
   Navigate,
   Order,
+  RecordMetadata,
   ScreenCallback,
+  ScreenContext,
   SearchState,
+  SharedViewAttributes,
   SmartFilter,
+  StyleModifiers,
+  ViewAgents,
   ViewDefinition,
   ViewGroupInfo,
   ViewId,
 } from '../types';
 import type { TimelineDraft } from './chat';
 import type { KnowledgeAgent, RecordAgent } from './knowledge';
-import type { KnowledgeMode } from './panels';
+import type { KnowledgeMode, MetadataOptions } from './panels';
 import type { Screen } from './screen';
 
 /**
@@ -61,9 +77,9 @@ export abstract class ScreenState {
   sequence_ordered = false;
   sequence_fname = '';
   view_states = '';
-  shared_view_attributes: Json = false;
-  agents_config: Json = false;
-  record_metadata: Json = false;
+  shared_view_attributes: SharedViewAttributes | false = false;
+  agents_config: ViewAgents | false = false;
+  record_metadata: RecordMetadata | false = false;
   data_origin?: ViewDefinition['data_origin'];
   filterable?: boolean;
   free_text_search = true;
@@ -82,7 +98,7 @@ export abstract class ScreenState {
   // Contents.
   @observableRef accessor fields: readonly Field[] = [];
   @observableRef accessor actions: readonly Action[] = [];
-  reports: Json = [];
+  reports: unknown = [];
   @observableRef accessor data!: RecordGroup;
   /** Records made outside the record group. */
   records: Record[] = [];
@@ -95,16 +111,16 @@ export abstract class ScreenState {
   fields_cache = true;
   attachment_handler!: AttachmentsHandler;
   /** Design mode, in the browser host only. */
-  @observableRef accessor editor: Json = false;
+  @observableRef accessor editor: ScreenEditor | false = false;
   /** Client callbacks that replace server actions of the same name. */
-  actions_map: { [name: string]: Json } = {};
-  @observableRef accessor field_value_editors: { [field_id: string]: Json } = {};
-  editor_attributes: { [name: string]: Json } = {};
+  actions_map: ActionsMap = {};
+  @observableRef accessor field_value_editors: { [field_id: string]: ValueEditor } = {};
+  editor_attributes: { _editing_screen?: Screen | SubScreen } = {};
 
   // Search.
   @observableRef accessor current_search: Domain = [];
   @observable accessor search_text = '';
-  base_domain: Json = '';
+  base_domain: FilterDomain = '';
   base_domain_search: Clause[] = [];
   @observableRef accessor order: Order = [];
   @observableRef accessor ordered_column: { name: string | false; order: Direction | false } = {
@@ -149,47 +165,44 @@ export abstract class ScreenState {
   modal_childs!: ScreenGroup;
   sub_screens: { [id: string]: SubScreen } = {};
   /** The relation field that embeds this screen. */
-  @observableRef accessor field_instance: Json = false;
+  @observableRef accessor field_instance: One2ManyField | MultiLinkField | false = false;
   force_modal_navigation = false;
   @observableRef accessor _dynamic_open_action: Action | false = false;
   /** Opens members of the view group in place of the group's own actions. */
-  modal_nav_handler?: (view_id: ViewId, records: readonly Record[]) => Json;
+  modal_nav_handler?: (view_id: ViewId, records: readonly Record[]) => unknown;
   _on_modal_close?: () => unknown;
   /** Tells the newest request for the field list from older ones. */
   readonly field_loads = latestOnly();
   /** The latest reading of fields and first records. */
   running_setup?: Promise<void>;
   /** The latest search; a list's own operations resolve before it. */
-  running_search?: Promise<Json>;
+  running_search?: Promise<unknown>;
   /** Records whose edits outlive a new set-up of the screen. */
   carried_edits: Record[] = [];
   /** The save of the active record that is under way. */
-  running_save?: Promise<Json>;
-  scroll_state: Json = undefined;
-  pending_scroll_restore: Json = false;
+  running_save?: Promise<unknown>;
+  scroll_state: object | undefined;
+  pending_scroll_restore: object | false = false;
 
   // Presentation.
-  @observableRef accessor context: { [name: string]: Json } = {};
-  @observableRef accessor style_modifiers: { styles: Json; classnames: Json } = {
-    styles: {},
-    classnames: {},
-  };
+  @observableRef accessor context: ScreenContext = {};
+  @observableRef accessor style_modifiers: StyleModifiers = { styles: {}, classnames: {} };
   @observable accessor modal_target = 'modal';
-  @observableRef accessor modal_attrs: Json = {};
+  @observableRef accessor modal_attrs: ModalAttributes = {};
   @observable accessor use_view_layout = false;
   @observableRef accessor view_layout: ScreenLayout | undefined;
   @observable accessor current_breakpoint = 'default';
   @observable accessor master_breakpoint: string | false = false;
-  @observableRef accessor header_controls: Json[] = [];
-  @observableRef accessor add_record_button: Json = false;
+  @observableRef accessor header_controls: readonly HeaderControl[] = [];
+  @observableRef accessor add_record_button: AddRecordButton | false = false;
   @observableRef accessor fileHandler: FileHandler = false;
 
   // Side panels, chat and agents.
   @observable accessor prompt_open = false;
   @observableRef accessor agent_session_request: { uuid: string; at: number } | null = null;
   @observable accessor record_tab = 'summary';
-  @observableRef accessor metadata_field_filter: Json = false;
-  @observable accessor metadata_create_pending: Json = false;
+  @observableRef accessor metadata_field_filter: MetadataOptions['field'] | false = false;
+  @observable accessor metadata_create_pending = false;
   @observable accessor chat_open = false;
   @observable accessor chat_back_to_record = false;
   @observable accessor knowledge_open = false;
@@ -197,7 +210,7 @@ export abstract class ScreenState {
   @observable accessor knowledge_expanded = false;
   @observableRef accessor knowledge_agent: KnowledgeAgent | null = null;
   @observableRef accessor knowledge_record_agent: RecordAgent | null = null;
-  @observableRef accessor knowledge_request: { mode: KnowledgeMode; path: Json } | null = null;
+  @observableRef accessor knowledge_request: { mode: KnowledgeMode; path: string | null } | null = null;
   @observableRef accessor knowledge_timeline_draft: TimelineDraft | null = null;
   @observable accessor knowledge_docs_rev = 0;
   @observable accessor knowledge_dossier_rev = 0;
@@ -205,7 +218,7 @@ export abstract class ScreenState {
 
   // Background workflow steps and agents at work, by record id.
   @observableRef accessor workflow_waits: { [record_id: string]: WorkflowWait[] } = {};
-  @observableRef accessor agent_turns: { [record_id: string]: Json[] } = {};
+  @observableRef accessor agent_turns: { [record_id: string]: ScreenAgentManager[] } = {};
 
   constructor(
     public group: ScreenGroup,
@@ -213,7 +226,7 @@ export abstract class ScreenState {
     readonly connection: Connection,
     public navigate: Navigate,
     protected first_search: SearchState | [] | false,
-    protected readonly action_titles: Json,
+    protected readonly action_titles: ActionTitles,
     modal: boolean | 'left',
     public parent: Screen | false,
     initialize_fields = true,
@@ -223,7 +236,7 @@ export abstract class ScreenState {
     fileHandler: FileHandler = false,
     data_callback: DataCallback = false,
     on_load_data: LoadCallback = false,
-    context: { [name: string]: Json } = {},
+    context: ScreenContext = {},
     readonly presentation_type: string | false = false,
   ) {
     this.modal = modal;
@@ -247,6 +260,15 @@ export abstract class ScreenState {
     this.shared_view_attributes = view.shared_view_attributes || false;
     this.agents_config = view.agents || false;
     this.record_metadata = view.record_metadata || false;
-    this.editor = make_editor(this);
+    this.editor = make_editor(this.self, view);
+  }
+
+  /** Every screen is a `Screen`; its members are spread over several classes for reading. */
+  protected get self(): Screen {
+    return this as unknown as Screen;
+  }
+  /** For its group of records, whose host may be but a part of a screen. */
+  get records_screen(): Screen {
+    return this.self;
   }
 }

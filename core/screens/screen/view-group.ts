@@ -1,6 +1,7 @@
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
+import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
@@ -45,8 +46,8 @@ export function create_view_group_actions(screen: Screen): void {
   }
 }
 
-function link_action(screen: Screen, definition: Json): Action {
-  return new Action({ type: 'link', ...definition } as ActionDefinition, screen);
+function link_action(screen: Screen, definition: Partial<ActionDefinition>): Action {
+  return new Action({ type: 'link', ...definition }, screen);
 }
 
 export function member(screen: Screen, view_id: ViewId): ViewGroupMember | null {
@@ -81,14 +82,15 @@ export async function open_in_view(
   screen: Screen,
   view_id: ViewId,
   records: readonly Record[],
-): Promise<Json> {
+): Promise<unknown> {
   const single = is_single(member(screen, view_id));
   const [first] = records;
   if (screen._dynamic_open_action && first && single) {
     const search = resolve_dynamic_open_domain(screen, first);
     return execute_with(screen._dynamic_open_action, [...records], search);
   }
-  const inline = await screen.field_instance?.open_member_inline?.(view_id, records, screen);
+  const field = screen.field_instance;
+  const inline = field && is_one2many(field) && field.open_member_inline(view_id, records);
   if (inline) return inline;
   const handled = await screen.modal_nav_handler?.(view_id, records);
   if (handled) return handled;
@@ -109,14 +111,14 @@ export function record_actions(screen: Screen): Action[] {
 }
 
 /** Another view of the group shows the very record that it was chosen for. */
-export function run_record_action(action: Action, records?: readonly Record[]): Promise<Json> {
+export function run_record_action(action: Action, records?: readonly Record[]): Promise<unknown> {
   const { screen, group_action, target_view } = action;
   return group_action && target_view != null
     ? screen.open_in_view(target_view, records ?? screen.current_records)
     : action.execute(records);
 }
 
-export async function open_record(screen: Screen, record: Record | false | undefined): Promise<Json> {
+export async function open_record(screen: Screen, record: Record | false | undefined): Promise<unknown> {
   const records = record ? [record] : screen.current_records;
   const [first] = records;
   if (screen._dynamic_open_action && first) {
@@ -128,14 +130,14 @@ export async function open_record(screen: Screen, record: Record | false | undef
   return false;
 }
 
-export function open_new_in_view(screen: Screen, target_view: ViewId): Promise<Json> {
+export function open_new_in_view(screen: Screen, target_view: ViewId): Promise<unknown> {
   const modal = screen.navigation_mode === 'modal';
   const description = 'New';
   const opening = { modal, target_view, description, group_action: true, inline_loading: true };
   return link_action(screen, opening).execute([]);
 }
 
-export function back_to_list(screen: Screen): Json {
+export function back_to_list(screen: Screen): unknown {
   if (screen.modal) {
     screen._on_modal_close?.();
     return remove_screen(screen);
@@ -176,15 +178,17 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
 }
 
 /** A row's form writes into the list that holds the row. Its own button would close it. */
-async function keep_edits(screen: Screen): Promise<Json> {
+async function keep_edits(screen: Screen): Promise<unknown> {
   const { active_record: record, field_instance } = screen;
-  if (!record || !field_instance?.flip_to) return screen.save_active_record({ with_childs: true });
+  if (!record || !field_instance || !is_one2many(field_instance))
+    return screen.save_active_record({ with_childs: true });
   return record.validate() && field_instance.confirmForm([record], screen.id);
 }
 
 export async function do_flip(screen: Screen, session: FlipSession, direction: FlipDirection): Promise<void> {
-  if (screen.field_instance?.flip_to) {
-    await screen.field_instance.flip_to(screen, session, direction);
+  const field = screen.field_instance;
+  if (field && is_one2many(field)) {
+    field.flip_to(screen, field.get_flip_session(), direction);
     return;
   }
   const { index } = session;
