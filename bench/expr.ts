@@ -1,13 +1,20 @@
 /** How many conditions a second, and how far that is from the same condition written by hand. */
 import { pyson } from '../core/expr/pyson';
-import { marked, moment } from '../core/expr/temporal';
-import type { Json } from '../core/expr/types';
+import { marked, moment, type Temporal } from '../core/expr/temporal';
+
+interface Row {
+  [name: string]: unknown;
+  state: string;
+  amount: number;
+  paid: boolean;
+  day: Temporal;
+}
 
 const node = (__class__: string, members: object) => ({ __class__, ...members });
-const Eval = (v: string, d: Json = '') => node('Eval', { v, d });
-const Equal = (s1: Json, s2: Json) => node('Equal', { s1, s2 });
+const Eval = (v: string, d: unknown = '') => node('Eval', { v, d });
+const Equal = (s1: unknown, s2: unknown) => node('Equal', { s1, s2 });
 
-const rows: Json[] = Array.from({ length: 100 }, (_, id) => ({
+const rows: Row[] = Array.from({ length: 100 }, (_, id) => ({
   active_id: id,
   state: ['draft', 'open', 'done'][id % 3],
   amount: id * 7,
@@ -20,7 +27,7 @@ const rows: Json[] = Array.from({ length: 100 }, (_, id) => ({
   ),
 }));
 
-const conditions: [name: string, expression: Json, by_hand: (row: Json) => boolean][] = [
+const conditions: [name: string, expression: unknown, by_hand: (row: Row) => boolean][] = [
   ['Eval', Eval('paid', false), row => row.paid],
   ['Equal', Equal(Eval('state'), 'done'), row => row.state === 'done'],
   [
@@ -42,7 +49,7 @@ const conditions: [name: string, expression: Json, by_hand: (row: Json) => boole
 ];
 
 /** The best of several runs, in nanoseconds for each question. */
-function measure(ask: (row: Json) => Json): number {
+function measure(ask: (row: Row) => unknown): number {
   const rounds = 3000;
   let best = Number.POSITIVE_INFINITY;
   let held = 0;

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { browseObject, evalCondition, evalExpr, evalRecordExpr, parse_domain } from './templates';
+import {
+  browseObject,
+  evalCondition,
+  evalExpr,
+  evalRecordExpr,
+  filled_text,
+  parse_domain,
+} from './templates';
 import type { Json } from './types';
 
 const values = {
@@ -59,11 +66,11 @@ test('fills texts', () => {
 
 test('what is put in is text, whatever it looks like', () => {
   const tricky = { a: "$& $1 $' {b}", b: 'never' };
-  expect(evalExpr(tricky, '<{a}|{b}>').str).toBe("<$& $1 $' {b}|never>");
+  expect(filled_text(evalExpr(tricky, '<{a}|{b}>'))).toBe("<$& $1 $' {b}|never>");
 });
 
 test('a record is asked by former field names too', () => {
-  const fields: Json = { old_partner: { name: 'partner' }, name: { name: 'name' } };
+  const fields: any = { old_partner: { name: 'partner' }, name: { name: 'name' } };
   const record = { _values: values, screen: { get_field_by_any_name: (name: string) => fields[name] } };
   expect(evalRecordExpr(record, '{old_partner.rec_name} {name}')).toEqual({
     str: 'Pine Ana',

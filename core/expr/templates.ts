@@ -1,6 +1,6 @@
-import type { Clause, Json } from './types';
+import type { Clause } from './types';
 
-type Values = Record<string, Json>;
+type Values = Record<string, unknown>;
 
 /** A text whose templates were replaced, and the value that each path gave. */
 export interface FilledTemplate {
@@ -20,20 +20,26 @@ export interface TemplateRecord {
 const template = /\{[^}]+\}/g;
 const whole_template = /^\{[^}]+\}$/;
 
-const is_absent = (value: Json) => value === null || value === undefined || Number.isNaN(value);
-const is_empty = (value: Json) => !value;
+const is_absent = (value: unknown) => value === null || value === undefined || Number.isNaN(value);
+const is_empty = (value: unknown) => !value;
 
 /**
  * An object's own member: a path from outside must not reach "constructor" and its like. The `in` comes
  * first because an observable object notes it, so that a member added later redraws the text.
  */
-function has_member(object: Json, name: string) {
+function has_member(object: unknown, name: string): object is Values {
   return typeof object === 'object' && object !== null && name in object && Object.hasOwn(object, name);
 }
-const member = (object: Json, name: string) => (has_member(object, name) ? object[name] : undefined);
+const member = (object: unknown, name: string) => (has_member(object, name) ? object[name] : undefined);
+
+const holds_value = (value: unknown): value is { get_value(): unknown } =>
+  typeof value === 'object' &&
+  value !== null &&
+  'get_value' in value &&
+  typeof value.get_value === 'function';
 
 /** A relation's data lies beside its id, under the field's name with a dot. */
-function companion_or_member(object: Json, name: string) {
+function companion_or_member(object: unknown, name: string) {
   const companion = member(object, `${name}.`);
   return is_empty(companion) ? member(object, name) : companion;
 }
@@ -44,13 +50,13 @@ export const bare_path = (path: string) => path.replace('{', '').replace('}', ''
 
 /** The value that a path (bare or in braces) reaches in an object. */
 export function browseObject(
-  object: Json,
+  object: unknown,
   path: string,
-  user_context?: Json,
+  user_context?: unknown,
   _fields?: unknown,
-  parent_values?: Json,
-  parent_selected_records: Json[] = [],
-): Json {
+  parent_values?: unknown,
+  parent_selected_records: unknown[] = [],
+): unknown {
   let rest = String(path ?? '');
   if (rest.includes('{')) rest = bare_path(rest);
 
@@ -70,7 +76,7 @@ export function browseObject(
   if (segments.length === 1) {
     if (!has_member(from, rest)) return rest;
     const value = from[rest];
-    return typeof value?.get_value === 'function' ? value.get_value() : value;
+    return holds_value(value) ? value.get_value() : value;
   }
   if (has_member(from, rest)) return from[rest];
 
@@ -91,7 +97,7 @@ export function browseObject(
 }
 
 /** As `browseObject`, but nothing for a path that leads nowhere: that one gives back the path's own text. */
-export function find_value(object: Json, path: string): Json {
+export function find_value(object: unknown, path: string): unknown {
   const found = browseObject(object, path);
   return found === bare_path(path) ? undefined : found;
 }
@@ -99,7 +105,11 @@ export function find_value(object: Json, path: string): Json {
 const without_templates = (text: string) => text.replace(template, '');
 
 /** Each template is replaced where it stands; what is put in is never read as a template again. */
-function fill(text: string, resolve: (path: string) => string, read: (path: string) => Json): FilledTemplate {
+function fill(
+  text: string,
+  resolve: (path: string) => string,
+  read: (path: string) => unknown,
+): FilledTemplate {
   const variables: Values = {};
   const str = text.replace(template, span => {
     const path = resolve(span.slice(1, -1));
@@ -117,11 +127,11 @@ export const filled_text = (filled: FilledTemplate | string): string =>
 
 /** Fills a text from an object. An empty text, or a missing object, gives a plain text. */
 export function evalExpr(
-  context: Json,
+  context: unknown,
   text: string,
-  parent_values?: Json,
-  parent_selected_records: Json[] = [],
-): Json {
+  parent_values?: unknown,
+  parent_selected_records: unknown[] = [],
+): FilledTemplate | string {
   if (!text) return '';
   if (!context) return without_templates(String(text));
   return fill(
@@ -135,9 +145,9 @@ export function evalExpr(
 export function evalRecordExpr(
   record: TemplateRecord | null | undefined,
   text: string,
-  parent_values?: Json,
-  parent_selected_records: Json[] = [],
-): Json {
+  parent_values?: unknown,
+  parent_selected_records: unknown[] = [],
+): FilledTemplate | string {
   if (!text) return '';
   const values = record?._values;
   if (!values) return without_templates(String(text));
@@ -153,10 +163,10 @@ export function evalRecordExpr(
 
 /** Reads `[[field, operator, value], ...]`, where values may be templates and quotes are optional. */
 export function parse_domain(
-  context: Json,
+  context: unknown,
   domain_text: string,
-  parent_values?: Json,
-  parent_selected_records: Json[] = [],
+  parent_values?: unknown,
+  parent_selected_records: unknown[] = [],
 ): Clause[] {
   if (!domain_text) return [];
   const pieces = domain_text.trim().slice(1, -1).split(',');
@@ -165,7 +175,7 @@ export function parse_domain(
     const field = pieces[at].replace(/['" [\n]/g, '');
     const operator = pieces[at + 1].replace(/['"]/g, '').trim();
     const text = pieces[at + 2].trimEnd().slice(0, -1).trim();
-    let value: Json = text;
+    let value: unknown = text;
     if (whole_template.test(text)) {
       value = browseObject(context, text, undefined, undefined, parent_values, parent_selected_records);
     } else if (text.includes('{')) {
@@ -178,16 +188,16 @@ export function parse_domain(
 
 // The server's rules were written for loose comparison: a number equals its text, null equals unset.
 // biome-ignore lint/suspicious/noDoubleEquals: see above
-const loosely_equal = (left: Json, right: Json) => left == right;
-const as_number = (value: Json) => Number.parseFloat(value) || 0;
+const loosely_equal = (left: unknown, right: unknown) => left == right;
+const as_number = (value: unknown) => Number.parseFloat(String(value)) || 0;
 
-function contains(list: Json, value: Json): boolean {
+function contains(list: unknown, value: unknown): boolean {
   if (Array.isArray(list)) return list.includes(value);
   if (typeof list === 'string') return list.includes(String(value));
   throw new Error('The right side must be a list or a text');
 }
 
-const comparisons = new Map<string, (left: Json, right: Json) => boolean>([
+const comparisons = new Map<string, (left: unknown, right: unknown) => boolean>([
   ['=', loosely_equal],
   ['!=', (left, right) => !loosely_equal(left, right)],
   ['in', (left, right) => contains(right, left)],
@@ -201,7 +211,7 @@ const comparisons = new Map<string, (left: Json, right: Json) => boolean>([
 ]);
 
 /** Compares two values as a field's state rule asks. */
-export function evalCondition(left: Json, operator: string, right?: Json): boolean {
+export function evalCondition(left: unknown, operator: string, right?: unknown): boolean {
   const compare = comparisons.get(operator);
   if (compare) return compare(left, right);
   if (typeof globalThis.alert === 'function') {

@@ -65,7 +65,7 @@ test('no date is none', () => {
   ]);
 });
 
-const state = {
+const state: any = {
   current_search: [
     ['state', '=', 'done'],
     ['tags', 'in', [1, 2]],
@@ -73,7 +73,7 @@ const state = {
   ],
   action_params: [
     ['a', '=', 1],
-    ['b', '>', 2],
+    ['b', '>', '2;3'],
   ],
   order: [
     ['name', 'ASC'],
@@ -86,7 +86,7 @@ const state = {
 test('a search state as a query, and back', () => {
   const url = createUrl(state);
   expect(url).toBe(
-    '?state==;done&tags=in;[1,2]&none==;null&_ap=a;=;1&_ap=b;>;2&_order=name,ASC,date,DESC&_action_id=12&',
+    '?state==;done&tags=in;[1,2]&none==;null&_ap=a;=;1&_ap=b;>;2;3&_order=name,ASC,date,DESC&_action_id=12&',
   );
   const entries = url
     .slice(1, -1)
@@ -102,7 +102,7 @@ test('a search state as a query, and back', () => {
     ],
     action_params: [
       ['a', '=', '1'],
-      ['b', '>', '2'],
+      ['b', '>', '2;3'],
     ],
     order: state.order,
     group_by: [],
@@ -112,7 +112,7 @@ test('a search state as a query, and back', () => {
 
 test('the other entries of an address', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const filter = Buffer.from(JSON.stringify({ a: 'ñ?>~' })).toString('base64url');
+  const filter = Buffer.from(JSON.stringify([['a', '=', 'ñ?>~']])).toString('base64url');
   expect(
     extractFilters([
       ['utm_source', 'mail'],
@@ -131,7 +131,7 @@ test('the other entries of an address', () => {
     action_params: [],
     knowledge: { mode: null, path: null },
     workspace: { line: '4' },
-    custom_filter: { a: 'ñ?>~' },
+    custom_filter: [['a', '=', 'ñ?>~']],
     chat_session: 's1',
   });
   expect(extractFilters([['_custom_filter', '%%']])).not.toHaveProperty('custom_filter');

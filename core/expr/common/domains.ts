@@ -1,15 +1,15 @@
 import { field_of } from '../domain/join';
-import type { Clause, Domain, Json } from '../types';
+import type { Clause, Domain } from '../types';
 
 export { mergeDomain } from '../domain/join';
 
-export function flatten(list: Json[]): Json[] {
+export function flatten(list: unknown[]): unknown[] {
   return list.flat(Number.POSITIVE_INFINITY);
 }
 
 /** From field to value; a later clause of the same field wins. Operators and nested domains are left out. */
-export function domain_to_object(domain: Domain): Record<string, Json> {
-  const values: Record<string, Json> = {};
+export function domain_to_object(domain: Domain): Record<string, unknown> {
+  const values: Record<string, unknown> = {};
   for (const item of domain) {
     const field = field_of(item);
     if (field) values[field] = (item as Clause)[2];
@@ -18,7 +18,7 @@ export function domain_to_object(domain: Domain): Record<string, Json> {
 }
 
 /** A filter's value as the records of the offline store hold it. */
-export function castValue(field_type: string, value: Json, operator: string): Json {
+export function castValue(field_type: string, value: unknown, operator: string): unknown {
   if (field_type !== 'integer' && field_type !== 'many2one') return value;
   const whole = field_type === 'integer' && Array.isArray(value) ? value : Number.parseInt(String(value), 10);
   if (operator === '=') return whole;

@@ -1,5 +1,13 @@
+import type { FileHandler } from '../../screens/types';
 import { environment } from '../environment';
-import type { Json } from '../types';
+
+/** What the phone's own pickers have read already. */
+interface ReadContent {
+  readed?: boolean;
+  data: string;
+}
+/** A file as it is picked or answered: its content, or an object that carries it. */
+export type FileContent = Blob | ReadContent | { data: Blob | ReadContent };
 
 function read_data_url(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -11,12 +19,14 @@ function read_data_url(file: Blob): Promise<string> {
 }
 
 /** A file's content: base64 from the phone's own pickers, else a data URL, or an object URL in a browser. */
-export async function readFile(file: Json, mode: 'url' | 'data_url' = 'url'): Promise<string> {
-  if (environment() !== 'web') {
-    if (file?.readed) return file.data;
-    return file?.data?.readed ? file.data.data : read_data_url(file);
+export async function readFile(file: FileContent, mode: 'url' | 'data_url' = 'url'): Promise<string> {
+  const content = file instanceof Blob ? file : file.data;
+  if (typeof content === 'string') return content;
+  if (!(content instanceof Blob)) {
+    if (typeof content?.data !== 'string') throw new Error('The file could not be read');
+    return content.data;
   }
-  return mode === 'url' ? URL.createObjectURL(file) : read_data_url(file?.data || file);
+  return environment() === 'web' && mode === 'url' ? URL.createObjectURL(content) : read_data_url(content);
 }
 
 const longest_name = 50;
@@ -31,9 +41,13 @@ function shortened(name: string): string {
 }
 
 /** Saves a URL as a file: through the target's own handler, else as a browser does it. */
-export function downloadFile(url: string, name?: string | null | false, target: Json = false): Json {
+export function downloadFile(
+  url: string,
+  name?: string | null | false,
+  target: { fileHandler?: FileHandler } | false = false,
+): unknown {
   const file_name = shortened(name || 'Download');
-  if (target?.fileHandler) return target.fileHandler(false, url, file_name);
+  if (target && target.fileHandler) return target.fileHandler(false, url, file_name);
   if (typeof document === 'undefined' || /^\s*(javascript|vbscript):/i.test(url)) return undefined;
   const link = document.createElement('a');
   link.href = url;

@@ -1,23 +1,20 @@
-import type { Clause, Json } from '../types';
+import type { Order, SearchState } from '../../screens/types';
+import type { Clause, Domain } from '../types';
 
 /** What a browser address tells about a screen. */
-export interface UrlSearchState {
-  current_search: Json[];
-  order: Json[];
+export interface UrlSearchState extends SearchState {
+  current_search: Clause[];
+  order: Order;
   group_by: string[];
-  action_params: Json[];
-  action_id?: number;
-  chat_session?: string;
-  human_input_token?: string;
+  action_params: Clause[];
   knowledge?: { mode: 'docs' | 'dossier' | null; path: string | null };
   workspace?: { open?: string; line?: string };
-  custom_filter?: Json;
 }
 
-const value_text = (value: Json) => (Array.isArray(value) ? `[${value.join(',')}]` : String(value));
-const has_value = (value: Json) => value !== undefined && value !== '';
+const value_text = (value: unknown) => (Array.isArray(value) ? `[${value.join(',')}]` : String(value));
+const has_value = (value: unknown) => value !== undefined && value !== '';
 
-function search_text(clauses: Json[] | undefined) {
+function search_text(clauses: Clause[] | undefined) {
   return (clauses ?? [])
     .map(([field, operator, value]) =>
       has_value(value) ? `${field}=${operator};${value_text(value)}&` : `${field}=&`,
@@ -26,7 +23,7 @@ function search_text(clauses: Json[] | undefined) {
 }
 
 /** One entry for each parameter: that is how they are read back. */
-function parameters_text(parameters: Json[] | undefined) {
+function parameters_text(parameters: Clause[] | undefined) {
   return (parameters ?? [])
     .map(
       ([field, operator, value]) => `_ap=${field};${operator};${has_value(value) ? value_text(value) : ''}&`,
@@ -34,17 +31,17 @@ function parameters_text(parameters: Json[] | undefined) {
     .join('');
 }
 
-const writers = new Map<string, (value: Json) => string>([
-  ['current_search', search_text],
-  ['action_params', parameters_text],
-  ['order', pairs => (pairs?.length ? `_order=${pairs.flat().join(',')}&` : '')],
-  ['action_id', id => (id ? `_action_id=${id}&` : '')],
+const writers = new Map<string, (state: Partial<UrlSearchState>) => string>([
+  ['current_search', state => search_text(state.current_search)],
+  ['action_params', state => parameters_text(state.action_params)],
+  ['order', ({ order }) => (order?.length ? `_order=${order.flat().join(',')}&` : '')],
+  ['action_id', ({ action_id }) => (action_id ? `_action_id=${action_id}&` : '')],
 ]);
 
 /** The query of a search state, its pieces in the order of the state's members. Nothing is encoded. */
-export function createUrl(state: Record<string, Json>): string {
-  return `?${Object.entries(state)
-    .map(([name, value]) => writers.get(name)?.(value) ?? '')
+export function createUrl(state: Partial<UrlSearchState>): string {
+  return `?${Object.keys(state)
+    .map(name => writers.get(name)?.(state) ?? '')
     .join('')}`;
 }
 
@@ -55,31 +52,41 @@ function read_value(text: string): string | string[] {
 }
 
 /** Field names and directions alternate: "name,ASC,date,DESC" is two pairs. */
-function read_order(text: string): string[][] {
+function read_order(text: string): Order {
   const items = text.split(',');
-  const pairs: string[][] = [];
-  for (let at = 0; at < items.length; at += 2) pairs.push(items.slice(at, at + 2));
+  const pairs: Order = [];
+  for (let at = 0; at < items.length; at += 2) {
+    pairs.push([items[at], items[at + 1]?.toUpperCase() === 'DESC' ? 'DESC' : 'ASC']);
+  }
   return pairs;
 }
 
-function read_custom_filter(text: string): Json {
+/** A value may hold semicolons of its own. */
+function read_parameter(state: UrlSearchState, text: string) {
+  const [field, operator, ...value] = text.split(';');
+  if (operator !== undefined) state.action_params.push([field, operator, value.join(';')]);
+}
+
+function read_custom_filter(text: string): Domain | undefined {
   try {
     const bytes = atob(text.replace(/-/g, '+').replace(/_/g, '/').replace(/=+$/, ''));
     const escaped = Array.from(bytes, byte => `%${byte.charCodeAt(0).toString(16).padStart(2, '0')}`).join(
       '',
     );
-    return JSON.parse(decodeURIComponent(escaped));
+    const filter = JSON.parse(decodeURIComponent(escaped));
+    if (Array.isArray(filter)) return filter;
   } catch {
-    console.warn('extractFilters: bad _custom_filter');
-    return undefined;
+    // told below
   }
+  console.warn('extractFilters: bad _custom_filter');
+  return undefined;
 }
 
 const knowledge = (state: UrlSearchState) => (state.knowledge ??= { mode: null, path: null });
 const workspace = (state: UrlSearchState) => (state.workspace ??= {});
 
 const readers = new Map<string, (state: UrlSearchState, text: string) => void>([
-  ['_ap', (state, text) => state.action_params.push(text.split(';'))],
+  ['_ap', read_parameter],
   ['_order', (state, text) => (state.order = read_order(text))],
   ['_group_by', (state, text) => (state.group_by = text.split(','))],
   ['_action_id', (state, text) => (state.action_id = Number.parseInt(text, 10))],
@@ -93,7 +100,7 @@ const readers = new Map<string, (state: UrlSearchState, text: string) => void>([
     '_custom_filter',
     (state, text) => {
       const filter = read_custom_filter(text);
-      if (filter !== undefined) state.custom_filter = filter;
+      if (filter) state.custom_filter = filter;
     },
   ],
 ]);

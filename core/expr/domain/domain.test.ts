@@ -3,8 +3,8 @@ import type { Domain, Json } from '../types';
 import { andDomains, DomainParser, mergeDomain } from './index';
 
 const { And, Or, DomainClause, DomainFieldRef } = DomainParser;
-const encode = (node: Json) => new DomainParser.Encoder().encode(node);
-const decode = (text: string): Json => new DomainParser.Decoder().decode(text);
+const encode = (node: any) => new DomainParser.Encoder().encode(node);
+const decode = (text: string): any => new DomainParser.Decoder().decode(text);
 
 test.each([
   '[["state", "=", "done"]]',

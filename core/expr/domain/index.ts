@@ -1,5 +1,4 @@
 /** Search domains as a tree to edit, and the text that they travel in. */
-import type { Json } from '../types';
 import * as tables from './tables';
 import { Decoder, Encoder, is_expression } from './text';
 import * as tree from './tree';
@@ -20,8 +19,8 @@ export const DomainParser = {
   get_operator_options: tables.get_operator_options,
   get_default_value: tables.get_default_value,
   get_value_field_type: tables.get_value_field_type,
-  get_s2_type: (value: Json) => (is_expression(value) ? 'expression' : 'value'),
-  create_default_expr: (field_name: string, value: Json, _field?: Json) =>
+  get_s2_type: (value: unknown) => (is_expression(value) ? 'expression' : 'value'),
+  create_default_expr: (field_name: string, value: unknown, _field?: unknown) =>
     new tree.DomainClause(field_name, '=', value),
   create_default_eval: (field_name: string, field_type: string) =>
     new tree.DomainFieldRef(field_name, tables.get_default_value(field_type)),

@@ -1,5 +1,3 @@
-import type { Json } from '../types';
-
 export interface OperatorOption {
   value: string;
   label: string;
@@ -86,7 +84,7 @@ const domain_operators_by_family = new Map([
   ['boolean', ['=', '!=']],
 ]);
 
-const domain_default_values = new Map<string, () => Json>([
+const domain_default_values = new Map<string, () => unknown>([
   ['integer', () => 0],
   ['float', () => 0],
   ['numeric', () => 0],
@@ -109,18 +107,18 @@ export const s2_options = [
   { value: 'expression', label: 'Expression' },
 ];
 
-export function field_type_from_value(value: Json): string {
+export function field_type_from_value(value: unknown): string {
   if (typeof value === 'number') return Number.isInteger(value) ? 'integer' : 'float';
   if (typeof value === 'boolean') return 'boolean';
   return Array.isArray(value) ? 'selection' : 'char';
 }
 
-export function get_operator_options(field_type: string, _formatted_condition?: Json): OperatorOption[] {
+export function get_operator_options(field_type: string, _formatted_condition?: unknown): OperatorOption[] {
   const operators = domain_operators_by_family.get(domain_family_by_type.get(field_type) ?? 'char')!;
   return operators.map(operator => ({ ...domain_operator_labels.get(operator)! }));
 }
 
-export function get_default_value(field_type: string): Json {
+export function get_default_value(field_type: string): unknown {
   const value = domain_default_values.get(field_type);
   return value ? value() : '';
 }

@@ -1,23 +1,22 @@
-import type { Json } from '../types';
 import { domain_operators } from './tables';
 import { And, DomainClause, DomainFieldRef, DomainGroup, type DomainNode, make_group } from './tree';
 
 /** A value that is one brace template from its first to its last character. */
-export const is_expression = (value: Json): value is string =>
+export const is_expression = (value: unknown): value is string =>
   typeof value === 'string' && /^\{[^{}]*\}$/.test(value);
 
 /** A value in a domain text: JSON, but for templates, which stand without quotes. */
-export function stringify_value(value: Json): string {
+export function stringify_value(value: unknown): string {
   if (value === null || value === undefined) return 'null';
   if (value instanceof DomainFieldRef) return JSON.stringify(value._field);
   if (typeof value === 'string') return is_expression(value) ? value : JSON.stringify(value);
   if (Array.isArray(value)) return `[${value.map(stringify_value).join(', ')}]`;
   if (typeof value !== 'object') return JSON.stringify(value);
-  const { id } = value;
+  const id = 'id' in value ? value.id : undefined;
   return id === null || id === undefined ? JSON.stringify(value) : stringify_value(id);
 }
 
-const is_search_text = (operator: string, value: Json): value is string =>
+const is_search_text = (operator: string, value: unknown): value is string =>
   (operator === 'like' || operator === 'ilike') && typeof value === 'string' && !is_expression(value);
 
 export class Encoder {
@@ -43,10 +42,13 @@ export class Encoder {
   }
 }
 
-export const is_clause = (list: Json[]): boolean =>
-  list.length === 3 && typeof list[0] === 'string' && domain_operators.includes(list[1]);
+export const is_clause = (list: unknown[]): list is [string, string, unknown] =>
+  list.length === 3 &&
+  typeof list[0] === 'string' &&
+  typeof list[1] === 'string' &&
+  domain_operators.includes(list[1]);
 
-export function clause_from_array([field, operator, value]: Json[]): DomainClause {
+export function clause_from_array([field, operator, value]: [string, string, unknown]): DomainClause {
   if (value === null && operator === '=') return new DomainClause(field, 'is_empty', null);
   if (value === null && operator === '!=') return new DomainClause(field, 'is_not_empty', null);
   const wrapped = is_search_text(operator, value) && /^%[\s\S]*%$/.test(value);
@@ -54,14 +56,14 @@ export function clause_from_array([field, operator, value]: Json[]): DomainClaus
 }
 
 /** Puts the templates back in whose places the parser saw texts. */
-export function restore_placeholders(value: Json, kept: string[]): Json {
+export function restore_placeholders(value: unknown, kept: string[]): unknown {
   if (Array.isArray(value)) return value.map(item => restore_placeholders(item, kept));
   const place = typeof value === 'string' && /^__DOMEXPR_(\d+)__$/.exec(value);
   return place ? (kept[Number(place[1])] ?? value) : value;
 }
 
 /** Texts written by hand may have single quotes and capitalised literals. */
-export function parse_literal(text: string): Json {
+export function parse_literal(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
@@ -74,7 +76,7 @@ export function parse_literal(text: string): Json {
 
 export class Decoder {
   constructor(
-    readonly __context: Json = {},
+    readonly __context: unknown = {},
     readonly noeval = false,
   ) {}
 
@@ -90,7 +92,7 @@ export class Decoder {
     }
   }
 
-  _to_ast(value: Json): DomainNode | null {
+  _to_ast(value: unknown): DomainNode | null {
     if (!Array.isArray(value)) return null;
     if (is_clause(value)) return clause_from_array(value);
     const head = typeof value[0] === 'string' ? value[0].toUpperCase() : '';

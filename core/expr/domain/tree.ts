@@ -1,5 +1,5 @@
 import { action, observable, observableRef, observableShallow } from 'mobx';
-import type { Json } from '../types';
+import type { FormattedNode } from '../pyson/base';
 import {
   domain_list_operators,
   domain_operator_labels,
@@ -55,7 +55,7 @@ export class DomainFieldRef {
 
   constructor(
     readonly _field = '',
-    readonly _default: Json = '',
+    readonly _default: unknown = '',
   ) {}
   toString() {
     return this._field;
@@ -73,9 +73,9 @@ export class DomainClause {
   _type?: string;
   @observable accessor _field: string;
   @observable accessor _operator: string;
-  @observableRef accessor _value: Json;
+  @observableRef accessor _value: unknown;
 
-  constructor(field = '', operator = '=', value: Json = '') {
+  constructor(field = '', operator = '=', value: unknown = '') {
     this._field = field;
     this._operator = operator;
     this._value = value;
@@ -89,17 +89,17 @@ export class DomainClause {
   @action update_operator(operator: string) {
     this._operator = operator;
   }
-  @action update_value(value: Json) {
+  @action update_value(value: unknown) {
     this._value = value;
   }
-  @action update_s2(value: Json) {
+  @action update_s2(value: unknown) {
     this._value = value;
   }
 
   get operator(): OperatorOption {
     return domain_operator_labels.get(this._operator) ?? { value: this._operator, label: this._operator };
   }
-  get formatted_condition(): Json {
+  get formatted_condition(): FormattedNode {
     const path = this._field;
     const dotted = typeof path === 'string' && path.includes('.');
     const field_name = dotted
@@ -115,7 +115,7 @@ export class DomainClause {
   get _condition_field_name() {
     return {
       update_s1: (name: string) => this.update_field(name),
-      update_s2: (value: Json) => this.update_value(value),
+      update_s2: (value: unknown) => this.update_value(value),
     };
   }
 
@@ -134,7 +134,7 @@ export class DomainClause {
 const is_single = (operator: string) => !!domain_operator_labels.get(operator)?.single_statement;
 const is_list = (operator: string) => domain_list_operators.includes(operator);
 
-function fitted_value(before: string, after: string, value: Json): Json {
+function fitted_value(before: string, after: string, value: unknown): unknown {
   if (is_single(after)) return null;
   if (is_single(before)) return is_list(after) ? [] : '';
   if (is_list(after) && !is_list(before)) {
@@ -146,7 +146,7 @@ function fitted_value(before: string, after: string, value: Json): Json {
 }
 
 /** The tree with the replacement in the place of the target. Groups are made anew, clauses are shared. */
-export function replace_in_structure<R extends DomainNode | null | undefined>(
+export function replace_in_structure<R extends DomainNode | null>(
   root: DomainNode,
   target: DomainNode,
   replacement: R,
@@ -156,7 +156,7 @@ export function replace_in_structure<R extends DomainNode | null | undefined>(
   const statements = root._statements.map(node => replace_in_structure(node, target, replacement));
   return make_group(
     root._op,
-    statements.filter((node): node is DomainNode => node !== null && node !== undefined),
+    statements.filter(node => node !== null),
   );
 }
 

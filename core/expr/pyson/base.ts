@@ -1,13 +1,14 @@
 import { action, observableRef } from 'mobx';
-import type { Json } from '../types';
+import type { Temporal } from '../temporal';
 import { evaluators, not_implemented } from './evaluate';
+import type { Context, Members } from './values';
 
 export interface NodeClass {
-  new (...values: Json[]): PYSON;
+  new (...values: unknown[]): PYSON;
   readonly tag: string;
   readonly members: readonly string[];
-  eval_(object: Json, context: Json): Json;
-  init_from_object(object: Json): PYSON;
+  eval_(object: Members, context: Context): unknown;
+  init_from_object(object: Members): PYSON;
 }
 
 /** The node classes by the name under which texts and editors ask for them. */
@@ -19,7 +20,24 @@ export interface OperatorOption {
   single_statement?: boolean;
 }
 
-export const formatted = (value: Json): Json => (value instanceof PYSON ? value.formatted_condition : value);
+/**
+ * What editors show of a node: of a comparison its two sides, of a side the field that it reads. A side that
+ * is no node stands for itself.
+ */
+export interface FormattedNode {
+  field_name?: unknown;
+  value?: unknown;
+  default?: unknown;
+  /** Where the name leads into a related record: the field that it starts from, and the type that it ends in. */
+  base_field?: string;
+  _type?: string;
+  multi_valued?: boolean;
+  source?: 'inputs';
+  input_path?: unknown[];
+}
+
+export const formatted = (value: unknown): unknown =>
+  value instanceof PYSON ? value.formatted_condition : value;
 
 /** One node of a condition that is being edited. */
 export class PYSON {
@@ -29,53 +47,53 @@ export class PYSON {
 
   readonly _component: 'condition' | 'condition_group' | undefined = undefined;
   /** The two sides of a comparison. Other nodes keep here what an editor writes to sides they don't have. */
-  @observableRef accessor s1: Json = undefined;
-  @observableRef accessor s2: Json = undefined;
+  @observableRef accessor s1: unknown = undefined;
+  @observableRef accessor s2: unknown = undefined;
 
-  static eval_(object: Json, context: Json): Json {
+  static eval_(object: Members, context: Context): unknown {
     return (evaluators.get(PYSON.tag) ?? not_implemented)(object, context);
   }
-  static init_from_object(_object: Json): PYSON {
+  static init_from_object(_object: Members): PYSON {
     return not_implemented();
   }
 
-  pyson(): Record<string, Json> {
+  pyson(): Members {
     return not_implemented();
   }
   types(): string[] {
     return not_implemented();
   }
-  __string_params__(): Json[] {
+  __string_params__(): unknown[] {
     return not_implemented();
   }
 
-  get(key: Json, otherwise: Json = ''): PYSON {
+  get(key: unknown, otherwise: unknown = ''): PYSON {
     return new (node_classes.get('Get')!)(this, key, otherwise);
   }
-  in_(obj: Json): PYSON {
+  in_(obj: unknown): PYSON {
     return new (node_classes.get('In')!)(this, obj);
   }
-  contains(key: Json): PYSON {
+  contains(key: unknown): PYSON {
     return new (node_classes.get('In')!)(key, this);
   }
 
-  get attributes(): Json[] {
+  get attributes(): unknown[] {
     return [];
   }
-  [Symbol.iterator](): Iterator<Json> {
+  [Symbol.iterator](): Iterator<unknown> {
     return this.attributes[Symbol.iterator]();
   }
-  get_childs(): Json[] {
+  get_childs(): unknown[] {
     return [...this.attributes];
   }
   toString(): string {
     return value_text(this);
   }
 
-  get _condition_field_name(): Json {
+  get _condition_field_name(): unknown {
     return this.s1;
   }
-  get _condition_value(): Json {
+  get _condition_value(): unknown {
     return this.s2;
   }
   get operator(): OperatorOption | undefined {
@@ -84,34 +102,34 @@ export class PYSON {
   get negative_operator(): OperatorOption | undefined {
     return undefined;
   }
-  get formatted_condition(): Json {
+  get formatted_condition(): FormattedNode | Temporal {
     return { field_name: formatted(this._condition_field_name), value: formatted(this._condition_value) };
   }
 
   /** This condition under another operator. One that has no class of its own leaves the condition as it is. */
   replace(name: string): PYSON {
-    return this.convert(name, this);
+    return this.convert(name, { s1: this.s1, s2: this.s2 });
   }
-  protected convert(name: string, source: Json): PYSON {
+  protected convert(name: string, source: Members): PYSON {
     return node_classes.get(name)?.init_from_object(source) ?? this;
   }
 
-  @action update_s1(value: Json) {
+  @action update_s1(value: unknown) {
     this.s1 = value;
   }
-  @action update_s2(value: Json) {
+  @action update_s2(value: unknown) {
     this.s2 = value;
   }
 }
 
 /** The text of any value: nodes by their tag and operands, the rest as JSON. */
-export function value_text(value: Json): string {
+export function value_text(value: unknown): string {
   if (value === undefined) return '';
   if (value instanceof PYSON) {
     return `${value.pyson().__class__}(${value.__string_params__().map(value_text).join(', ')})`;
   }
   if (Array.isArray(value)) return `[${value.map(value_text).join(', ')}]`;
-  if (typeof value !== 'object' || value === null || typeof value.toJSON === 'function') {
+  if (typeof value !== 'object' || value === null || typeof Reflect.get(value, 'toJSON') === 'function') {
     return JSON.stringify(value);
   }
   const members = Object.entries(value).map(
@@ -124,19 +142,19 @@ export function value_text(value: Json): string {
 let copying = false;
 
 /** A node of the same class whose members are changed one by one. */
-export function copy_node(node: PYSON, change: (member: Json) => Json): PYSON {
+export function copy_node(node: PYSON, change: (member: unknown) => unknown): PYSON {
   const NodeType = node.constructor as NodeClass;
   const before = copying;
   copying = true;
-  let copy: Json;
+  let copy: PYSON;
   try {
     copy = new NodeType();
   } finally {
     copying = before;
   }
   for (const name of new Set([...NodeType.members, 's1', 's2'])) {
-    const member = (node as Json)[name];
-    if (member !== undefined) copy[name] = change(member);
+    const member = Reflect.get(node, name);
+    if (member !== undefined) Reflect.set(copy, name, change(member));
   }
   return copy;
 }
@@ -146,12 +164,13 @@ export function check(holds: () => boolean, message: string) {
   if (!copying && !holds()) throw new Error(message);
 }
 
-export const types_of = (value: Json): string[] => (value instanceof PYSON ? value.types() : [typeof value]);
-export const types_within = (value: Json, allowed: string[]) =>
+export const types_of = (value: unknown): string[] =>
+  value instanceof PYSON ? value.types() : [typeof value];
+export const types_within = (value: unknown, allowed: string[]) =>
   types_of(value).every(type => allowed.includes(type));
 
 /** Puts a "Bool" around an operand that must be boolean and isn't. */
-export function as_boolean(value: Json, allowed = ['boolean']): Json {
+export function as_boolean(value: unknown, allowed = ['boolean']): unknown {
   if (copying || typeof value === 'boolean') return value;
   if (value instanceof PYSON && types_of(value).includes('boolean') && types_within(value, allowed))
     return value;

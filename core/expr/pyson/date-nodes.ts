@@ -1,7 +1,7 @@
 import type { Temporal } from '../temporal';
-import type { Json } from '../types';
 import { check, PYSON, types_within } from './base';
 import { preview } from './dates';
+import type { Members } from './values';
 
 /** A calendar date counted from a start, or from today. */
 export class DateNode extends PYSON {
@@ -15,16 +15,16 @@ export class DateNode extends PYSON {
     '_delta_days',
     '_start',
   ];
-  _start: Json;
+  _start: unknown;
 
   constructor(
-    public _year: Json = null,
-    public _month: Json = null,
-    public _day: Json = null,
-    public _delta_years: Json = 0,
-    public _delta_months: Json = 0,
-    public _delta_days: Json = 0,
-    start: Json = null,
+    public _year: unknown = null,
+    public _month: unknown = null,
+    public _day: unknown = null,
+    public _delta_years: unknown = 0,
+    public _delta_months: unknown = 0,
+    public _delta_days: unknown = 0,
+    start: unknown = null,
   ) {
     super();
     this._start = start || null;
@@ -36,18 +36,18 @@ export class DateNode extends PYSON {
     this._test(_delta_months, 'delta_months');
   }
 
-  static override init_from_object({ y, M, d, dy, dM, dd, start }: Json): PYSON {
+  static override init_from_object({ y, M, d, dy, dM, dd, start }: Members): PYSON {
     return new DateNode(y, M, d, dy, dM, dd, start);
   }
 
-  _test(value: Json, name: string) {
+  _test(value: unknown, name: string) {
     check(
       () => value === null || types_within(value, node_types(value)),
       `${name} must be an integer or None`,
     );
   }
 
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return {
       __class__: 'Date',
       y: this._year,
@@ -62,19 +62,19 @@ export class DateNode extends PYSON {
   override types() {
     return ['object'];
   }
-  override __string_params__(): Json[] {
-    return (this.constructor as typeof DateNode).members.map(name => (this as Json)[name]);
+  override __string_params__(): unknown[] {
+    return (this.constructor as typeof DateNode).members.map(name => Reflect.get(this, name));
   }
   to_temporal(): Temporal {
     return preview(this.pyson());
   }
-  override get formatted_condition(): Json {
+  override get formatted_condition(): Temporal {
     return this.to_temporal();
   }
 }
 
 /** A node may turn out to be a date, a plain value may not. */
-const node_types = (value: Json) => (value instanceof PYSON ? ['number', 'object'] : ['number']);
+const node_types = (value: unknown) => (value instanceof PYSON ? ['number', 'object'] : ['number']);
 
 /** A date and time counted from a start, or from now. */
 export class DateTimeNode extends DateNode {
@@ -98,21 +98,21 @@ export class DateTimeNode extends DateNode {
   ];
 
   constructor(
-    year: Json = null,
-    month: Json = null,
-    day: Json = null,
-    public _hour: Json = null,
-    public _minute: Json = null,
-    public _second: Json = null,
-    public _microsecond: Json = null,
-    delta_years: Json = 0,
-    delta_months: Json = 0,
-    delta_days: Json = 0,
-    public _delta_hours: Json = 0,
-    public _delta_minutes: Json = 0,
-    public _delta_seconds: Json = 0,
-    public _delta_microseconds: Json = 0,
-    start: Json = null,
+    year: unknown = null,
+    month: unknown = null,
+    day: unknown = null,
+    public _hour: unknown = null,
+    public _minute: unknown = null,
+    public _second: unknown = null,
+    public _microsecond: unknown = null,
+    delta_years: unknown = 0,
+    delta_months: unknown = 0,
+    delta_days: unknown = 0,
+    public _delta_hours: unknown = 0,
+    public _delta_minutes: unknown = 0,
+    public _delta_seconds: unknown = 0,
+    public _delta_microseconds: unknown = 0,
+    start: unknown = null,
   ) {
     super(year, month, day, delta_years, delta_months, delta_days, start);
     this._test(_hour, 'hour');
@@ -125,12 +125,12 @@ export class DateTimeNode extends DateNode {
     this._test(_delta_microseconds, 'delta_microseconds');
   }
 
-  static override init_from_object(object: Json): PYSON {
+  static override init_from_object(object: Members): PYSON {
     const { y, M, d, h, m, s, ms, dy, dM, dd, dh, dm, ds, dms, start } = object;
     return new DateTimeNode(y, M, d, h, m, s, ms, dy, dM, dd, dh, dm, ds, dms, start);
   }
 
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return {
       ...super.pyson(),
       __class__: 'DateTime',

@@ -1,16 +1,16 @@
-import { marked, moment, read_date, type Temporal } from '../temporal';
-import type { Json } from '../types';
+import { is_temporal, marked, moment, read_date, type Temporal } from '../temporal';
+import type { Members } from './values';
 
 type Unit = 'year' | 'month' | 'date' | 'hour' | 'minute' | 'second' | 'millisecond';
 
-function set_date(value: Temporal, year: Json, month: Json, day: Json) {
+function set_date(value: Temporal, year: unknown, month: unknown, day: unknown) {
   if (year) value.year(Number(year));
   if (month) value.month(Number(month) - 1);
   if (day) value.date(Number(day));
 }
 
-function set_time(value: Temporal, hour: Json, minute: Json, second: Json, microsecond: Json) {
-  const parts: [Unit, Json][] = [
+function set_time(value: Temporal, hour: unknown, minute: unknown, second: unknown, microsecond: unknown) {
+  const parts: [Unit, unknown][] = [
     ['hour', hour],
     ['minute', minute],
     ['second', second],
@@ -21,13 +21,19 @@ function set_time(value: Temporal, hour: Json, minute: Json, second: Json, micro
   }
 }
 
-function add_date(value: Temporal, years: Json, months: Json, days: Json) {
+function add_date(value: Temporal, years: unknown, months: unknown, days: unknown) {
   if (years) value.add(Number(years), 'years');
   if (months) value.add(Number(months), 'months');
   if (days) value.add(Number(days), 'days');
 }
 
-function add_time(value: Temporal, hours: Json, minutes: Json, seconds: Json, microseconds: Json) {
+function add_time(
+  value: Temporal,
+  hours: unknown,
+  minutes: unknown,
+  seconds: unknown,
+  microseconds: unknown,
+) {
   if (hours) value.add(Number(hours), 'hours');
   if (minutes) value.add(Number(minutes), 'minutes');
   if (seconds) value.add(Number(seconds), 'seconds');
@@ -51,19 +57,22 @@ function current_day(): Temporal {
   return today;
 }
 
-function date_base(start: Json): Temporal {
-  if (start?.isDateTime) return read_date(start) ?? start.clone();
-  return (start?.isDate ? start : current_day()).clone();
+function date_base(start: unknown): Temporal {
+  if (!is_temporal(start)) return current_day().clone();
+  if (start.isDateTime) return read_date(start) ?? start.clone();
+  return (start.isDate ? start : current_day()).clone();
 }
 
-function datetime_base(start: Json): Temporal {
-  if (start?.isDateTime) return start.clone();
-  if (start?.isDate) return marked(read_date(start) ?? start, 'datetime');
+function datetime_base(start: unknown): Temporal {
+  if (is_temporal(start)) {
+    if (start.isDateTime) return start.clone();
+    if (start.isDate) return marked(read_date(start) ?? start, 'datetime');
+  }
   return marked(moment.utc(), 'datetime');
 }
 
 /** The value of a decoded "Date" object. */
-export function evaluate_date(object: Json): Temporal {
+export function evaluate_date(object: Members): Temporal {
   const value = date_base(object.start);
   set_date(value, object.y, object.M, object.d);
   add_date(value, object.dy, object.dM, object.dd);
@@ -71,7 +80,7 @@ export function evaluate_date(object: Json): Temporal {
 }
 
 /** The value of a decoded "DateTime" object. */
-export function evaluate_datetime(object: Json): Temporal {
+export function evaluate_datetime(object: Members): Temporal {
   const value = datetime_base(object.start);
   set_date(value, object.y, object.M, object.d);
   set_time(value, object.h, object.m, object.s, object.ms);
@@ -81,7 +90,7 @@ export function evaluate_datetime(object: Json): Temporal {
 }
 
 /** What an editor shows for such an object: counted from the current moment, whatever its start is. */
-export function preview(object: Json): Temporal {
+export function preview(object: Members): Temporal {
   const value: Temporal = moment();
   set_date(value, object.y, object.M, object.d);
   add_date(value, object.dy, object.dM, object.dd);

@@ -1,7 +1,7 @@
-import type { Json } from '../types';
 import { node_classes, type OperatorOption, type PYSON } from './base';
 import { get_default_value } from './defaults';
 import { Bool, Contains, contains_key, Equal, Eval, Get } from './nodes';
+import { is_mapping } from './values';
 
 /** What an editor tells of the field that a condition compares. */
 export interface ConditionField {
@@ -70,10 +70,10 @@ const pyson_multi_types = new Map([
   ['many2one', 'multi_link'],
 ]);
 
-function is_multi_valued(formatted: Json): boolean {
-  if (!formatted) return false;
+function is_multi_valued(formatted: unknown): boolean {
+  if (!is_mapping(formatted)) return false;
   const side = formatted.field_name;
-  return !!(typeof side === 'object' && side !== null ? side : formatted).multi_valued;
+  return !!(is_mapping(side) ? side : formatted).multi_valued;
 }
 
 const picked_field_type = (field?: ConditionField | null) =>
@@ -82,7 +82,7 @@ const picked_field_type = (field?: ConditionField | null) =>
 const needs_own_shape = (field?: ConditionField | null) =>
   !!field && (!!field.multi_valued || pyson_family_by_type.get(picked_field_type(field)) === 'list');
 
-export function get_operator_options(field_type: string, formatted_condition?: Json): OperatorOption[] {
+export function get_operator_options(field_type: string, formatted_condition?: unknown): OperatorOption[] {
   const family = is_multi_valued(formatted_condition) ? 'multi_valued' : pyson_family_by_type.get(field_type);
   const operators = pyson_operators_by_family.get(family ?? '') ?? [];
   return operators.map(operator => ({ ...pyson_operator_labels.get(operator)! }));
@@ -95,7 +95,11 @@ export function get_value_field_type(field_type: string, operator: string): stri
 }
 
 /** The first comparison for a field. */
-export function create_default_expr(field_name: string, value: Json, field?: ConditionField | null): PYSON {
+export function create_default_expr(
+  field_name: string,
+  value: unknown,
+  field?: ConditionField | null,
+): PYSON {
   if (field?.multi_valued) return new Contains(contains_key(value), new Eval(field_name, []));
   const side = new Eval(field_name, value);
   return needs_own_shape(field) ? new Bool(side) : new Equal(side, value);
@@ -117,7 +121,7 @@ export const create_default_input_expr = (path: string[]): PYSON => new Equal(cr
 export const create_default_eval = (field_name: string, field_type: string): PYSON =>
   new Eval(field_name, get_default_value(field_type));
 
-export function create_default_group(name: string, statements: Json[]): PYSON {
+export function create_default_group(name: string, statements: unknown[]): PYSON {
   const GroupType = node_classes.get(name);
   if (!GroupType) throw new Error(`No group of the kind ${name}`);
   return new GroupType(statements);

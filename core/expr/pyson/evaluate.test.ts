@@ -6,7 +6,8 @@ import { pyson } from './index';
 
 const node = (__class__: string, members: object) => ({ __class__, ...members });
 const Eval = (v: string, ...d: Json[]) => node('Eval', d.length ? { v, d: d[0] } : { v });
-const evaluate = (expression: Json, context: Json = {}) => pyson.decode(JSON.stringify(expression), context);
+const evaluate = (expression: Json, context: any = {}): any =>
+  pyson.decode(JSON.stringify(expression), context);
 
 const lines = [
   { id: 1, amount: 5, tags: ['a', null, 'b'], product: 3, 'product.': { code: 'P3' } },
@@ -99,7 +100,7 @@ test.each<[Json, Json, boolean]>([
 
 test('a result belongs to the caller', () => {
   const text = JSON.stringify({ list: [1], other: Eval('x', ['a']) });
-  const first = pyson.decode(text);
+  const first: any = pyson.decode(text);
   first.list.push(2);
   first.other.push('b');
   expect(pyson.decode(text)).toEqual({ list: [1], other: ['a'] });
@@ -134,7 +135,7 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo', 'Europe/Madrid'])('da
     vi.useRealTimers();
   });
   const at = (text: string) => vi.setSystemTime(moment(text).toDate());
-  const shown = (expression: Json, context: Json = {}) =>
+  const shown = (expression: Json, context = {}) =>
     evaluate(expression, context).format('YYYY-MM-DD HH:mm:ss');
 
   test.each([

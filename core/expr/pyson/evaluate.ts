@@ -1,17 +1,25 @@
-import type { Json } from '../types';
 import { evaluate_date, evaluate_datetime } from './dates';
-import { bool_truth, equal, get_member, greater, is_in, less, look_up } from './values';
+import {
+  bool_truth,
+  type Context,
+  equal,
+  get_member,
+  greater,
+  is_in,
+  is_mapping,
+  less,
+  look_up,
+  type Members,
+} from './values';
 
-type Mapping = Record<string, Json>;
-
-function all(statements: Json): Json {
-  let last: Json = true;
+function all(statements: unknown): unknown {
+  let last: unknown = true;
   for (last of Array.isArray(statements) ? statements : []) if (!last) return last;
   return last;
 }
 
-function any(statements: Json): Json {
-  let last: Json = false;
+function any(statements: unknown): unknown {
+  let last: unknown = false;
   for (last of Array.isArray(statements) ? statements : []) if (last) return last;
   return last;
 }
@@ -21,7 +29,7 @@ export function not_implemented(): never {
 }
 
 /** What each kind of object comes to, given that its members are evaluated already. */
-export const evaluators = new Map<string, (object: Mapping, context: Json) => Json>([
+export const evaluators = new Map<string, (object: Members, context: Context) => unknown>([
   ['PYSON', not_implemented],
   ['Eval', ({ v, d }, context) => look_up(context, v, d)],
   ['Bool', ({ v }) => bool_truth(v)],
@@ -46,15 +54,15 @@ export const evaluators = new Map<string, (object: Mapping, context: Json) => Js
   ['NotContains', ({ k, v }) => !is_in(k, v)],
 ]);
 
-type Compiled = (context: Json) => Json;
+type Compiled = (context: Context) => unknown;
 
 const constant =
-  (value: Json): Compiled =>
+  (value: unknown): Compiled =>
   () =>
     value;
 
 /** Most names are plain members of a plain context; only inherited names need a closer look. */
-function compile_eval(name: Json, otherwise: Compiled): Compiled {
+function compile_eval(name: unknown, otherwise: Compiled): Compiled {
   if (typeof name !== 'string' || name in Object.prototype) {
     return context => look_up(context, name, otherwise(context));
   }
@@ -67,7 +75,7 @@ function compile_eval(name: Json, otherwise: Compiled): Compiled {
   };
 }
 
-function compile_equal(s1: Json, s2: Json): Compiled {
+function compile_equal(s1: unknown, s2: unknown): Compiled {
   const left = compile(s1, true);
   if (typeof s2 === 'string' || typeof s2 === 'number') {
     const kind = typeof s2;
@@ -80,7 +88,7 @@ function compile_equal(s1: Json, s2: Json): Compiled {
   return context => equal(left(context), right(context));
 }
 
-function compile_statements(statements: Json, stop_at: boolean, inner: boolean): Compiled {
+function compile_statements(statements: unknown, stop_at: boolean, inner: boolean): Compiled {
   const compiled: Compiled[] = (Array.isArray(statements) ? statements : []).map(item =>
     compile(item, inner),
   );
@@ -92,7 +100,7 @@ function compile_statements(statements: Json, stop_at: boolean, inner: boolean):
     };
   }
   return context => {
-    let value: Json = !stop_at;
+    let value: unknown = !stop_at;
     for (let at = 0; at < compiled.length; at++) {
       value = compiled[at](context);
       if (!!value === stop_at) return value;
@@ -102,10 +110,10 @@ function compile_statements(statements: Json, stop_at: boolean, inner: boolean):
 }
 
 /** Members that are left out stay out, so that an evaluator sees what the text held. */
-function compile_mapping(object: Mapping, inner: boolean): Compiled {
+function compile_mapping(object: Members, inner: boolean): (context: Context) => Members {
   const members = Object.entries(object).map(([name, value]) => [name, compile(value, inner)] as const);
   return context => {
-    const found: [string, Json][] = [];
+    const found: [string, unknown][] = [];
     for (const [name, member] of members) {
       const value = member(context);
       if (value !== undefined) found.push([name, value]);
@@ -114,7 +122,7 @@ function compile_mapping(object: Mapping, inner: boolean): Compiled {
   };
 }
 
-function compile_object(object: Mapping, inner: boolean): Compiled {
+function compile_object(object: Members, inner: boolean): Compiled {
   const tag = object.__class__;
   const evaluate = typeof tag === 'string' ? evaluators.get(tag) : undefined;
   if (!evaluate) return compile_mapping(object, inner);
@@ -157,9 +165,9 @@ function compile_object(object: Mapping, inner: boolean): Compiled {
  * A parsed text as a function of the context. Lists and mappings of the text are made anew for each result,
  * because a caller may change what it gets, except for `inner` values, which no result shows.
  */
-function compile(value: Json, inner: boolean): Compiled {
-  if (typeof value !== 'object' || value === null) return constant(value);
-  if (!Array.isArray(value)) return compile_object(value, inner);
+function compile(value: unknown, inner: boolean): Compiled {
+  if (is_mapping(value)) return compile_object(value, inner);
+  if (!Array.isArray(value)) return constant(value);
   if (inner && value.every(item => typeof item !== 'object' || item === null)) return constant(value);
   const items = value.map(item => compile(item, inner));
   return context => items.map(item => item(context));
@@ -171,13 +179,15 @@ interface CompiledText {
   names: readonly string[] | null;
 }
 
-function collect_names(value: Json, names: Set<Json>) {
-  if (typeof value !== 'object' || value === null) return;
-  if (value.__class__ === 'Eval') {
+/** Answers false where a name is itself worked out. */
+function collect_names(value: unknown, names: Set<string>): boolean {
+  if (typeof value !== 'object' || value === null) return true;
+  if (is_mapping(value) && value.__class__ === 'Eval') {
+    if (typeof value.v !== 'string') return false;
     names.add(value.v);
-    if (typeof value.v === 'string' && value.v.includes('.')) names.add(value.v.split('.', 1)[0]);
+    if (value.v.includes('.')) names.add(value.v.split('.', 1)[0]);
   }
-  for (const member of Object.values(value)) collect_names(member, names);
+  return Object.values(value).every(member => collect_names(member, names));
 }
 
 const compiled_texts = new Map<string, CompiledText>();
@@ -188,9 +198,8 @@ function compiled_text(text: string): CompiledText {
   let compiled = compiled_texts.get(text);
   if (!compiled) {
     const parsed = JSON.parse(text);
-    const names = new Set<Json>();
-    collect_names(parsed, names);
-    const plain = [...names].every(name => typeof name === 'string');
+    const names = new Set<string>();
+    const plain = collect_names(parsed, names);
     compiled = { evaluate: compile(parsed, false), names: plain ? [...names] : null };
     if (compiled_texts.size >= most_texts) compiled_texts.clear();
     compiled_texts.set(text, compiled);
@@ -198,7 +207,8 @@ function compiled_text(text: string): CompiledText {
   return compiled;
 }
 
-export const evaluate_text = (text: string, context: Json): Json => compiled_text(text).evaluate(context);
+export const evaluate_text = (text: string, context: Context): unknown =>
+  compiled_text(text).evaluate(context);
 
 /**
  * What a text reads of its context, so that a context can be made of that alone: a row of 60 values is

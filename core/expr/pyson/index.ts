@@ -1,5 +1,4 @@
 /** Conditions as the server writes them: read, evaluated, edited and written back. */
-import type { Json } from '../types';
 import { PYSON, value_text } from './base';
 import { DateNode, DateTimeNode } from './date-nodes';
 import { field_type_from_value, get_default_value } from './defaults';
@@ -13,25 +12,25 @@ const { Eval, Bool, Not, And, Or, Equal, Greater, Less, Get, In } = nodes;
 const shortcuts = {
   True: true,
   False: false,
-  Eval: (name: string, otherwise?: Json) => new Eval(name, otherwise),
-  Bool: (value: Json) => new Bool(value),
-  Not: (value: Json) => new Not(value),
-  And: (...statements: Json[]) => new And(statements),
-  Or: (...statements: Json[]) => new Or(statements),
-  Equal: (s1: Json, s2: Json) => new Equal(s1, s2),
-  Greater: (s1: Json, s2: Json, e?: Json) => new Greater(s1, s2, e),
-  GreaterEqual: (s1: Json, s2: Json, e: Json = true) => new Greater(s1, s2, e),
-  Less: (s1: Json, s2: Json, e?: Json) => new Less(s1, s2, e),
-  LessEqual: (s1: Json, s2: Json, e: Json = true) => new Less(s1, s2, e),
-  Date: (...parts: Json[]) => new DateNode(...parts.slice(0, 6)),
-  DateTime: (...parts: Json[]) => new DateTimeNode(...parts.slice(0, 14)),
-  Get: (obj: Json, key: Json, otherwise?: Json) => new Get(obj, key, otherwise),
-  In: (key: Json, obj: Json) => new In(key, obj),
+  Eval: (name: string, otherwise?: unknown) => new Eval(name, otherwise),
+  Bool: (value: unknown) => new Bool(value),
+  Not: (value: unknown) => new Not(value),
+  And: (...statements: unknown[]) => new And(statements),
+  Or: (...statements: unknown[]) => new Or(statements),
+  Equal: (s1: unknown, s2: unknown) => new Equal(s1, s2),
+  Greater: (s1: unknown, s2: unknown, e?: unknown) => new Greater(s1, s2, e),
+  GreaterEqual: (s1: unknown, s2: unknown, e: unknown = true) => new Greater(s1, s2, e),
+  Less: (s1: unknown, s2: unknown, e?: unknown) => new Less(s1, s2, e),
+  LessEqual: (s1: unknown, s2: unknown, e: unknown = true) => new Less(s1, s2, e),
+  Date: (...parts: unknown[]) => new DateNode(...parts.slice(0, 6)),
+  DateTime: (...parts: unknown[]) => new DateTimeNode(...parts.slice(0, 14)),
+  Get: (obj: unknown, key: unknown, otherwise?: unknown) => new Get(obj, key, otherwise),
+  In: (key: unknown, obj: unknown) => new In(key, obj),
 };
 
 export const pyson = {
   eval: shortcuts,
-  toString: value_text as (value?: Json) => string,
+  toString: value_text as (value?: unknown) => string,
   PYSON,
   Encoder,
   Decoder,

@@ -1,21 +1,20 @@
 import { is_temporal } from '../temporal';
-import type { Json } from '../types';
 import { copy_node, node_classes, PYSON } from './base';
 import { DateNode, DateTimeNode } from './date-nodes';
 import { evaluate_text } from './evaluate';
-import { is_mapping } from './values';
+import { type Context, is_mapping, type Members } from './values';
 
-const is_plain_mapping = (value: Json) =>
+const is_plain_mapping = (value: unknown): value is Members =>
   is_mapping(value) && !(value instanceof PYSON) && !(value instanceof Date);
 
-function map_members(value: Record<string, Json>, change: (member: Json) => Json) {
+function map_members(value: Members, change: (member: unknown) => unknown) {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, change(member)]));
 }
 
 /** Writes a value that may hold nodes as JSON text. */
 export class Encoder {
-  prepare(value: Json): Json {
-    const own = value?.expr ? value.expr : value;
+  prepare(value: unknown): unknown {
+    const own = (is_mapping(value) && value.expr) || value;
     if (Array.isArray(own)) return own.map(item => this.prepare(item));
     if (is_temporal(own)) {
       const [year, month, day] = [own.year(), own.month() + 1, own.date()];
@@ -26,12 +25,12 @@ export class Encoder {
     return is_plain_mapping(own) ? map_members(own, member => this.prepare(member)) : own;
   }
 
-  encode(value: Json): string {
+  encode(value: unknown): string {
     return JSON.stringify(this.written(this.prepare(value)));
   }
 
   /** A prepared value without nodes. An absent member keeps its key. */
-  private written(value: Json): Json {
+  private written(value: unknown): unknown {
     if (value instanceof PYSON) return this.written(this.prepare(value.pyson()));
     if (Array.isArray(value)) return value.map(item => this.written(item));
     if (is_plain_mapping(value)) return map_members(value, member => this.written(member));
@@ -39,23 +38,23 @@ export class Encoder {
   }
 }
 
-type Handlers = Record<string, ((node: PYSON, accumulator: Json) => Json) | undefined>;
+type Handlers = Record<string, ((node: PYSON, accumulator: unknown) => unknown) | undefined>;
 
 /** Reads a text as its value in a context or, with `noeval`, as a tree of nodes to edit. */
 export class Decoder {
-  readonly __context: Json;
+  readonly __context: Context;
   readonly noeval: boolean;
 
-  constructor(context: Json = {}, noeval = false) {
+  constructor(context: Context = {}, noeval = false) {
     this.__context = context ?? {};
     this.noeval = noeval;
   }
 
-  decode(text: string): Json {
+  decode(text: string): unknown {
     return this.noeval ? JSON.parse(text, build) : evaluate_text(text, this.__context);
   }
 
-  prepare_conditions(value: Json): Json {
+  prepare_conditions(value: unknown): unknown {
     if (Array.isArray(value)) return value.map(item => this.prepare_conditions(item));
     return is_plain_mapping(value) ? map_members(value, member => this.prepare_conditions(member)) : value;
   }
@@ -64,13 +63,13 @@ export class Decoder {
    * Calls the handler of each node's kind, outer nodes first. What it returns is handed to the handlers of
    * the nodes below.
    */
-  iterate_pyson(value: Json, handlers: Handlers, accumulator: Json = null) {
+  iterate_pyson(value: unknown, handlers: Handlers, accumulator: unknown = null) {
     let below = accumulator;
-    let members: Json[] = [];
+    let members: unknown[] = [];
     if (value instanceof PYSON) {
       const handler = value._component && handlers[value._component];
       if (handler) below = handler(value, accumulator);
-      members = (value.constructor as typeof PYSON).members.map(name => (value as Json)[name]);
+      members = (value.constructor as typeof PYSON).members.map(name => Reflect.get(value, name));
     } else if (Array.isArray(value)) {
       members = value;
     } else if (is_plain_mapping(value)) {
@@ -79,27 +78,27 @@ export class Decoder {
     for (const member of members) this.iterate_pyson(member, handlers, below);
   }
 
-  to_conditions(text: string, handlers: Handlers): Json {
+  to_conditions(text: string, handlers: Handlers): unknown {
     const decoded = this.decode(text);
     this.iterate_pyson(decoded, handlers);
     return decoded;
   }
 }
 
-function build(_key: string, value: Json): Json {
+function build(_key: string, value: unknown): unknown {
   if (!is_plain_mapping(value) || !Object.hasOwn(value, '__class__')) return value;
   const { __class__, ...members } = value;
-  const NodeType = node_classes.get(__class__);
+  const NodeType = node_classes.get(String(__class__));
   return NodeType ? NodeType.init_from_object(members) : value;
 }
 
-export const decode = (text: string, context: Json = {}, noeval = false): Json =>
+export const decode = (text: string, context: Context = {}, noeval = false): unknown =>
   new Decoder(context, noeval).decode(text);
 
 /** A copy of the structure in which the target, wherever it stands, is the replacement. */
-export function replace_in_structure(structure: Json, target: Json, replacement: Json): Json {
+export function replace_in_structure(structure: unknown, target: unknown, replacement: unknown): unknown {
   if (structure === target) return replacement;
-  const inner = (member: Json) => replace_in_structure(member, target, replacement);
+  const inner = (member: unknown) => replace_in_structure(member, target, replacement);
   if (structure instanceof PYSON) return copy_node(structure, inner);
   if (Array.isArray(structure)) return structure.map(inner).filter(item => item !== null);
   if (!is_plain_mapping(structure)) return structure;
@@ -108,5 +107,5 @@ export function replace_in_structure(structure: Json, target: Json, replacement:
   );
 }
 
-export const remove_from_structure = (structure: Json, target: Json): Json =>
+export const remove_from_structure = (structure: unknown, target: unknown): unknown =>
   replace_in_structure(structure, target, null);

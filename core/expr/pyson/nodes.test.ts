@@ -5,7 +5,7 @@ import { pyson } from './index';
 
 const { Eval, Bool, Not, And, Equal, Greater, Get, In, Contains, Encoder } = pyson;
 const encode = (value: Json) => new Encoder().encode(value);
-const read = (text: string): Json => pyson.decode(text, {}, true);
+const read = (text: string): any => pyson.decode(text, {}, true);
 const x = () => new Eval('x', 0);
 const name = () => new Eval('n', '');
 
@@ -80,7 +80,7 @@ test('replaces and removes parts of a tree', () => {
   const first = new Equal(x(), 5);
   const second = new Bool(name());
   const tree = new And([first, new Not(new Bool(1)), second]);
-  const replaced = pyson.replace_in_structure(tree, first, second);
+  const replaced: any = pyson.replace_in_structure(tree, first, second);
   expect(replaced._statements[0]).toBeInstanceOf(Bool);
   expect(tree._statements[0]).toBe(first);
   expect(encode(pyson.replace_in_structure(tree, 'n', 'm'))).toContain('"v":"m"');
@@ -91,7 +91,7 @@ test('replaces and removes parts of a tree', () => {
   expect(pyson.remove_from_structure({ a: [first], b: first }, first)).toEqual({ a: [] });
 });
 
-test.each<[string, Json, string, string]>([
+test.each<[string, InstanceType<typeof pyson.PYSON>, string, string]>([
   ['= to >=', new Equal(x(), 5), 'GreaterEqual', 'Greater(Eval("x", 0), 5, true)'],
   ['= to !=', new Equal(x(), 5), 'NotEqual', 'Not(Equal(Eval("x", 0), 5))'],
   ['!= to =', new Not(new Equal(x(), 5)), 'Equal', 'Equal(Eval("x", 0), 5)'],
@@ -124,10 +124,8 @@ test('what an editor shows of a condition', () => {
     base_field: 'f',
     _type: 'char',
   });
-  expect(pyson.create_default_input_expr(['a', 'b']).formatted_condition.field_name).toMatchObject({
-    field_name: 'b',
-    source: 'inputs',
-    input_path: ['a', 'b'],
+  expect(pyson.create_default_input_expr(['a', 'b']).formatted_condition).toMatchObject({
+    field_name: { field_name: 'b', source: 'inputs', input_path: ['a', 'b'] },
   });
   const contains = new Contains('k', new Eval('tags', []));
   expect(contains.formatted_condition).toEqual({

@@ -1,8 +1,8 @@
 import { action, observableRef, observableShallow } from 'mobx';
-import type { Json } from '../types';
 import {
   as_boolean,
   check,
+  type FormattedNode,
   formatted,
   type NodeClass,
   node_classes,
@@ -13,26 +13,27 @@ import {
 } from './base';
 import { DateNode, DateTimeNode } from './date-nodes';
 import { field_type_from_value, get_default_value } from './defaults';
+import type { Members } from './values';
 
-const is_node = (value: Json): value is PYSON => value instanceof PYSON;
-const is_object = (value: Json) => value !== null && types_within(value, ['object']);
+const is_node = (value: unknown): value is PYSON => value instanceof PYSON;
+const is_object = (value: unknown) => value !== null && types_within(value, ['object']);
 
 /** A name of the context, or a default where the context lacks it. */
 export class Eval extends PYSON {
   static override readonly tag: string = 'Eval';
   static override readonly members = ['_value', '_default'];
-  @observableRef accessor _value: Json;
-  @observableRef accessor _default: Json;
+  @observableRef accessor _value: unknown;
+  @observableRef accessor _default: unknown;
 
-  constructor(name: Json, otherwise: Json = '') {
+  constructor(name: unknown, otherwise: unknown = '') {
     super();
     this._value = name;
     this._default = otherwise;
   }
-  static override init_from_object({ v, d }: Json): PYSON {
+  static override init_from_object({ v, d }: Members): PYSON {
     return new Eval(v, d);
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'Eval', v: this._value, d: this._default };
   }
   override types() {
@@ -44,7 +45,7 @@ export class Eval extends PYSON {
   override get attributes() {
     return [this._value, this._default];
   }
-  override get formatted_condition(): Json {
+  override get formatted_condition(): FormattedNode {
     const name = String(this._value ?? '');
     if (!name.includes('.')) return { field_name: this._value, default: this._default };
     return {
@@ -55,21 +56,24 @@ export class Eval extends PYSON {
       multi_valued: Array.isArray(this._default),
     };
   }
-  @action override update_s1(value: Json) {
+  @action override update_s1(value: unknown) {
     this._value = value;
   }
-  @action override update_s2(value: Json) {
+  @action override update_s2(value: unknown) {
     this._default = value;
   }
 }
+
+const default_of = (side: unknown) =>
+  side instanceof Eval || side instanceof Get ? side._default : undefined;
 
 /** What "Bool" and "Not" share: one operand, whose sides are theirs. */
 abstract class Wrapper extends PYSON {
   static override readonly members = ['_value'];
   override readonly _component = 'condition';
-  _value: Json;
+  _value: unknown;
 
-  constructor(value: Json) {
+  constructor(value: unknown) {
     super();
     this._value = value;
   }
@@ -79,10 +83,10 @@ abstract class Wrapper extends PYSON {
   override __string_params__() {
     return [this._value];
   }
-  override get formatted_condition(): Json {
+  override get formatted_condition() {
     return is_node(this._value) ? this._value.formatted_condition : { value: this._value };
   }
-  override update_s1(value: Json) {
+  override update_s1(value: unknown) {
     if (is_node(this._value)) this._value.update_s1(value);
   }
 }
@@ -90,10 +94,10 @@ abstract class Wrapper extends PYSON {
 export class Bool extends Wrapper {
   static override readonly tag = 'Bool';
 
-  static override init_from_object({ v }: Json): PYSON {
+  static override init_from_object({ v }: Members): PYSON {
     return new Bool(v);
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'Bool', v: this._value };
   }
   override get _condition_field_name() {
@@ -106,33 +110,33 @@ export class Bool extends Wrapper {
     return { value: 'IsEmpty', label: 'is empty', single_statement: true };
   }
   override replace(name: string) {
-    return this.convert(name, { s1: this._value, s2: this._value?._default });
+    return this.convert(name, { s1: this._value, s2: default_of(this._value) });
   }
 }
 
 export class Not extends Wrapper {
   static override readonly tag = 'Not';
 
-  constructor(value: Json) {
+  constructor(value: unknown) {
     super(as_boolean(value, ['boolean', 'object']));
   }
-  static override init_from_object({ v }: Json): PYSON {
+  static override init_from_object({ v }: Members): PYSON {
     return new Not(v);
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'Not', v: this._value };
   }
   override get _condition_field_name() {
-    return this._value?._condition_field_name;
+    return is_node(this._value) ? this._value._condition_field_name : undefined;
   }
   override get operator(): OperatorOption | undefined {
-    return this._value?.negative_operator;
+    return is_node(this._value) ? this._value.negative_operator : undefined;
   }
   /** The negation goes; the operator asked for decides anew. */
   override replace(name: string): PYSON {
     return is_node(this._value) ? this._value.replace(name) : this;
   }
-  override update_s2(value: Json) {
+  override update_s2(value: unknown) {
     if (is_node(this._value)) this._value.update_s2(value);
   }
 }
@@ -141,17 +145,17 @@ export class And extends PYSON {
   static override readonly tag: string = 'And';
   static override readonly members = ['_statements'];
   override readonly _component = 'condition_group';
-  @observableShallow accessor _statements: Json[];
+  @observableShallow accessor _statements: unknown[];
 
-  constructor(statements: Json[]) {
+  constructor(statements: unknown = []) {
     super();
-    this._statements = (statements ?? []).map(statement => as_boolean(statement));
+    this._statements = (Array.isArray(statements) ? statements : []).map(statement => as_boolean(statement));
     check(() => this._statements.length >= 2, 'must have at least 2 statements');
   }
-  static override init_from_object(object: Json): PYSON {
-    return new And(object instanceof And ? object._statements : object.s);
+  static override init_from_object({ s }: Members): PYSON {
+    return new And(s);
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'And', s: this._statements };
   }
   override types() {
@@ -163,7 +167,10 @@ export class And extends PYSON {
   override get attributes() {
     return this._statements;
   }
-  @action add_statement(node: Json) {
+  override replace(name: string) {
+    return this.convert(name, { s: this._statements });
+  }
+  @action add_statement(node: unknown) {
     this._statements.push(node);
   }
 }
@@ -171,15 +178,15 @@ export class And extends PYSON {
 export class Or extends And {
   static override readonly tag = 'Or';
 
-  static override init_from_object(object: Json): PYSON {
-    return new Or(object instanceof And ? object._statements : object.s);
+  static override init_from_object({ s }: Members): PYSON {
+    return new Or(s);
   }
   override pyson() {
     return { __class__: 'Or', s: this._statements };
   }
 }
 
-const same_types = (a: Json, b: Json) => {
+const same_types = (a: unknown, b: unknown) => {
   const [left, right] = [types_of(a), types_of(b)];
   return left.every(type => right.includes(type)) && right.every(type => left.includes(type));
 };
@@ -189,16 +196,16 @@ export class Equal extends PYSON {
   static override readonly members = ['s1', 's2'];
   override readonly _component = 'condition';
 
-  constructor(s1: Json, s2: Json) {
+  constructor(s1: unknown, s2: unknown) {
     super();
     this.s1 = s1;
     this.s2 = s2;
     check(() => same_types(s1, s2), 'statements must have the same type On equal class');
   }
-  static override init_from_object({ s1, s2 }: Json): PYSON {
+  static override init_from_object({ s1, s2 }: Members): PYSON {
     return new Equal(s1, s2);
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'Equal', s1: this.s1, s2: this.s2 };
   }
   override types() {
@@ -222,9 +229,9 @@ export class Greater extends PYSON {
   static override readonly tag: string = 'Greater';
   static override readonly members = ['s1', 's2', '_equal'];
   override readonly _component = 'condition';
-  _equal: Json;
+  _equal: unknown;
 
-  constructor(s1: Json, s2: Json, equal: Json = false) {
+  constructor(s1: unknown, s2: unknown, equal: unknown = false) {
     super();
     this.s1 = s1;
     this.s2 = s2;
@@ -234,10 +241,10 @@ export class Greater extends PYSON {
       check(holds, 'statement must be an integer, float, date or datetime');
     }
   }
-  static override init_from_object({ s1, s2, e }: Json): PYSON {
+  static override init_from_object({ s1, s2, e }: Members): PYSON {
     return new Greater(s1, s2, e);
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'Greater', s1: this.s1, s2: this.s2, e: this._equal };
   }
   override types() {
@@ -257,7 +264,7 @@ export class Greater extends PYSON {
 export class Less extends Greater {
   static override readonly tag: string = 'Less';
 
-  static override init_from_object({ s1, s2, e }: Json): PYSON {
+  static override init_from_object({ s1, s2, e }: Members): PYSON {
     return new Less(s1, s2, e);
   }
   override pyson() {
@@ -272,11 +279,11 @@ export class Less extends Greater {
 export class Get extends PYSON {
   static override readonly tag = 'Get';
   static override readonly members = ['_obj', '_key', '_default'];
-  @observableRef accessor _obj: Json;
-  @observableRef accessor _key: Json;
-  @observableRef accessor _default: Json;
+  @observableRef accessor _obj: unknown;
+  @observableRef accessor _key: unknown;
+  @observableRef accessor _default: unknown;
 
-  constructor(obj: Json, key: Json, otherwise: Json = null) {
+  constructor(obj: unknown, key: unknown, otherwise: unknown = null) {
     super();
     this._obj = obj;
     this._key = key;
@@ -284,10 +291,10 @@ export class Get extends PYSON {
     check(() => is_object(obj), 'obj must be a dict');
     check(() => types_within(key, ['string']), 'key must be a string');
   }
-  static override init_from_object({ v, k, d }: Json): PYSON {
+  static override init_from_object({ v, k, d }: Members): PYSON {
     return new Get(v, k, d);
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'Get', v: this._obj, k: this._key, d: this._default };
   }
   override types() {
@@ -297,33 +304,33 @@ export class Get extends PYSON {
     return [this._obj, this._key, this._default];
   }
   /** The keys below the inputs that a workflow's earlier steps have gathered; null when it reads others. */
-  _collect_input_path(node: Json = this): Json[] | null {
+  _collect_input_path(node: unknown = this): unknown[] | null {
     if (node instanceof Eval) return node._value === 'inputs' ? [] : null;
     if (!(node instanceof Get)) return null;
     const path = this._collect_input_path(node._obj);
     return path && [...path, node._key];
   }
-  override get formatted_condition(): Json {
+  override get formatted_condition(): FormattedNode {
     const path = this._collect_input_path();
     const rest = { _type: 'char', default: this._default };
     if (!path) return { field_name: this._key, source: undefined, ...rest };
     return { field_name: path.at(-1) ?? '', source: 'inputs', input_path: path, ...rest };
   }
-  @action override update_s1(value: Json) {
+  @action override update_s1(value: unknown) {
     this._key = value;
   }
-  @action override update_s2(value: Json) {
+  @action override update_s2(value: unknown) {
     this._default = value;
   }
 }
 
-const as_list = (value: Json): Json[] => {
+const as_list = (value: unknown): unknown[] => {
   if (Array.isArray(value)) return value;
   return value === null || value === undefined || value === '' ? [] : [value];
 };
 
 /** What can be looked for in a multi-valued operand. */
-export function contains_key(value: Json): Json {
+export function contains_key(value: unknown): unknown {
   const key = Array.isArray(value) ? (value[0] ?? '') : value;
   return is_node(key) || ['string', 'number', 'boolean'].includes(typeof key) ? key : '';
 }
@@ -332,10 +339,10 @@ export class In extends PYSON {
   static override readonly tag: string = 'In';
   static override readonly members = ['_key', '_obj'];
   override readonly _component = 'condition';
-  @observableRef accessor _key: Json;
-  @observableRef accessor _obj: Json;
+  @observableRef accessor _key: unknown;
+  @observableRef accessor _obj: unknown;
 
-  constructor(key: Json, obj: Json) {
+  constructor(key: unknown, obj: unknown) {
     super();
     this._key = key;
     this._obj = obj;
@@ -343,13 +350,13 @@ export class In extends PYSON {
     check(() => types_within(key, key_types), 'key must be a string or a number');
     check(() => is_object(obj), 'obj must be a dict or a list');
   }
-  static override init_from_object({ k, v, s1, s2 }: Json): PYSON {
+  static override init_from_object({ k, v, s1, s2 }: Members): PYSON {
     const key = k === undefined ? s1 : k;
     const obj = v === undefined ? s2 : v;
     if (!is_node(key) && obj instanceof Eval) return new Contains(key, obj);
     return new In(key, as_list(obj));
   }
-  override pyson(): Record<string, Json> {
+  override pyson(): Members {
     return { __class__: 'In', k: this._key, v: this._obj };
   }
   override types() {
@@ -374,7 +381,7 @@ export class In extends PYSON {
     const first = Array.isArray(this._obj) && this._obj.length ? this._obj[0] : '';
     return this.convert(name, { s1: this._key, k: this._key, s2: first, v: this._obj });
   }
-  @action override update_s2(value: Json) {
+  @action override update_s2(value: unknown) {
     this._obj = as_list(value);
   }
 }
@@ -383,7 +390,7 @@ export class In extends PYSON {
 export class Contains extends In {
   static override readonly tag: string = 'Contains';
 
-  static override init_from_object({ k, v, s1, s2 }: Json): PYSON {
+  static override init_from_object({ k, v, s1, s2 }: Members): PYSON {
     return k === undefined ? new Contains(contains_key(s2), s1) : new Contains(k, v);
   }
   override get _condition_field_name() {
@@ -398,7 +405,7 @@ export class Contains extends In {
   override get negative_operator(): OperatorOption {
     return { value: 'NotContains', label: 'does not contain' };
   }
-  override get formatted_condition(): Json {
+  override get formatted_condition(): FormattedNode {
     const type = field_type_from_value(this._key instanceof Eval ? this._key._default : this._key);
     return {
       field_name: {
@@ -413,7 +420,7 @@ export class Contains extends In {
   override replace(name: string) {
     return this.convert(name, { s1: this._obj, s2: this._key });
   }
-  @action override update_s2(value: Json) {
+  @action override update_s2(value: unknown) {
     this._key = contains_key(value);
   }
 }
@@ -422,49 +429,49 @@ export class Contains extends In {
 
 export class IsNotEmpty extends Eval {
   static override readonly tag = 'IsNotEmpty';
-  static override init_from_object({ s1 }: Json): PYSON {
+  static override init_from_object({ s1 }: Members): PYSON {
     return new Bool(s1);
   }
 }
 export class IsEmpty extends Eval {
   static override readonly tag = 'IsEmpty';
-  static override init_from_object({ s1 }: Json): PYSON {
+  static override init_from_object({ s1 }: Members): PYSON {
     return new Not(new Bool(s1));
   }
 }
 export class NotEqual extends Equal {
   static override readonly tag = 'NotEqual';
-  static override init_from_object({ s1, s2 }: Json): PYSON {
+  static override init_from_object({ s1, s2 }: Members): PYSON {
     return new Not(new Equal(s1, s2));
   }
 }
 export class GreaterEqual extends Greater {
   static override readonly tag = 'GreaterEqual';
-  constructor(s1: Json, s2: Json) {
+  constructor(s1: unknown, s2: unknown) {
     super(s1, s2, true);
   }
-  static override init_from_object({ s1, s2 }: Json): PYSON {
+  static override init_from_object({ s1, s2 }: Members): PYSON {
     return new GreaterEqual(s1, s2);
   }
 }
 export class LessEqual extends Less {
   static override readonly tag = 'LessEqual';
-  constructor(s1: Json, s2: Json) {
+  constructor(s1: unknown, s2: unknown) {
     super(s1, s2, true);
   }
-  static override init_from_object({ s1, s2 }: Json): PYSON {
+  static override init_from_object({ s1, s2 }: Members): PYSON {
     return new LessEqual(s1, s2);
   }
 }
 export class NotIn extends In {
   static override readonly tag = 'NotIn';
-  static override init_from_object(object: Json): PYSON {
+  static override init_from_object(object: Members): PYSON {
     return new Not(In.init_from_object(object));
   }
 }
 export class NotContains extends Contains {
   static override readonly tag = 'NotContains';
-  static override init_from_object(object: Json): PYSON {
+  static override init_from_object(object: Members): PYSON {
     return new Not(Contains.init_from_object(object));
   }
 }

@@ -1,16 +1,20 @@
 import { is_temporal, type Temporal } from '../temporal';
-import type { Json } from '../types';
+
+/** A mapping whose members are only known by looking, such as a written node or the values of a record. */
+export type Members = { [name: string]: unknown };
+/** What a condition reads its names from. A list answers with what its records hold. */
+export type Context = Members | unknown[];
 
 /** The rules by which conditions weigh values: truth, equality, order and membership. */
 
-export const is_absent = (value: Json): value is null | undefined => value === null || value === undefined;
+export const is_absent = (value: unknown): value is null | undefined => value === null || value === undefined;
 
-export function is_mapping(value: Json): value is Record<string, Json> {
+export function is_mapping(value: unknown): value is Members {
   return typeof value === 'object' && value !== null && !Array.isArray(value) && !is_temporal(value);
 }
 
 /** A mapping's or a list's own member. A list's members are its positions. */
-function has_own(value: Json, name: string): boolean {
+function has_own(value: object, name: string): boolean {
   if (!Array.isArray(value)) return Object.hasOwn(value, name);
   const position = Number(name);
   return String(position) === name && position >= 0 && position < value.length && Number.isInteger(position);
@@ -21,7 +25,7 @@ function is_midnight(value: Temporal) {
 }
 
 /** Unlike plain truth, an empty list or mapping and the time 00:00 count as false. */
-export function bool_truth(value: Json): boolean {
+export function bool_truth(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return !!value;
   if (Array.isArray(value)) return value.length > 0;
   if (is_temporal(value)) return !(value.isTime && is_midnight(value));
@@ -30,7 +34,7 @@ export function bool_truth(value: Json): boolean {
 
 const same_mark = (a?: boolean, b?: boolean) => !!a === !!b;
 
-export function equal(a: Json, b: Json): boolean {
+export function equal(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (is_absent(a) || is_absent(b)) return is_absent(a) && is_absent(b);
   if (typeof a === typeof b && typeof a !== 'object') return false;
@@ -50,47 +54,47 @@ export function equal(a: Json, b: Json): boolean {
   return Number(a) === Number(b); // a number and a text
 }
 
-function equal_to_plain(value: Json, plain: string | number): boolean {
+function equal_to_plain(value: object, plain: unknown): boolean {
   if (Array.isArray(value)) return equal(value.join(','), plain);
   return is_temporal(value) && equal(value.valueOf(), plain);
 }
 
-function order_number(value: Json): number {
+function order_number(value: unknown): number {
   if (typeof value === 'number') return value;
   if (typeof value !== 'object') return Number(value);
   if (is_temporal(value)) return value.valueOf();
   return Array.isArray(value) ? Number(value.join(',')) : Number.NaN;
 }
 
-export function greater(a: Json, b: Json, or_equal: Json): boolean {
+export function greater(a: unknown, b: unknown, or_equal: unknown): boolean {
   if (is_absent(a) || is_absent(b)) return false;
   return or_equal ? order_number(a) >= order_number(b) : order_number(a) > order_number(b);
 }
 
-export const less = (a: Json, b: Json, or_equal: Json) => greater(b, a, or_equal);
+export const less = (a: unknown, b: unknown, or_equal: unknown) => greater(b, a, or_equal);
 
-export function is_in(key: Json, value: Json): boolean {
+export function is_in(key: unknown, value: unknown): boolean {
   if (Array.isArray(value)) return value.includes(key);
   return is_mapping(value) && Object.hasOwn(value, String(key));
 }
 
-function add_found(found: Json[], value: Json) {
+function add_found(found: unknown[], value: unknown) {
   if (Array.isArray(value)) found.push(...value.filter(item => !is_absent(item)));
   else if (!is_absent(value)) found.push(value);
 }
 
 /** A related record lies beside its id, under the field's name with a dot. */
-function related_value(record: Record<string, Json>, head: string): Json {
+function related_value(record: Members, head: string): unknown {
   const companion = `${head.replace(/^_parent_/, '')}.`;
   if (has_own(record, companion) && record[companion] !== undefined) return record[companion];
   return has_own(record, head) ? record[head] : undefined;
 }
 
 /** The values that a dotted path reaches in a list of records, as one flat list. */
-export function pluck_path(path: string, records: Json[]): Json[] {
+export function pluck_path(path: string, records: unknown[]): unknown[] {
   const dot = path.indexOf('.');
   const head = dot < 0 ? path : path.slice(0, dot);
-  const found: Json[] = [];
+  const found: unknown[] = [];
   for (const record of records) {
     if (!is_mapping(record)) continue;
     if (dot < 0) {
@@ -105,7 +109,7 @@ export function pluck_path(path: string, records: Json[]): Json[] {
 }
 
 /** The value of a name in a context, where a dotted name reaches into related records. */
-export function look_up(context: Json, name: Json, otherwise: Json): Json {
+export function look_up(context: Context, name: unknown, otherwise: unknown): unknown {
   if (typeof name !== 'string') return otherwise;
   if (Array.isArray(context)) return pluck_path(name, context);
   if (has_own(context, name)) return context[name] === undefined ? otherwise : context[name];
@@ -117,7 +121,8 @@ export function look_up(context: Json, name: Json, otherwise: Json): Json {
   return look_up(related, name.slice(dot + 1), otherwise);
 }
 
-export function get_member(value: Json, key: Json, otherwise: Json): Json {
+export function get_member(value: unknown, key: unknown, otherwise: unknown): unknown {
   if (!Array.isArray(value) && !is_mapping(value)) return otherwise;
-  return has_own(value, String(key)) ? (value as Json)[key] : otherwise;
+  const name = String(key);
+  return has_own(value, name) ? Reflect.get(value, name) : otherwise;
 }

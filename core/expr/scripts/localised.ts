@@ -1,5 +1,3 @@
-import type { Json } from '../types';
-
 /** The engine brings no languages of its own: what is written for people, the host writes for it. */
 const kinds = new Set([
   'Collator',
@@ -13,19 +11,21 @@ const methods = new Set(['compare', 'format', 'formatToParts', 'resolvedOptions'
 const value_methods = /^(?:toLocale(?:Date|Time)?String|localeCompare)$/;
 
 /** They cost far more to make than to use. */
-const made = new Map<string, Json>();
+const made = new Map<string, object>();
 
-export function localised([kind, ...details]: Json[]): Json {
+export function localised([kind, ...details]: unknown[]): unknown {
   if (kind === 'value') {
     const [value, method, ...values] = details;
-    if (!value_methods.test(method)) throw new TypeError(`Unknown method ${method}`);
-    return value[method](...values);
+    const name = String(method);
+    if (!value_methods.test(name)) throw new TypeError(`Unknown method ${name}`);
+    return Reflect.apply(Reflect.get(Object(value), name), value, values);
   }
   const [locales, options, method, ...values] = details;
-  if (!kinds.has(kind) || !methods.has(method)) throw new TypeError(`Unknown method Intl.${kind}.${method}`);
-  const key = JSON.stringify([kind, locales, options]);
-  const formatter = made.get(key) ?? new (Intl as Json)[kind](locales, options);
+  const [type, name] = [String(kind), String(method)];
+  if (!kinds.has(type) || !methods.has(name)) throw new TypeError(`Unknown method Intl.${type}.${name}`);
+  const key = JSON.stringify([type, locales, options]);
+  const formatter: object = made.get(key) ?? Reflect.construct(Reflect.get(Intl, type), [locales, options]);
   if (made.size > 100) made.clear();
   made.set(key, formatter);
-  return formatter[method](...values);
+  return Reflect.apply(Reflect.get(formatter, name), formatter, values);
 }

@@ -1,11 +1,37 @@
-import type { Json } from '../types';
 import { localised } from './localised';
 import { has_member, is_hidden, may_change, may_cross } from './visible';
 
+/** A value as it crosses: what JSON has as it is, the rest as a letter and its details. */
+export type Encoded =
+  | string
+  | number
+  | boolean
+  | null
+  | [nothing: 'u']
+  | [number: 'n', text: string]
+  | [big: 'b', text: string]
+  | [date: 'd', time: number]
+  | [error: 'e', name: string, message: string]
+  | [host: 'h', id: number, kind?: 'function' | 'list' | 'object']
+  | [function_: 'f', id: number]
+  | [promise: 'p', id: number]
+  | [list: 'l', items: Encoded[]]
+  | [object: 'o', members: [name: string, value: Encoded][]];
+
+/** What the engine asks the host. A script can garble it, and then gets an error or what it might have asked for. */
+export type Question =
+  | ['get' | 'delete', object: number, name: string]
+  | ['set', object: number, name: string, value: Encoded]
+  | ['keys' | 'items', object: number]
+  | ['call', called: number, self: Encoded, values: Encoded[]]
+  | ['settle', promise: number, ok: boolean, value: Encoded]
+  | ['wait', time: number]
+  | ['localised', ...details: Encoded[]];
+
 /** How the membrane reaches into the engine. */
 export interface Inside {
-  call(id: number, self: Json, values: Json[]): Json;
-  settle(id: number, ok: boolean, value: Json): void;
+  call(id: number, self: Encoded, values: Encoded[]): Encoded;
+  settle(id: number, ok: boolean, value: Encoded): void;
 }
 
 /** A promise of the script, as the host sees it. Either side may speak of it first. */
@@ -34,6 +60,9 @@ function make_error(name: string, message: string): Error {
 const is_promise = (value: object): value is Promise<unknown> =>
   typeof (value as PromiseLike<unknown>).then === 'function';
 
+const is_iterable = (value: object): value is Iterable<unknown> =>
+  Symbol.iterator in value && typeof value[Symbol.iterator] === 'function';
+
 /**
  * The host's side of the membrane: it knows which objects a script may ask about and answers for them.
  * Objects go in by reference. Objects that a script makes come out as copies, its functions as functions.
@@ -51,7 +80,7 @@ export class Membrane {
 
   constructor(private readonly inside: Inside) {}
 
-  encode(value: unknown): Json {
+  encode(value: unknown): Encoded {
     switch (typeof value) {
       case 'undefined':
       case 'symbol':
@@ -86,7 +115,7 @@ export class Membrane {
     return id;
   }
 
-  private encode_promise(promise: Promise<unknown>): Json {
+  private encode_promise(promise: Promise<unknown>): Encoded {
     const id = ++this.last_id;
     this.pending++;
     const settle = (ok: boolean) => (value: unknown) => {
@@ -97,28 +126,27 @@ export class Membrane {
     return ['p', id];
   }
 
-  decode(value: Json): Json {
+  decode(value: Encoded): unknown {
     if (!Array.isArray(value)) return value;
-    const [kind, detail, more] = value;
-    switch (kind) {
+    switch (value[0]) {
       case 'n':
-        return Number(detail);
+        return Number(value[1]);
       case 'b':
-        return BigInt(detail);
+        return BigInt(value[1]);
       case 'd':
-        return new Date(detail);
+        return new Date(value[1]);
       case 'e':
-        return make_error(detail, more);
+        return make_error(value[1], value[2]);
       case 'h':
-        return this.object(detail);
+        return this.object(value[1]);
       case 'l':
-        return detail.map((item: Json) => this.decode(item));
+        return value[1].map(item => this.decode(item));
       case 'o':
-        return Object.fromEntries(detail.map(([name, member]: Json) => [name, this.decode(member)]));
+        return Object.fromEntries(value[1].map(([name, member]) => [name, this.decode(member)]));
       case 'p':
-        return this.other_side(detail).promise;
+        return this.other_side(value[1]).promise;
       case 'f':
-        return this.make_function(detail);
+        return this.make_function(value[1]);
     }
   }
 
@@ -130,7 +158,7 @@ export class Membrane {
     return known ?? this.settling.get(id)!;
   }
 
-  private make_function(id: number): Json {
+  private make_function(id: number): (...values: unknown[]) => unknown {
     this.gave_functions = true;
     const { inside } = this;
     const membrane = this;
@@ -142,45 +170,48 @@ export class Membrane {
     return from_script;
   }
 
-  private object(id: number): Json {
+  private object(id: number): object {
     const object = this.objects.get(id);
     if (!object) throw new TypeError('The script has kept an object from an earlier run');
     return object;
   }
 
   /** Answers a question from inside. */
-  answer([question, ...details]: Json[]): Json {
-    switch (question) {
+  answer(question: Question): unknown {
+    switch (question[0]) {
       case 'get': {
-        const [object, name] = [this.object(details[0]), details[1]];
-        return has_member(object, name) ? [this.encode(object[name])] : null;
+        const [, id, name] = question;
+        const object = this.object(id);
+        return has_member(object, name) ? [this.encode(Reflect.get(object, name))] : null;
       }
       case 'set': {
-        const [object, name] = [this.object(details[0]), details[1]];
+        const [, id, name, value] = question;
+        const object = this.object(id);
         if (!may_change(object, name)) return false;
-        return Reflect.set(object, name, this.decode(details[2]));
+        return Reflect.set(object, name, this.decode(value));
       }
       case 'delete': {
-        const [object, name] = [this.object(details[0]), details[1]];
+        const [, id, name] = question;
+        const object = this.object(id);
         return may_change(object, name) && Reflect.deleteProperty(object, name);
       }
       case 'keys': {
-        const object = this.object(details[0]);
+        const object = this.object(question[1]);
         return Object.keys(object).filter(name => !is_hidden(object, name));
       }
       case 'items': {
-        const object = this.object(details[0]);
-        const iterable = typeof object[Symbol.iterator] === 'function';
-        return iterable ? ['l', Array.from(object, item => this.encode_entry(item))] : null;
+        const object = this.object(question[1]);
+        return is_iterable(object) ? ['l', Array.from(object, item => this.encode_entry(item))] : null;
       }
       case 'call': {
-        const [id, self, values] = details;
+        const [, id, self, values] = question;
         const called = this.object(id);
-        const given = values.map((value: Json) => this.decode(value));
+        if (typeof called !== 'function') throw new TypeError('Not a function');
+        const given = values.map(value => this.decode(value));
         return this.encode(Reflect.apply(called, this.decode(self), given));
       }
       case 'settle': {
-        const [id, ok, value] = details;
+        const [, id, ok, value] = question;
         const { promise, resolve, reject } = this.other_side(id);
         // Nobody may ever ask for it.
         promise.catch(() => undefined);
@@ -189,15 +220,15 @@ export class Membrane {
         return null;
       }
       case 'wait':
-        return this.encode(new Promise(resolve => setTimeout(resolve, Number(details[0]) || 0)));
+        return this.encode(new Promise(resolve => setTimeout(resolve, Number(question[1]) || 0)));
       case 'localised':
-        return this.encode(localised(details.map(detail => this.decode(detail))));
+        return this.encode(localised(question.slice(1).map(detail => this.decode(detail))));
     }
     throw new TypeError('Unknown question');
   }
 
   /** The entries of a map are lists made for this walk alone. */
-  private encode_entry(item: unknown): Json {
+  private encode_entry(item: unknown): Encoded {
     return Array.isArray(item) ? ['l', item.map(part => this.encode(part))] : this.encode(item);
   }
 

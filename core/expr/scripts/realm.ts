@@ -1,7 +1,6 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core';
-import type { Json } from '../types';
 import { guest_source } from './guest';
-import { Membrane } from './membrane';
+import { type Encoded, Membrane } from './membrane';
 import type { watch } from './quickjs.bundle.js';
 
 export type Watch = typeof watch;
@@ -63,7 +62,7 @@ export class Realm {
   }
 
   compile(parameters: string[], text: string) {
-    this.script = this.ask('compile', parameters, text);
+    this.script = Number(this.ask('compile', parameters, text));
   }
 
   /**
@@ -104,7 +103,7 @@ export class Realm {
     }
   }
 
-  private settle(id: number, ok: boolean, value: Json) {
+  private settle(id: number, ok: boolean, value: Encoded) {
     if (this.ended) return;
     try {
       this.ask('settle', id, ok, value);
@@ -115,18 +114,19 @@ export class Realm {
   }
 
   /** Steps inside. What waits for its turn there runs before the outermost step ends. */
-  private ask(...message: Json[]): Json {
+  private ask(command: 'compile' | 'call' | 'settle' | 'forget', ...details: unknown[]): Encoded {
     if (this.ended) throw this.ended;
-    if (this.depth) return this.take(this.step(JSON.stringify(message)));
+    const message = JSON.stringify([command, ...details]);
+    if (this.depth) return this.take(this.step(message));
     const began = Date.now();
     const outer = { ...this.watch };
     this.deadline = began + limits.time - this.used;
     this.watch.until = this.deadline + grace;
     this.watch.heap = this.heap;
     this.depth++;
-    let answer: [boolean, Json];
+    let answer: [boolean, Encoded];
     try {
-      answer = this.step(JSON.stringify(message));
+      answer = this.step(message);
       this.run_jobs();
     } finally {
       this.depth--;
@@ -137,12 +137,12 @@ export class Realm {
     return this.take(answer);
   }
 
-  private take([ok, value]: [boolean, Json]): Json {
+  private take([ok, value]: [boolean, Encoded]): Encoded {
     if (!ok) throw this.membrane.decode(value);
     return value;
   }
 
-  private step(message: string): [boolean, Json] {
+  private step(message: string): [boolean, Encoded] {
     const { vm } = this;
     const given = vm.newString(message);
     try {

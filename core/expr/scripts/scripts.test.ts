@@ -9,7 +9,7 @@ import { limits } from './realm';
 class Row {
   static readonly kind = 'row';
   @observable accessor changed = false;
-  stored: Json = { name: 'Ana', amount: 2, lines: [{ qty: 1 }, { qty: 5 }], day: moment('2026-03-05') };
+  stored: any = { name: 'Ana', amount: 2, lines: [{ qty: 1 }, { qty: 5 }], day: moment('2026-03-05') };
   get label() {
     return `row ${this.stored.name}`;
   }
@@ -43,7 +43,7 @@ class Session {
   }
 }
 
-const run = (text: string, record: Json = new Row(), more: Json = {}) =>
+const run = (text: string, record: Json = new Row(), more: object = {}) =>
   compile_script(text, ['{ value, record }', 'session']).run({ value: 5, record, ...more }, new Session());
 
 test.each<[string, string, Json]>([
@@ -131,7 +131,7 @@ test('a request takes plain values', async () => {
 });
 
 test('functions answer after the script has ended', async () => {
-  const record = new Row() as Json;
+  const record = new Row() as any;
   await run("record.on_ok = () => record.set_value('name', 'later ' + value)", record);
   await run('record.on_ok = record.on_ok', new Row()); // the same engine goes on
   record.on_ok();
@@ -162,7 +162,7 @@ describe('what stays out of reach', () => {
     'record.window',
     'record.classes',
   ])('%s', async text => {
-    const record = new Row() as Json;
+    const record = new Row() as any;
     record.window = globalThis;
     record.classes = Row.prototype;
     const answer = await run(`const more = record.stored.__proto__.polluted; return ${text}`, record);
@@ -183,10 +183,10 @@ describe('what stays out of reach', () => {
     const record = new Row();
     expect(await run(text, record)).toBe(true);
     expect('escaped' in globalThis).toBe(false);
-    expect(({} as Json).polluted).toBeUndefined();
-    expect((() => {}) as Json).not.toHaveProperty('polluted');
-    expect(([] as Json).polluted).toBeUndefined();
-    expect((Row.prototype as Json).polluted).toBeUndefined();
+    expect(({} as any).polluted).toBeUndefined();
+    expect((() => {}) as any).not.toHaveProperty('polluted');
+    expect(([] as any).polluted).toBeUndefined();
+    expect((Row.prototype as any).polluted).toBeUndefined();
   });
 
   test('hidden members cannot be written', async () => {
