@@ -3,6 +3,7 @@ import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { write } from '../session/own-session';
+import { object_with } from '../session/reading';
 
 export interface NoteOptions {
   name?: string;
@@ -41,6 +42,19 @@ export async function save_content(
   target.notifications?.addSnack({ message: 'No se pudo descargar el archivo.', level: 'error' });
   return false;
 }
+
+interface ResourceCount {
+  total?: number;
+  /** By the server's name of the field. */
+  by_name?: { [field_name: string]: number };
+  /** By the field's id, from older servers. */
+  fields?: { [field_id: string]: number };
+}
+export interface ResourceCounts {
+  attachments?: ResourceCount;
+  notes?: ResourceCount;
+}
+const are_counts = object_with<ResourceCounts>({});
 
 /** The attachments and notes of one screen's records. Answers are the server's own. */
 export class AttachmentsHandler {
@@ -114,9 +128,10 @@ export class AttachmentsHandler {
   create_note_category(name: string, color: Json = false): Promise<Json> {
     return this.post('/attachment/note_category', { name, color });
   }
-  async resources_count(record_id: Json): Promise<Json> {
+  async resources_count(record_id: number): Promise<ResourceCounts | false> {
     if (!this.screen.record_metadata_enabled) return {};
     const path = `/attachment/count/${this.screen.view.id}/${record_id}`;
-    return this.screen.connection.dispatch('GET', path, {});
+    const answer = await this.screen.connection.dispatch('GET', path, {});
+    return are_counts(answer) && answer;
   }
 }

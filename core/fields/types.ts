@@ -176,6 +176,8 @@ export type Condition = Maybe<string | boolean>;
 /** Style properties with camel-case names; the views turn them into their own form. */
 export interface Style {
   color?: string;
+  /** In the style of a row: how single cells look. */
+  _fields?: { [field_name: string]: Style };
   [property: string]: unknown;
 }
 /** A style, or the JSON of one. */
@@ -218,12 +220,12 @@ export interface Attributes {
 }
 
 /** A change of several fields as the server takes it. */
-export interface AttributesUpdate {
+export type AttributesUpdate = {
   values: { [field_id: string]: Attributes };
   /** Of columns that stand for metrics. */
   metrics?: { [metric_id: string]: Attributes };
-  order_change: boolean;
-}
+  order_change?: boolean;
+};
 
 /** The three flags that decide how a field stands on one record. */
 export interface FieldState {

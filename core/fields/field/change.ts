@@ -1,8 +1,9 @@
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
-import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
+import type { SpreadsheetScreen } from '../../screens/spreadsheet';
+import { succeeded } from '../../session/answers';
 import { write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
@@ -32,7 +33,7 @@ export function compile_change_script(field: Field, text: string) {
   });
 }
 
-export async function run_script(field: Field, value: Json, record: Json): Promise<void> {
+export async function run_script(field: Field, value: unknown, record: DataRecord): Promise<void> {
   if (!field.on_change) return;
   try {
     await field.on_change({ value, record });
@@ -47,14 +48,14 @@ export async function run_script(field: Field, value: Json, record: Json): Promi
 /** Runs what follows an edit. Nobody waits for it. */
 export function custom_on_change(
   field: Field,
-  { value, record }: { value: Json; record: DataRecord | undefined },
+  { value, record }: { value: unknown; record: DataRecord | undefined },
 ): void {
   if (!record) return;
   const done = follow_up(field, value, record);
   if (field.on_change) record.note_script(done);
 }
 
-async function follow_up(field: Field, value: Json, record: DataRecord) {
+async function follow_up(field: Field, value: unknown, record: DataRecord) {
   if (field.on_change) await run_script(field, value, record);
   const { screen } = field;
   if (!screen) return;
@@ -68,7 +69,8 @@ async function follow_up(field: Field, value: Json, record: DataRecord) {
     }
   }
   const embedding = screen.field_instance;
-  if (embedding && embedding !== field) embedding._notify_parent_on_change?.();
+  if (embedding && embedding !== field && '_notify_parent_on_change' in embedding)
+    embedding._notify_parent_on_change();
 }
 
 // Comments and attachments
@@ -115,7 +117,7 @@ export async function add_note(
   field: Field,
   record: DataRecord,
   { body, label = null }: { body: string; label?: string | number | null },
-): Promise<{ ok: boolean; error: Json }> {
+): Promise<{ ok: boolean; error: unknown }> {
   const screen = field.layout_screen!;
   const scope = field.metadata_scope;
   const answer = await write(
@@ -132,10 +134,10 @@ export async function add_note(
     },
     true,
   );
-  let ok = Boolean(answer) && !answer.error;
-  let error: Json = null;
-  if (typeof answer?.status === 'number') {
-    ok = answer.status >= 200 && answer.status < 300;
+  let ok = succeeded(answer);
+  let error: unknown = null;
+  if (answer instanceof Response) {
+    ok = answer.ok;
     if (!ok) {
       try {
         error = (await answer.json())?.error ?? null;
@@ -159,7 +161,7 @@ export async function add_attachments(
   record: DataRecord,
   files: PickedFile[],
   { allowed_types = image_types }: UploadOptions,
-): Promise<Json[]> {
+): Promise<unknown[]> {
   if (!is_saved(field, record, 'attachment')) return [];
   const accepts = (file: PickedFile) => !allowed_types || allowed_types.includes(file.type);
   const refused = files.filter(file => !accepts(file));
@@ -167,7 +169,7 @@ export async function add_attachments(
     const names = refused.map(file => file.name).join(', ');
     error_snack(field, translated(field.locale, 'Only image files are allowed. Invalid files: ') + names);
   }
-  const answers: Json[] = [];
+  const answers: unknown[] = [];
   for (const file of files.filter(accepts)) {
     answers.push(
       await field.layout_screen!.attachment_handler.add_attachment(file, record, field.id, file.data),
@@ -188,7 +190,12 @@ export function resource_count(field: Field, record: DataRecord, kind: 'attachme
 
 // Context menu
 
-export function open_context_menu(field: Field, target: Json, record: DataRecord | undefined, event: Json) {
+export function open_context_menu(
+  field: Field,
+  target: unknown,
+  record: DataRecord | undefined,
+  event: unknown,
+) {
   const handler = field.layout_screen?.group?.context_menu_handler;
   if (handler) handler.open(field, target, record, field.description, event);
 }
@@ -198,7 +205,7 @@ export function get_context_menu_options(
   record: DataRecord | undefined,
   screen: Screen | undefined,
 ): ContextMenuOption[] {
-  if (screen?.editor?.editable_field?.() && screen.editor.design_mode) {
+  if (screen?.editor && screen.editor.design_mode && screen.editor.editable_field()) {
     return field.editable ? field.get_edition_context_menu() : [];
   }
   const label = (text: string) => translated(field.locale, text);
@@ -244,9 +251,12 @@ export function get_context_menu_options(
   return options;
 }
 
+const is_table = (screen: Screen | undefined): screen is SpreadsheetScreen =>
+  screen?.type === 'list' || screen?.type === 'spreadsheet';
+
 export async function copy_to_clipboard(field: Field, record: DataRecord): Promise<void> {
-  const screen = field.screen as Json;
-  if (screen?.type === 'list' || screen?.type === 'spreadsheet') {
+  const { screen } = field;
+  if (is_table(screen)) {
     await screen.copy_to_clipboard(false, [field]);
     return;
   }

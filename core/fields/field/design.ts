@@ -1,12 +1,15 @@
-import type { Json } from '../../expr/types';
+import type { OpenFieldOptions } from '../../design/field-edition';
 import { own } from '../../records/by-name';
 import type { Record as DataRecord } from '../../records/record/record';
-import type { Screen } from '../../screens/screen/screen';
-import { sameId, succeeded } from '../../session/answers';
+import type { ContainerTarget } from '../../screens/screen/design';
+import { isRecord, sameId, succeeded } from '../../session/answers';
 import { write_design } from '../../session/design-write';
 import { remove_screen } from '../../session/screen-group';
+import { is_divider, is_group, is_notebook } from '../kinds';
+import type { NotebookPage } from '../notebook';
+import { related_row } from '../related';
 import { read_stored_fields } from '../stored-fields';
-import type { ContextMenuOption, FieldDefinition, Style } from '../types';
+import type { Attributes, AttributesUpdate, ContextMenuOption, FieldDefinition, Style } from '../types';
 import type { Field } from './field';
 
 /** What the view designer does with a field. Designers exist in the browser host only. */
@@ -22,7 +25,7 @@ const delete_warning =
   '<p>¿Está seguro que desea eliminar este campo? <strong><span style="color:#e03e2d;">' +
   'Se perderán todos los datos.</span></strong></p><p><strong>Esta operación no se puede deshacer.</strong></p>';
 
-const post = (field: Field, path: string, body: Json): Promise<Json> =>
+const post = (field: Field, path: string, body: AttributesUpdate): Promise<unknown> =>
   write_design(field.layout_screen!, path, body);
 
 /** The server doesn't know the field yet. */
@@ -38,23 +41,25 @@ export function write_back_style(field: Field, style: Style | '') {
 export function set_widget_style(field: Field) {
   const { edition_screen, edition_record } = field;
   if (!edition_screen || !edition_record) return;
-  const chooser = edition_screen.get_field_by_any_name('widget_style') as Json;
-  const chosen = chooser && edition_record.get_value(chooser.data_name);
+  const chooser = edition_screen.get_field_by_any_name('widget_style');
+  const chosen = chooser && related_row(edition_record.get_value(`${chooser.name}.`));
   field.set_predefined_style(chosen?.style || {});
 }
 
 /** What a setter would have to be given to bring back what is there now. */
-const value_of = (field: Field, attribute: string): Json => {
+const value_of = (field: Field, attribute: string): unknown => {
   const names: { [attribute: string]: string } = { visible: 'default_visible', style: 'custom_style' };
-  return (field as Json)[own(names, attribute) ?? attribute];
+  return Reflect.get(field, own(names, attribute) ?? attribute);
 };
 
-function apply_attributes(field: Field, attributes: { [name: string]: Json }): { [attribute: string]: Json } {
-  const former: { [attribute: string]: Json } = {};
+const setter_of = (field: Field, attribute: string): unknown => Reflect.get(field, `set_${attribute}`);
+
+function apply_attributes(field: Field, attributes: Attributes): Attributes {
+  const former: Attributes = {};
   const editor_fields = field.edition_screen ? field.edition_screen.fields : [];
   for (const [name, value] of Object.entries(attributes)) {
     const attribute = editor_fields.find(candidate => candidate.name === name)?.original_name || name;
-    const setter = (field as Json)[`set_${attribute}`];
+    const setter = setter_of(field, attribute);
     if (typeof setter !== 'function') continue;
     former[attribute] = value_of(field, attribute);
     setter.call(field, value);
@@ -65,7 +70,7 @@ function apply_attributes(field: Field, attributes: { [name: string]: Json }): {
 /** Answers false when the server did not take the change, which is then taken back. */
 export async function update_field_attributes(
   field: Field,
-  attributes: { [name: string]: Json },
+  attributes: Attributes,
   apply: boolean,
   save: boolean,
 ): Promise<boolean> {
@@ -76,7 +81,7 @@ export async function update_field_attributes(
     if (field.edition_record) field.edition_record.set_values(attributes, false, true);
     return true;
   }
-  let body: Json = { values: { [field.real_id]: attributes }, order_change: false };
+  let body: AttributesUpdate = { values: { [field.real_id]: attributes }, order_change: false };
   if (field.metric_id) {
     const known = Object.entries(attributes).filter(([name]) => Object.hasOwn(metric_columns, name));
     if (!known.length) return true;
@@ -89,13 +94,14 @@ export async function update_field_attributes(
   }
   const applied = Object.keys(former).map(name => [name, value_of(field, name)] as const);
   const answer = await post(field, '/view_handler/update_view_fields', body);
-  if (answer !== false && !answer?.error) {
+  if (answer !== false && !(isRecord(answer) && answer.error)) {
     // An open form would bring the former value back with its save.
     if (field.edition_record) field.edition_record.store(attributes);
     return true;
   }
   for (const [name, value] of applied) {
-    if (value_of(field, name) === value) (field as Json)[`set_${name}`](former[name]);
+    const setter = setter_of(field, name);
+    if (value_of(field, name) === value && typeof setter === 'function') setter.call(field, former[name]);
   }
   return false;
 }
@@ -110,7 +116,8 @@ export function live_update(field: Field, edition_record: DataRecord, names: str
   void field.update_field_attributes(values, true, false);
   if (field.pending_changes) return;
   field.set_pending_changes(true);
-  field.layout_screen?.editor?.add_pending_change(field, 'save', {}, 'validate_edition_record');
+  const editor = field.layout_screen?.editor;
+  if (editor) editor.add_pending_change(field, 'save', {}, 'validate_edition_record');
 }
 
 export function validate_edition_record(field: Field): boolean {
@@ -129,23 +136,23 @@ export function undo_changes(field: Field) {
 function drop_pending_save(field: Field) {
   if (field.edition_screen) remove_screen(field.edition_screen);
   const editor = field.layout_screen?.editor;
-  const pending = editor?.get_pending_change(field, 'save');
+  const pending = editor && editor.get_pending_change(field, 'save');
   if (pending) editor.remove_pending_change(pending.id);
 }
 
 export async function save(field: Field, apply_change: boolean): Promise<boolean | undefined> {
   const { layout_screen: screen, edition_screen, edition_record } = field;
   if (!screen || !edition_screen) return undefined;
-  const editor = screen.editor;
-  const pending = apply_change && editor?.get_pending_change(field, 'save');
+  const { editor } = screen;
+  const pending = apply_change && editor && editor.get_pending_change(field, 'save');
   // The designer checks the record, then calls this again without `apply_change`.
-  if (pending) return editor.save_pending_change(pending.id, true);
+  if (pending) return succeeded(await editor.save_pending_change(pending.id, true));
 
-  if (editor?.is_contract_form(edition_screen)) return editor.saveContractField(field);
+  if (editor && editor.is_contract_form(edition_screen)) return editor.saveContractField(field);
   const was_new = edition_record && edition_record.id < 0;
   const edited = edition_screen.active_record;
   const saved = edited && (await edition_screen.default_save_action?.execute([edited], false, false, true));
-  if (!succeeded(saved)) {
+  if (!succeeded(saved) || !Array.isArray(saved)) {
     field.edit_field();
     screen.notifications.addSnack({
       message: `The field ${field.description} could not be saved, please check your configuration.`,
@@ -156,13 +163,19 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
   const record: DataRecord = saved[0];
   if (field.on_field_saved) field.on_field_saved(field, record);
   else {
-    const { new_field } = screen.replace_field(field, record.get_all_values() as FieldDefinition);
-    editor?.adopt_members(field, new_field);
+    const { new_field } = screen.replace_field(field, definition_in(record));
+    if (editor) editor.adopt_members(field, new_field);
   }
   drop_pending_save(field);
-  if (was_new) await editor?.save_view_pending_changes();
+  if (was_new && editor) await editor.save_view_pending_changes();
   screen.reset_local_cache();
   return true;
+}
+
+/** The server answers a saved field as a row. */
+function definition_in(record: DataRecord): FieldDefinition {
+  const values = record.get_all_values();
+  return { ...values, id: record.id, name: String(values.name), type: String(values.type) };
 }
 
 export function get_edition_context_menu(field: Field): ContextMenuOption[] {
@@ -207,31 +220,31 @@ function ask_to_delete(field: Field) {
 export function get_container_targets(field: Field): ContextMenuOption[] {
   const screen = field.layout_screen;
   if (!screen) return [];
-  const current = field.parent_widget as Json;
-  const move = (label: string, icon: string, target: Json): ContextMenuOption => ({
+  const current = field.parent_widget;
+  const move = (label: string, icon: string, target: ContainerTarget): ContextMenuOption => ({
     label,
     icon: { name: icon },
     action: () => screen.move_field_to_container(field, target),
   });
   const targets: ContextMenuOption[] = [];
   if (current) targets.push(move('Nivel superior', 'corner-left-up', { parent_widget_id: false }));
-  const current_page = current?.pages?.find((page: Json) => page.members?.includes(field.original_name));
+  const lies_on = (page: NotebookPage) =>
+    is_notebook(current) && current.page_member_names(page).has(field.original_name);
 
-  for (const container of screen.fields as Json[]) {
-    if (!['group', 'divider', 'notebook'].includes(container.type) || field._contains_field(container))
-      continue;
-    if (container.type === 'notebook') {
-      const children = (container.pages ?? [])
-        .filter((page: Json) => page !== current_page)
-        .map((page: Json) =>
+  for (const container of screen.fields) {
+    if (field._contains_field(container)) continue;
+    if (is_notebook(container)) {
+      const children = container.pages
+        .filter(page => container !== current || !lies_on(page))
+        .map(page =>
           move(page.label || 'Page', 'layout-list', { parent_widget_id: container.id, page_id: page.id }),
         );
       if (!children.length) continue;
       targets.push({ label: container.description || 'Notebook', icon: { name: 'layout-list' }, children });
-    } else if (container !== current) {
-      const is_group = container.type === 'group';
-      const label = container.description || (is_group ? 'Group' : 'Divider');
-      targets.push(move(label, is_group ? 'layout-grid' : 'minus', { parent_widget_id: container.id }));
+    } else if (container !== current && (is_group(container) || is_divider(container))) {
+      const grouped = is_group(container);
+      const label = container.description || (grouped ? 'Group' : 'Divider');
+      targets.push(move(label, grouped ? 'layout-grid' : 'minus', { parent_widget_id: container.id }));
     }
   }
   return targets;
@@ -247,10 +260,11 @@ export function contains_field(field: Field, container: Field | undefined): bool
   return false;
 }
 
-export function edit_field(field: Field, options: Json): Json {
-  const container = field.parent_widget as Json;
-  const screen: Screen | undefined = (field.is_grouped && container.sub_screen) || field.layout_screen;
-  return screen?.editor ? screen.editor.openFieldScreen({ field_id: field.real_id, ...options }) : undefined;
+export function edit_field(field: Field, options: OpenFieldOptions): unknown {
+  const container = field.parent_widget;
+  const part = is_group(container) || is_notebook(container) ? container.sub_screen : undefined;
+  const { editor } = part ?? field.layout_screen ?? {};
+  return editor ? editor.openFieldScreen({ field_id: field.real_id, ...options }) : undefined;
 }
 
 /** By an earlier deletion whose answer got lost, or by a colleague. */

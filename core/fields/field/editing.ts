@@ -1,13 +1,16 @@
-import type { Json } from '../../expr/types';
+import type { FieldAgentManager } from '../../agents/field-manager';
+import type { Clause } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
+import type { ViewId } from '../../screens/types';
+import { isRecord } from '../../session/answers';
 import { field_services } from '../services';
-import type { FieldDefinition, Style, ValueEditorOptions } from '../types';
+import type { FieldDefinition, Maybe, Style, ValueEditorOptions } from '../types';
 import type { Field } from './field';
 
-export function get_agent_manager(field: Field, record: DataRecord): Json {
+export function get_agent_manager(field: Field, record: DataRecord): FieldAgentManager | false {
   if (!field.operation_mode_agent || !field_services.make_agent_manager) return false;
   const manager = field_services.make_agent_manager(field, record);
   void manager.start_session();
@@ -20,7 +23,7 @@ export function editor_style(definition: FieldDefinition, size: Style): Style {
 }
 
 /** An object, or the JSON text of one. Text that can't be read sets nothing. */
-export function read_settings(settings: Json): Json {
+export function read_settings<T extends object>(settings: T | string | false | null | undefined): Partial<T> {
   if (typeof settings !== 'string') return settings || {};
   if (!settings.trim()) return {};
   try {
@@ -57,7 +60,7 @@ export function add_value_editor(field: Field, options: ValueEditorOptions) {
 /** Edits the record's values in a view of their own. They go back to the record, not to the server. */
 export async function open_edition_view(field: Field, options: ValueEditorOptions): Promise<void> {
   const { position, custom_style, strict_set_values = true } = options;
-  const source: DataRecord | false = options.record || field.layout_screen?.active_record;
+  const source = options.record || field.layout_screen?.active_record;
   if (!source) return;
   const child = await open_link(field, field.value_edition_view, [source]);
   if (!child) return;
@@ -91,16 +94,27 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
   };
 }
 
+/** A link that could not be followed answers what went wrong. */
+const is_screen = (answer: unknown): answer is Screen => isRecord(answer) && !answer.error;
+
 /** Opens a view as a dialog over the field's screen. Answers its screen, or false when none opened. */
 export async function open_link(
   field: Field,
-  target_view: Json,
+  target_view: Maybe<ViewId> | undefined,
   records: DataRecord[],
-  search: Json[] = [],
+  search: Clause[] = [],
 ): Promise<Screen | false> {
   const link = new Action(
-    { id: '', name: '', type: 'link', modal: true, inline_loading: true, target_view },
+    {
+      id: '',
+      name: '',
+      type: 'link',
+      modal: true,
+      inline_loading: true,
+      target_view: target_view || undefined,
+    },
     field.layout_screen!,
   );
-  return (await execute_with(link, records, search)) || false;
+  const opened = await execute_with(link, records, search);
+  return is_screen(opened) && opened;
 }

@@ -104,11 +104,14 @@ export class Field {
   external_label_colspan: number | undefined = undefined;
   /** The display field inside a computed field. */
   field_widget: Field | undefined = undefined;
+  /** Names of the fields that a computed value follows. */
+  formula_dependencies: string[] = [];
   edition_record: DataRecord | false = false;
   edition_screen: Screen | false = false;
   hide_value_editor = false;
   attributes_save_function: ((body: AttributesUpdate) => unknown) | false = false;
-  on_field_saved: ((field: Field, record: DataRecord) => unknown) | false = false;
+  /** Takes the place of putting the saved field on the screen. It gets a record or a definition, as the form gave it. */
+  on_field_saved: ((field: Field, saved: DataRecord | FieldDefinition) => unknown) | false = false;
   ai_created = false;
   ai_modified = false;
 
