@@ -3,7 +3,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Dice } from '../../devserver/data/seeding';
 import type { Fault } from '../../devserver/faults';
 import { type DevServer, startServer } from '../../devserver/server';
-import type { Json } from '../expr/types';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { FormScreen } from '../screens/form';
 import type { Screen } from '../screens/screen/screen';
@@ -11,6 +10,8 @@ import { open_view, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { signedIn, snackTexts } from '../session/testing';
 import type { Record as DataRecord } from './record/record';
+
+type Json = any;
 
 /**
  * A person works on sales in random ways while the connection fails in random ways. After each step three things
@@ -136,7 +137,7 @@ class Person {
     if (this.list.get_state_attrs(this.record).readonly) return;
     const rows = this.list.getRecords();
     const row = this.dice.chance(0.5) ? undefined : this.dice.pick(rows);
-    const note = row ? row.get_value('note') : `line ${++this.names}`;
+    const note = row ? String(row.get_value('note')) : `line ${++this.names}`;
     const product = this.dice.number(1, 20);
     const quantity = this.dice.number(1, 50);
     const leaves_open = this.dice.chance(0.3);
@@ -268,7 +269,7 @@ class Person {
     const row = this.dice.pick(rows);
     // Created by a save that never answered: nobody knows yet that it must be deleted on the server.
     if (row.id <= 0 && this.record.work.unanswered) return;
-    const note = row.get_value('note');
+    const note = String(row.get_value('note'));
     const cut = this.dice.chance(0.2);
     this.log.push(`delete "${note}"${cut ? ', without a connection' : ''}`);
     if (cut) server.world.faults.add({ path: '/data/delete', times: 1, drop: 'before' });

@@ -1,10 +1,15 @@
-import type { Clause, Domain, Json } from '../expr/types';
+import type { Clause, Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import type { MultiLinkField } from '../fields/multi-link';
+import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Screen } from '../screens/screen/screen';
 import type {
   CustomPackage,
   DataCallback,
+  FilterDomain,
   LoadCallback,
+  Order,
+  ScreenContext,
   SearchArgs,
   SmartFilter,
   ViewId,
@@ -18,8 +23,8 @@ export interface RecordGroupHost {
   model: string;
   type: string;
   custom_package?: CustomPackage | null;
-  /** The screen that the records belong to, where the host is but a part of it. */
-  records_screen?: Screen;
+  /** The screen that the records belong to, of which the host may be but a part. */
+  records_screen: Screen;
   data_origin?: string;
   /** The records load without a session. */
   public?: boolean;
@@ -31,18 +36,18 @@ export interface RecordGroupHost {
 
   get_search_args(): SearchArgs;
   current_search: Domain;
-  order: Json;
+  order: Order;
   search_text?: string;
   free_text_search?: boolean;
-  base_domain?: Json;
+  base_domain?: FilterDomain;
   base_domain_search?: Clause[];
-  context?: Json;
+  context?: ScreenContext;
   active_smart_filter?: SmartFilter | false;
   headless?: boolean;
   action_id?: ViewId | false;
   action_params?: Clause[];
   /** The relation field that embeds the owner. */
-  field_instance?: Json;
+  field_instance?: One2ManyField | MultiLinkField | false;
 
   data_callback?: DataCallback;
   on_load_data?: LoadCallback;

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../expr/types';
 import { lacks_record } from './group/loading';
 import { Record } from './record/record';
 import { plain_screen, settled } from './testing';
+
+type Json = any;
 
 const ids = (records: readonly { id: number }[]) => records.map(({ id }) => id);
 

@@ -1,19 +1,23 @@
 import { action, observable, observableRef } from 'mobx';
-import type { Domain, Json } from '../expr/types';
+import type { Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { One2ManyField } from '../fields/one2many/one2many';
-import type { DataCallback, LoadCallback } from '../screens/types';
+import type { DataCallback, LoadCallback, SearchArgs } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import { tellUnreachable } from '../session/network-failure';
 import { translated } from '../session/translated';
+import type { RequestArgs } from '../session/types';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
 import * as requests from './group/requests';
+import { is_one2many } from './record/field-index';
 import { Record } from './record/record';
 import type { RecordGroupHost } from './record-group-host';
 import { is_same_record } from './same-record';
 import { isSingleRecordView } from './single-record';
 import type {
+  ChartMarker,
+  LoadedRows,
   LoadFailure,
   LoadOptions,
   NewRecordOptions,
@@ -40,7 +44,7 @@ export class RecordGroup {
   @observable accessor limit: number | null = null;
   @observable accessor show_records_count = false;
   @observable accessor single_record = false;
-  @observableRef accessor markers: Json[] = [];
+  @observableRef accessor markers: ChartMarker[] = [];
   default_page_size = 0;
   page_size_options: PageSizeOption[] = [];
   next_new_id = 0;
@@ -77,8 +81,7 @@ export class RecordGroup {
     return this.screen.on_load_data || false;
   }
   get o2m_fields(): One2ManyField[] {
-    const lists = this.screen.fields.filter(field => field.type === 'one2many') as One2ManyField[];
-    return lists.filter(field => field.initialized);
+    return this.screen.fields.filter(is_one2many).filter(field => field.initialized);
   }
   get display_view_fields(): Field[] {
     return this.screen.fields.filter(field => field.render_as_view);
@@ -128,8 +131,15 @@ export class RecordGroup {
     const extended = this.screen.extend_record_values
       ? { ...values, ...this.screen.extend_record_values(values, position) }
       : values;
-    const screen = (this.screen.records_screen ?? this.screen) as Json;
-    const record = new Record(extended, screen, this, group_parent, position, false, is_answer);
+    const record = new Record(
+      extended,
+      this.screen.records_screen,
+      this,
+      group_parent,
+      position,
+      false,
+      is_answer,
+    );
     if (is_empty(extended)) {
       // The record shows at once. Without an answer it keeps its blank values, and the server fills them.
       record.setDefaultValues().catch(() => {
@@ -214,7 +224,7 @@ export class RecordGroup {
   setCurrentPage(page: number) {
     this.current_page = page;
   }
-  setLimit(limit: number): Promise<Json> {
+  setLimit(limit: number): Promise<LoadedRows> {
     this.limit = limit;
     return this.loadData(false, true);
   }
@@ -238,24 +248,23 @@ export class RecordGroup {
 
   // Loading
 
-  get_args(options: LoadOptions = {}, reset = false): Json {
+  get_args(options: LoadOptions = {}, reset = false): SearchArgs {
     return requests.load_args(this, options, reset);
   }
   get_data_url(options: LoadOptions, reset = false): string | false {
     const query = this.connection.createQuery(this.get_args(options, reset));
     return this.connection.getFullPath(`/data/get${query}`);
   }
-  get_count_args(): Json {
+  get_count_args(): RequestArgs | null {
     return requests.count_args(this);
   }
   getRecordsCount(): Promise<void> {
     return loading.load_count(this);
   }
-  /** Answers the rows; false when the server refused; nothing when a newer load has taken over. */
-  loadData(_unused?: Json, reset = false, options: LoadOptions = {}): Promise<Json> {
+  loadData(_unused?: unknown, reset = false, options: LoadOptions = {}): Promise<LoadedRows> {
     return loading.load_data(this, reset, options);
   }
-  reloadPreservingGroups(_unused?: Json, reset = false, options: LoadOptions = {}): Promise<Json> {
+  reloadPreservingGroups(_unused?: unknown, reset = false, options: LoadOptions = {}): Promise<LoadedRows> {
     return expansion.reload(this, reset, options);
   }
   _captureExpandedGroups(): Domain[][] {
@@ -268,7 +277,7 @@ export class RecordGroup {
     if (this.data_callback) this.data_callback(record);
   }
   onLoadData(records: readonly Record[]) {
-    if (this.on_load_data) this.on_load_data((this.screen.records_screen ?? this.screen) as Json, records);
+    if (this.on_load_data) this.on_load_data(this.screen.records_screen, records);
   }
 }
 

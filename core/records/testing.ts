@@ -1,4 +1,3 @@
-import type { Json } from '../expr/types';
 import { createField } from '../fields/create-field';
 import { register_field_classes } from '../fields/register';
 import type { Screen } from '../screens/screen/screen';
@@ -6,6 +5,9 @@ import { RecordGroup } from './record-group';
 import type { RecordGroupOptions } from './types';
 
 register_field_classes();
+
+// biome-ignore lint/suspicious/noExplicitAny: tests fake what they need of a screen and its server
+type Json = any;
 
 /** A request that the test answers when it likes. */
 export interface Asked {
@@ -61,6 +63,9 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
     needs_server_on_change: () => false,
     get field_names() {
       return screen.fields.map(({ name }: Json) => name);
+    },
+    get records_screen() {
+      return screen;
     },
     get root_screen() {
       return screen.parent ? screen.parent.root_screen : screen;

@@ -1,4 +1,6 @@
 import type { Domain, Json } from '../expr/types';
+import type { Style } from '../fields/types';
+import type { ViewDefinition, ViewId } from '../screens/types';
 import type { Record as DataRecord } from './record/record';
 
 /** Above 0 on the server, below 0 until it is saved. */
@@ -8,7 +10,34 @@ export type RecordId = number;
  * One row as the server sends it and a record keeps it. The related objects of a relation stand under the
  * field's name followed by ".".
  */
-export type RecordValues = Record<string, Json>;
+export interface RecordValues {
+  id?: RecordId;
+  /** Of a row that stands for a group: the domain of its records, and the field that they are grouped by. */
+  _childs_domain?: Domain;
+  _grouped_by?: string;
+  _groupby_parent?: RecordId | false;
+  _groupby_expanded?: boolean;
+  /** How each cell of the row looks. */
+  _styles?: { [field_name: string]: Style };
+  /** Makes the row one of chart markers. */
+  _data_markers?: ChartMarker[];
+  on_change_callback?: ChangeCallback;
+  [name: string]: Json;
+}
+
+/** A line across a chart, such as a limit. */
+export interface ChartMarker {
+  name?: string;
+  axis?: string;
+  color?: string;
+  lineStyle?: Style;
+  [member: string]: Json;
+}
+
+/** A row of an answer: it always has an id. */
+export interface StoredRow extends RecordValues {
+  id: RecordId;
+}
 
 export type ChangeMap = Readonly<Record<string, true>>;
 export type ErrorMap = Readonly<Record<string, string>>;
@@ -45,11 +74,14 @@ export interface LoadOptions {
   partial?: boolean;
   search?: Domain;
   current_grouping?: string;
-  limit?: number;
+  limit?: number | null;
   offset?: number;
   _preserve_groups?: boolean;
   [key: string]: Json;
 }
+
+/** The rows of an answer; false when the server refused; nothing when a newer load has taken over. */
+export type LoadedRows = StoredRow[] | false | undefined;
 
 export interface NewRecordOptions {
   values?: RecordValues;
@@ -65,11 +97,72 @@ export interface GroupingOptions {
   remove_parent?: boolean;
 }
 
-/** The server's description of one action of a view. */
+/** The server's description of one action of a view. Those that the client makes itself have no id. */
 export interface ActionDefinition {
-  id: number | string;
-  name: string;
+  /** What it does: "link", "report", "classmethod" ... */
   type: string;
+  id?: number | string;
+  name?: string;
+  description?: string;
+  default?: boolean;
+  default_save?: boolean;
+  invisible?: boolean;
+  show_button?: boolean;
+  button_color?: string;
+  button_icon?: string;
+  floating_button?: boolean;
+  floating_position?: string;
+  visible_on_select?: boolean;
+  group_action?: boolean;
+
+  // Which records it takes and what it sends of them.
+  multiple_records?: boolean;
+  /** Names of fields, parted by ";". */
+  key_fields?: string;
+  custom_path?: string;
+  custom_method_op?: string;
+  custom_method_args?: string[];
+  batch_records_field?: number | string;
+
+  // Links.
+  target_view?: ViewId;
+  target_view_field?: string;
+  /** The search of the linked view, to be filled from its parameters. */
+  target_view_domain?: string;
+  target_view_definition?: ViewDefinition;
+  target_title?: string;
+  modal?: boolean;
+  /** A style, or its JSON. */
+  modal_style?: Style | string | false;
+  inline_loading?: boolean;
+  include_current_search?: boolean;
+  sao_include_current_search?: boolean;
+
+  // Reports.
+  report_ids?: string;
+  report_data?: string;
+  report_filename?: string;
+  send_to_queue?: boolean;
+
+  /** The id of the workflow that it runs. */
+  workflow?: number | string;
+
+  // What happens around a run.
+  pre_action?: string;
+  post_action?: string;
+  return_action?: ActionDefinition;
+  keep_field_values?: string[];
+  is_async?: boolean;
+  requires_confirmation?: boolean;
+  confirmation_message?: string;
+  show_success_message?: boolean;
+  success_message_type?: string;
+  success_message?: string;
+  loading_message?: string;
+
+  // Scripts.
+  validation_function?: string | false;
+  custom_frontend_function?: string | false;
   [key: string]: Json;
 }
 

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
@@ -8,6 +8,8 @@ import { connection, open_view, server, settled, until, with_server } from '../.
 import type { Record } from '../record/record';
 import type { ActionDefinition } from '../types';
 import { Action } from './action';
+
+type Json = any;
 
 with_server();
 
@@ -39,7 +41,7 @@ describe('saving', () => {
     const before = sales().length;
     const save = form.default_save_action!;
     const record = active(form);
-    const [first, second] = await Promise.all([save.execute([record]), save.execute([record])]);
+    const [first, second]: Json[] = await Promise.all([save.execute([record]), save.execute([record])]);
     expect(first[0]).toBe(second[0]);
     // So does a press that still holds the record from before the save.
     await save.execute([record]);
@@ -428,7 +430,7 @@ test('a link opens the target with the key fields of the record', async () => {
   await settled(opened);
   expect(opened.action_params).toEqual([
     ['id', '=', record.id],
-    ['party.rec_name', '=', record.get_value('party.').rec_name],
+    ['party.rec_name', '=', (record.get_value('party.') as Json).rec_name],
   ]);
   expect(opened.title).toBe(`Sale ${record.get_value('number')}`);
 });
@@ -461,7 +463,7 @@ test('after its confirmation an action gets all that it was called with', async 
     list,
   );
   const on_initialized = vi.fn();
-  const extra = [['id', '=', 2]];
+  const extra: Domain = [['id', '=', 2]];
   expect(await link.execute([], false, false, false, on_initialized, 'a reference', extra)).toBe(false);
   const [dialog] = connection.notifications.dialog_queue;
   dialog!.actions.find(({ name }) => name === 'OK')!.callback!();
@@ -508,6 +510,26 @@ test('a report names its records as they say, and one for the printer says that 
     data: { title: 'a "quoted" one', ids, list: ids },
   });
   expect(messages()).toEqual(['Reporte enviado a la cola de impresión']);
+});
+
+test('a browser without a handler saves the file itself; a report may ask for nothing but its records', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const link: Json = { click: vi.fn(), remove() {} };
+  vi.stubGlobal('document', { createElement: () => link, body: { appendChild() {} } });
+  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:content');
+  declareEnvironment('web');
+  const asked = vi
+    .spyOn(connection, 'dispatch')
+    .mockResolvedValue({ data: new Blob(['pdf']), filename: 'a.pdf' });
+  try {
+    const print = new Action({ type: 'report', report_data: '{}' }, list);
+    await print.execute([list.data.records[0]!]);
+    expect(asked.mock.calls.at(-1)?.[2]).toMatchObject({ data: {} });
+    expect([link.href, link.download, link.click.mock.calls.length]).toEqual(['blob:content', 'a.pdf', 1]);
+  } finally {
+    declareEnvironment('native');
+    vi.unstubAllGlobals();
+  }
 });
 
 test('an export covers what is selected and reaches the host; a failed one says so', async () => {

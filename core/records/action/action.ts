@@ -1,13 +1,15 @@
 import { computed, observable, observableRef } from 'mobx';
 import { compile_script, type Script } from '../../expr/scripts';
-import type { Json } from '../../expr/types';
+import type { Domain, Json } from '../../expr/types';
+import type { Style } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
-import type { ViewDefinition, ViewId } from '../../screens/types';
+import type { ScreenCallback, ViewDefinition, ViewId } from '../../screens/types';
+import { isRecord } from '../../session/answers';
 import type { Record } from '../record/record';
 import { SINGLE_RECORD_TYPES } from '../single-record';
 import type { ActionDefinition, RecordValues } from '../types';
 import * as change_data from './change-data';
-import { type ExecuteArguments, execute } from './execute';
+import { type ActionExtra, type ExecuteArguments, execute } from './execute';
 import * as files from './files';
 import * as links from './links';
 import * as steps from './steps';
@@ -60,7 +62,7 @@ export class Action {
   /** View type of the target, where a screen made the link for its view group. */
   target_type?: string | false;
   modal: boolean | null;
-  modal_style: Json;
+  modal_style: Style | false;
   inline_loading?: boolean;
   include_current_search?: boolean;
   sao_include_current_search: boolean;
@@ -162,11 +164,12 @@ export class Action {
     return saves && !goes_on && this.screen.single_record ? 'self_reload' : undefined;
   }
 
-  private read_modal_style(style: Json): Json {
+  private read_modal_style(style: Style | string | false): Style | false {
     if (typeof style !== 'string') return style;
     if (!style.trim()) return {};
     try {
-      return JSON.parse(style);
+      const read: unknown = JSON.parse(style);
+      return isRecord(read) && read;
     } catch {
       const message = `The style of the dialog of action "${this.name}" can't be read`;
       this.screen.notifications.addSnack({ message, level: 'warning' });
@@ -197,12 +200,12 @@ export class Action {
    */
   execute(
     records?: Record[] | readonly Record[] | null | false,
-    _unused: Json = false,
+    _unused: unknown = false,
     confirmed = false,
     bypass_override = false,
-    initialize_callback: Json = false,
-    parent_ref: Json = false,
-    extra: Json = [],
+    initialize_callback: ScreenCallback = false,
+    parent_ref: unknown = false,
+    extra: ActionExtra = [],
   ): Promise<Json> {
     const given: ExecuteArguments = {
       records: records || undefined,
@@ -250,14 +253,14 @@ export class Action {
   }
   executeLinkAction(
     records: readonly Record[] = this.selected,
-    initialize_callback: Json = false,
-    parent_ref: Json = false,
-    extra: Json = [],
+    initialize_callback: ScreenCallback = false,
+    parent_ref: unknown = false,
+    extra: Domain = [],
     owner: Screen | false = false,
   ): Promise<Screen | ViewId | false> {
     return links.open_link(this, records, { initialize_callback, parent_ref, extra, owner });
   }
-  executeSaoLink(records: readonly Record[] = this.selected, extra: Json = []) {
+  executeSaoLink(records: readonly Record[] = this.selected, extra: Domain = []) {
     return links.open_external_link(this, records, extra);
   }
   executeExportData(records: readonly Record[] = this.selected): Promise<Json> {
@@ -277,7 +280,7 @@ export class Action {
   }
 
   // Steps around a run.
-  mapNewRecords(records: readonly Record[], answers: Json = []): Record[] {
+  mapNewRecords(records: readonly Record[], answers: unknown = []): Record[] {
     return change_data.map_new_records(this.screen, records, answers);
   }
   /** For callers that hold values instead of an answer per record. */

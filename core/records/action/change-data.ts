@@ -5,6 +5,7 @@ import { failedAtNetwork, isRecord, sameId, succeeded } from '../../session/answ
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { is_session_over, write } from '../../session/own-session';
+import { is_refusal, type Refusal } from '../../session/reading';
 import { own } from '../by-name';
 import { read_rows_apart } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
@@ -177,7 +178,7 @@ function class_method_values(
 }
 
 /** Marks the records as a refusal says. */
-export function apply_refusal(records: readonly Record[], answer: Json) {
+export function apply_refusal(records: readonly Record[], answer: Omit<Refusal, 'error'>) {
   runInAction(() => {
     for (const record of records) {
       const errors = answer.invalid_fields?.[record.id];
@@ -218,7 +219,7 @@ export async function class_method(
   const path = action.custom_path || options.custom_path || '/actions/classmethod';
   const answer = await write(screen, 'POST', path, body);
   if (!answer) return false;
-  if (answer.error) {
+  if (is_refusal(answer)) {
     look_for_outcome(screen, answer);
     apply_refusal(records, answer);
     return false;

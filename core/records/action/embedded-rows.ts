@@ -3,13 +3,14 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
 import { has_changes } from '../record/edits';
+import { is_one2many } from '../record/field-index';
 import type { Record } from '../record/record';
 import type { RecordId } from '../types';
 import { validate_records } from './steps';
 
 /** The list whose rows a screen shows, in the list itself or in the form of one row. */
 export function list_around({ field_instance: field, parent }: Screen): One2ManyField | undefined {
-  return field?.type === 'one2many' && parent && !field.is_grouped_view ? field : undefined;
+  return field && is_one2many(field) && parent && !field.is_grouped_view ? field : undefined;
 }
 
 /**
@@ -68,9 +69,10 @@ async function saved_rows(
   const parent = screen.parent && screen.parent.active_record;
   const created = screen.data.records.filter(record => record.id <= 0);
   const wanted = given.filter(record => created.includes(record));
-  if (!wanted.length || !field || !parent || parent.id <= 0 || field.is_grouped_view) return given;
+  if (!wanted.length || !field || !parent || parent.id <= 0) return given;
+  if (is_one2many(field) && field.is_grouped_view) return given;
   await field.reload(parent);
-  const list: Screen = field.screen || screen;
+  const list = field.screen || screen;
   const fresh = list.data.records
     .filter(record => record.id > 0 && !known.has(record.id))
     .sort((one, other) => one.id - other.id);

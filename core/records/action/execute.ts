@@ -1,20 +1,35 @@
-import type { Json } from '../../expr/types';
-import { succeeded, Unreachable } from '../../session/answers';
+import type { Domain, Json } from '../../expr/types';
+import type { ScreenCallback } from '../../screens/types';
+import { isRecord, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
 import { is_session_over } from '../../session/own-session';
+import { own } from '../by-name';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 import { current_records, map_new_records } from './change-data';
 import * as steps from './steps';
 
+/** Options of a report or of a server method. */
+interface MethodOptions {
+  return_data?: boolean;
+  custom_path?: string;
+  transition?: string | number;
+}
+
+/** What an action's type takes beside its records: a search for a link, options for the others. */
+export type ActionExtra = Domain | MethodOptions;
+
+const search_in = (extra: ActionExtra): Domain => (Array.isArray(extra) ? extra : []);
+const options_in = (extra: ActionExtra): MethodOptions => (Array.isArray(extra) ? {} : extra);
+
 export interface ExecuteArguments {
   records?: readonly Record[];
   confirmed: boolean;
   bypass_override: boolean;
-  initialize_callback: Json;
-  parent_ref: Json;
-  extra: Json;
+  initialize_callback: ScreenCallback;
+  parent_ref: unknown;
+  extra: ActionExtra;
 }
 
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<Json>;
@@ -38,12 +53,15 @@ const runs = new Map<string, Run>([
   [
     'link',
     (action, records, { initialize_callback, parent_ref, extra }) =>
-      action.executeLinkAction(records, initialize_callback, parent_ref, extra),
+      action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra)),
   ],
-  ['sao_link', (action, records, { extra }) => action.executeSaoLink(records, extra)],
+  ['sao_link', (action, records, { extra }) => action.executeSaoLink(records, search_in(extra))],
   ['export_data', action => action.executeExportData()],
-  ['report', (action, records, { extra }) => action.executeReportAction(records, extra)],
-  ['classmethod', blocking((action, records, { extra }) => action.executeClassMethod(records, extra))],
+  ['report', (action, records, { extra }) => action.executeReportAction(records, options_in(extra))],
+  [
+    'classmethod',
+    blocking((action, records, { extra }) => action.executeClassMethod(records, options_in(extra))),
+  ],
   [
     'custom_method',
     async (action, records) => {
@@ -78,8 +96,8 @@ function chosen_records({ screen }: Action, given?: readonly Record[]): Record[]
   return current_records(records);
 }
 
-/** With what the action's type takes beside its records: a search for a link, options for a server method. */
-export function execute_with(action: Action, records: Record[], extra: Json): Promise<Json> {
+/** With what the action's type takes beside its records. */
+export function execute_with(action: Action, records: Record[], extra: ActionExtra): Promise<Json> {
   return action.execute(records, false, false, false, false, false, extra);
 }
 
@@ -103,7 +121,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
     return false;
   }
 
-  const override = !given.bypass_override && own_entry(screen.actions_map, action.name);
+  const override = !given.bypass_override && own(screen.actions_map, action.name);
   if (override) return action.validate_records(records) && override(records, screen);
 
   if (action.scripts.validation) {
@@ -130,7 +148,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   }
   if (is_session_over(screen)) return false;
   if (!succeeded(result)) return tellNetworkFailure(screen.connection, result);
-  if (result.next_action) return result;
+  if (isRecord(result) && result.next_action) return result;
 
   const answer = await steps.run_post_action(action, result, values =>
     map_new_records(screen, current_records(records), [values]),
@@ -138,10 +156,6 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   if (action.show_success_message) action.showSuccessMessage();
   if (!action.is_async && action.return_action) void follow_up(action, answer);
   return answer;
-}
-
-function own_entry(map: Json, name: string): ((records: Record[], screen: Json) => Json) | undefined {
-  return map && Object.hasOwn(map, name) ? map[name] : undefined;
 }
 
 async function follow_up(action: Action, result: Json) {

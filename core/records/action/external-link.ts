@@ -1,13 +1,17 @@
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import type { RequestArgs } from '../../session/types';
 
 const is_web_address = (url: string) => /^https?:\/\//i.test(url.trim());
 
 /** Asks the server for an address outside the app and opens it. Answers the address, or false. */
-export async function open_server_link(screen: Screen, path: string, args: Json): Promise<string | false> {
+export async function open_server_link(
+  screen: Screen,
+  path: string,
+  args: RequestArgs,
+): Promise<string | false> {
   const { connection, notifications } = screen;
   // A browser only opens a window in answer to the press itself, so it opens before the request.
   const in_browser = environment() === 'web';
@@ -19,7 +23,7 @@ export async function open_server_link(screen: Screen, path: string, args: Json)
       opened?.close();
       tellNetworkFailure(connection, answer);
       if (!failedAtNetwork(answer)) {
-        const message = (isRecord(answer) && answer.error) || 'No se pudo generar el enlace a SAO.';
+        const message = refusalOf(answer) || 'No se pudo generar el enlace a SAO.';
         notifications.addSnack({ message, level: 'error' });
       }
       return false;

@@ -1,15 +1,21 @@
-import { downloadFile } from '../../expr/common/files';
+import { downloadFile, readFile } from '../../expr/common/files';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
-import { evalExpr } from '../../expr/templates';
+import { evalExpr, filled_text } from '../../expr/templates';
 import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import { isRecord } from '../../session/answers';
 import { tellUnreachable, tellUnreadable } from '../../session/network-failure';
+import type { DownloadedFile } from '../../session/types';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 
 /** Shows the message while the file is on its way, whatever comes of it. */
-export async function with_progress(screen: Screen, message: string, request: Promise<Json>): Promise<Json> {
+export async function with_progress<Answer>(
+  screen: Screen,
+  message: string,
+  request: Promise<Answer>,
+): Promise<Answer | false> {
   const progress = screen.notifications.addSnack({ message, persistant: true });
   try {
     const answer = await request;
@@ -24,10 +30,12 @@ export async function with_progress(screen: Screen, message: string, request: Pr
   }
 }
 
+export const is_file = (answer: unknown): answer is DownloadedFile => isRecord(answer) && !!answer.data;
+
 /** The host's handler takes the answer as it came; what follows it would be a data URL and its name. */
-export function hand_over(screen: Screen, file: Json, filename: string): Json {
+export async function hand_over(screen: Screen, file: DownloadedFile, filename: string): Promise<unknown> {
   if (screen.fileHandler) return screen.fileHandler(file);
-  return environment() === 'web' && downloadFile(file.data, filename);
+  return environment() === 'web' && downloadFile(await readFile(file), filename);
 }
 
 export async function export_data(action: Action, records: readonly Record[]): Promise<Json> {
@@ -44,25 +52,25 @@ export async function export_data(action: Action, records: readonly Record[]): P
   };
   const request = screen.connection.dispatch('GET', '/data/export', args, false, false, true);
   const answer = await with_progress(screen, 'Exportación en curso...', request);
-  if (!answer?.data) return false;
-  hand_over(screen, answer, screen.title);
+  if (!is_file(answer)) return false;
+  await hand_over(screen, answer, screen.title);
   screen.notifications.addSnack({ message: 'Descarga Completa' });
   return answer;
 }
 
 /** A value may hold one id, a list of them, or the text of such a list. */
-function ids_of(value: Json): Json[] {
+function ids_of(value: unknown): unknown[] {
   const list = read_json(value);
   if (Array.isArray(list)) return list;
   return value === null || value === undefined || value === '' ? [] : [value];
 }
 
 /** Texts of records stand inside the template's quotes, so they are escaped as JSON. */
-const escaped = (value: Json): Json =>
+const escaped = (value: unknown): unknown =>
   typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : value;
 
 /** The ids stand one after another, as every list in a text does. Where they are a whole value they get brackets. */
-function report_data(template: string, records: readonly Record[], ids: Json[]): Json {
+function report_data(template: string, records: readonly Record[], ids: unknown[]): unknown {
   const record = records.at(-1);
   if (!template || !record) return {};
   const values = Object.entries(record.get_raw_values()).map(([name, value]) => [name, escaped(value)]);
@@ -71,7 +79,7 @@ function report_data(template: string, records: readonly Record[], ids: Json[]):
     .trim()
     .slice(1, -1)
     .replace(/:\s*\{ids\}/g, ':[{ids}]');
-  return JSON.parse(`{${evalExpr(context, text).str}}`);
+  return JSON.parse(`{${filled_text(evalExpr(context, text))}}`);
 }
 
 export async function print_report(
@@ -94,11 +102,13 @@ export async function print_report(
 
   if (action.send_to_queue) {
     if (return_data) return answer;
-    if (answer?.queued)
-      screen.notifications.addSnack({ message: answer.message || 'Reporte enviado a la cola de impresión' });
+    if (isRecord(answer) && answer.queued) {
+      const message = String(answer.message || 'Reporte enviado a la cola de impresión');
+      screen.notifications.addSnack({ message });
+    }
     return;
   }
-  if (!answer?.data) return;
+  if (!is_file(answer)) return;
   const filename = action.report_filename || answer.filename || 'Report';
   if (return_data) return { data: answer.data, filename };
   return hand_over(screen, answer, filename);

@@ -1,11 +1,12 @@
 import { domain_to_object } from '../../expr/common/domains';
 import { andDomains } from '../../expr/domain/join';
-import { browseObject, evalExpr } from '../../expr/templates';
-import type { Clause, Json } from '../../expr/types';
+import { browseObject, evalExpr, filled_text } from '../../expr/templates';
+import type { Clause, Domain, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import type { SearchState, ViewId } from '../../screens/types';
+import type { ScreenCallback, SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { sameId } from '../../session/answers';
+import { is_id } from '../../session/reading';
 import { screen_name } from '../../session/screen-names';
 import type { Record } from '../record/record';
 import { isSingleRecordView } from '../single-record';
@@ -13,9 +14,9 @@ import type { Action } from './action';
 import { open_server_link } from './external-link';
 
 interface LinkOptions {
-  initialize_callback: Json;
-  parent_ref: Json;
-  extra: Clause[];
+  initialize_callback: ScreenCallback;
+  parent_ref: unknown;
+  extra: Domain;
   /** The screen whose dialogs receive the opened one. */
   owner: Screen | false;
 }
@@ -49,7 +50,7 @@ function key_clauses(action: Action, records: readonly Record[]): Clause[] {
   return clauses;
 }
 
-function link_state(action: Action, records: readonly Record[], extra: readonly Clause[]): SearchState {
+function link_state(action: Action, records: readonly Record[], extra: Domain): SearchState {
   const current = action.include_current_search ? action.screen.current_search : [];
   return {
     current_search: andDomains(current, extra),
@@ -60,14 +61,17 @@ function link_state(action: Action, records: readonly Record[], extra: readonly 
 }
 
 /** Titles of the opened view by action id. Several records give the fixed text and their values in a row. */
-function link_titles(action: Action, records: readonly Record[]): Json {
+function link_titles(action: Action, records: readonly Record[]): { [action_id: string]: { title: string } } {
   const template = action.target_title;
   if (!template || !records.length) return {};
-  if (records.length === 1)
-    return { [action.id]: { title: evalExpr(records[0].get_raw_values(), template).str } };
-  const groups = template.match(/\{[^}]+\}/g) ?? [];
-  const values = records.map(record => evalExpr(record.get_raw_values(), groups.join('')).str);
-  return { [action.id]: { title: template.replace(/\{[^}]+\}/g, '') + values.join(',') } };
+  const filled = (text: string) =>
+    records.map(record => filled_text(evalExpr(record.get_raw_values(), text)));
+  const groups = template.match(/\{[^}]+\}/g);
+  const title =
+    groups && records.length > 1
+      ? template.replace(/\{[^}]+\}/g, '') + filled(groups.join('')).join(',')
+      : filled(template)[0]!;
+  return { [action.id]: { title } };
 }
 
 function refuse(screen: Screen, message: string): false {
@@ -88,9 +92,9 @@ export async function open_link(
     return refuse(screen, 'Seleccione sólo un registro para ejecutar esta acción');
 
   const state = link_state(action, records, extra || []);
-  const target: ViewId =
-    action.target_view ??
-    (action.target_view_field && records[0] ? path_value(screen, records[0], action.target_view_field) : '');
+  const { target_view_field } = action;
+  const named = target_view_field && records[0] && path_value(screen, records[0], target_view_field);
+  const target = action.target_view ?? (is_id(named) ? named : '');
   const route = connection.getRouteById(target);
   if (!route && !action.inline_loading && !action.target_view_definition)
     return refuse(screen, 'No tiene acceso a esta vista.');
@@ -141,7 +145,7 @@ export function maybe_update_navigation_session(screen: Screen, target: ViewId, 
 export async function open_external_link(
   action: Action,
   records: readonly Record[],
-  extra: readonly Clause[],
+  extra: Domain,
 ): Promise<string | false> {
   const { screen } = action;
   if (action.visible_on_select && !records.length)

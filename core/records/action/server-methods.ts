@@ -1,6 +1,7 @@
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
 import { write } from '../../session/own-session';
+import { is_refusal } from '../../session/reading';
 import type { Record } from '../record/record';
 import type { RecordValues } from '../types';
 import { apply_refusal, replace_record } from './change-data';
@@ -29,7 +30,7 @@ export async function run_method(
     for (const record of records) record.note_sent(!!save);
     const answer = await write(screen, 'POST', path, body);
     if (!answer) return false;
-    if (answer.error) {
+    if (is_refusal(answer)) {
       look_for_outcome(screen, answer);
       apply_refusal(records, answer);
       return false;

@@ -1,12 +1,12 @@
 import type { Script } from '../../expr/scripts';
-import type { Json } from '../../expr/types';
+import type { Domain, Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord, succeeded } from '../../session/answers';
+import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
 import { screen_name } from '../../session/screen-names';
 import { is_record_dirty } from '../record/edits';
-import type { Record } from '../record/record';
+import { Record } from '../record/record';
 import { is_same_record } from '../same-record';
 import type { Action } from './action';
 
@@ -107,7 +107,7 @@ export async function self_reload(screen: Screen, record: Record): Promise<Recor
     await record.reload_values({ keep_changes: true });
     return record;
   }
-  const search = [['id', '=', record.id]];
+  const search: Domain = [['id', '=', record.id]];
   if (route.path) screen.navigate(route.path + screen.connection.createUrl({ search }), {});
   else screen.navigate(screen_name(screen.connection.routes, route), { current_search: search });
   return record;
@@ -162,8 +162,8 @@ export async function run_post_action(
       return replace(result);
     case 'self_reload':
       // The work is done, and the record is as the server answered it: a reload that fails takes nothing back.
-      if (Array.isArray(result) && isRecord(result[0]))
-        await self_reload(screen, result[0] as Record).catch(() => {});
+      if (Array.isArray(result) && result[0] instanceof Record)
+        await self_reload(screen, result[0]).catch(() => {});
       break;
   }
   return result;

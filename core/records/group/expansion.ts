@@ -1,7 +1,7 @@
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import { group_above } from '../record/group-row';
 import type { RecordGroup } from '../record-group';
-import type { LoadOptions } from '../types';
+import type { LoadedRows, LoadOptions } from '../types';
 
 /** For each open group the domains that lead to it, from the outermost one down. */
 export function capture(group: RecordGroup): Domain[][] {
@@ -46,7 +46,7 @@ export async function restore(group: RecordGroup, chains: Domain[][]): Promise<v
   }
 }
 
-export async function reload(group: RecordGroup, reset: boolean, options: LoadOptions): Promise<Json> {
+export async function reload(group: RecordGroup, reset: boolean, options: LoadOptions): Promise<LoadedRows> {
   const { _preserve_groups, ...others } = options;
   const open = new Map([...capture(group), ...group.unrestored].map(chain => [JSON.stringify(chain), chain]));
   const chains = [...open.values()];

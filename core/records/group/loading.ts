@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
+import type { SearchArgs } from '../../screens/types';
 import { latestOnly } from '../../session/latest';
 import { tellUnreachable } from '../../session/network-failure';
 import { translated } from '../../session/translated';
@@ -7,7 +8,7 @@ import { has_changes, is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
-import type { LoadFailure, LoadOptions, RecordId, RecordValues } from '../types';
+import type { LoadedRows, LoadFailure, LoadOptions, RecordId, StoredRow } from '../types';
 
 /** The loads of one group that are under way. */
 export class Loads {
@@ -53,7 +54,7 @@ export class Loads {
   note_deleted(id: RecordId) {
     if (this.running) this.deleted.add(id);
   }
-  without_deleted(rows: readonly RecordValues[]): readonly RecordValues[] {
+  without_deleted(rows: readonly StoredRow[]): readonly StoredRow[] {
     return this.deleted.size ? rows.filter(({ id }) => !this.deleted.has(id)) : rows;
   }
   forget_edits(record: Record) {
@@ -70,7 +71,11 @@ export class Loads {
   }
 }
 
-export async function load_data(group: RecordGroup, reset: boolean, options: LoadOptions): Promise<Json> {
+export async function load_data(
+  group: RecordGroup,
+  reset: boolean,
+  options: LoadOptions,
+): Promise<LoadedRows> {
   const { connection, screen, loads } = group;
   if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
   const partial = Boolean(options.partial);
@@ -90,12 +95,14 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
         })
       : []);
     if (!is_wanted()) return undefined;
+    // The rows themselves are taken as they are: there may be ten thousand.
+    const rows: StoredRow[] | false = Array.isArray(answer) && answer;
     runInAction(() => {
-      if (asks) apply_answer(group, answer, partial, search, args.search);
+      if (asks) apply_answer(group, rows, partial, search, args.search);
       else seed_blank_record(group);
       finish(group, partial);
     });
-    return answer;
+    return rows;
   } catch (error) {
     if (!is_wanted()) return undefined;
     if (!partial) fail(group, 'network', search);
@@ -106,26 +113,31 @@ export async function load_data(group: RecordGroup, reset: boolean, options: Loa
 }
 
 /** A form without a search shows a new record: there is nothing to ask for. */
-function is_asked({ screen, single_record }: RecordGroup, { search, action_params }: Json): boolean {
+function is_asked({ screen, single_record }: RecordGroup, { search, action_params }: SearchArgs): boolean {
   if (screen.data_origin === 'none') return false;
   return !single_record || Boolean(screen.singleton || search?.length || action_params?.length);
 }
 
 /** The one record that the search is for, if the server has it, or had it. */
-function wanted_id(search: Json): RecordId | undefined {
-  if (!Array.isArray(search)) return undefined;
-  const clause = search.find(each => Array.isArray(each) && each[0] === 'id' && each[1] === '=');
-  return clause?.[2] > 0 ? Number(clause[2]) : undefined;
+function wanted_id(search: Domain | undefined): RecordId | undefined {
+  const clause = search?.find(each => each[0] === 'id' && each[1] === '=');
+  const id = Number(clause?.[2]);
+  return id > 0 ? id : undefined;
 }
 
-function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search: string, domain: Json) {
+function apply_answer(
+  group: RecordGroup,
+  answer: StoredRow[] | false,
+  partial: boolean,
+  search: string,
+  domain: Domain,
+) {
   const { screen, single_record } = group;
-  const is_list = Array.isArray(answer);
-  if (is_list && !partial) {
+  if (answer && !partial) {
     group.load_failure = false;
     group.loads.note_answered(search);
   }
-  if (single_record && is_list && !answer.length) {
+  if (single_record && answer && !answer.length) {
     // A row that can't be read again is no reason to drop what was typed into it.
     const is_known = !!wanted_id(domain);
     if (partial && (!is_known || has_edits(group))) return;
@@ -134,7 +146,7 @@ function apply_answer(group: RecordGroup, answer: Json, partial: boolean, search
     else seed_blank_record(group);
   } else if (partial) {
     return;
-  } else if (is_list) {
+  } else if (answer) {
     const edited = group.loads.take_edited();
     group.records = group.records_of(group.loads.without_deleted(answer));
     group.setChanged(false);
@@ -227,7 +239,7 @@ export async function load_count(group: RecordGroup): Promise<void> {
     try {
       const answer = await connection.dispatch('GET', '/data/get', args);
       // The rows are there; the former count does until the next load. A network's sign-in page is none.
-      if (answer !== null && !Number.isSafeInteger(answer)) return;
+      if (answer !== null && !(typeof answer === 'number' && Number.isSafeInteger(answer))) return;
       count = answer ?? 0;
     } catch {
       return;

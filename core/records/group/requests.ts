@@ -1,18 +1,19 @@
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
+import type { SearchArgs } from '../../screens/types';
+import type { RequestArgs } from '../../session/types';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions } from '../types';
 
-export function load_args(group: RecordGroup, options: LoadOptions, reset: boolean): Json {
+export function load_args(group: RecordGroup, options: LoadOptions, reset: boolean): SearchArgs {
   if (reset && group.pagination_enabled) group.setCurrentPage(1);
   return { ...group.screen.get_search_args(), ...group.get_pagination_status(reset), ...options };
 }
 
 /** Null when there is nothing to count. */
-export function count_args({ screen }: RecordGroup): Json {
+export function count_args({ screen }: RecordGroup): RequestArgs | null {
   // The same rows: the count is shown above them, and pages and steps end where it says.
   const { search, custom_filter } = screen.get_search_args();
-  const args: Json = {
+  const args: RequestArgs = {
     view_id: screen.id,
     search,
     order: screen.order,
@@ -25,7 +26,7 @@ export function count_args({ screen }: RecordGroup): Json {
   if (screen.base_domain) args.base_domain = screen.base_domain;
   if (screen.base_domain_search?.length) args.base_domain_search = JSON.stringify(screen.base_domain_search);
   if (screen.free_text_search !== false && screen.search_text) args.search_text = screen.search_text;
-  const domain = screen.field_instance && screen.field_instance.get_domain?.();
+  const domain = screen.field_instance ? screen.field_instance.get_domain() : undefined;
   if (domain?.empty) return null;
   if (domain?.custom_filter) args.custom_filter = JSON.stringify(domain.custom_filter);
   if (!screen.headless) {

@@ -1,25 +1,30 @@
 import { runInAction } from 'mobx';
-import { readFile } from '../../expr/common/files';
-import type { Json } from '../../expr/types';
+import { type FileContent, readFile } from '../../expr/common/files';
 import type { BinaryField } from '../../fields/binary';
 import { isRecord } from '../../session/answers';
 import { translated } from '../../session/translated';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
 
+type FileData = string | null;
+/** As a person has picked it. */
+export type ChosenFile = FileContent & { name?: string; type?: string; id?: number };
+
 const watched_members = watched({
-  available_value: null as Json,
-  id: -1 as number | null,
+  /** What the server says of the file: its id, its name, or only that there is one. */
+  available_value: null as unknown,
+  /** The same, until a file is chosen. */
+  id: -1 as unknown,
   name: '',
   /** The content, once it was fetched or read. */
-  data: null as Json,
+  data: null as FileData,
   type: '',
   data_changed: false,
-  value: null as { data: Json } | false | null,
+  value: null as { data: unknown } | false | null,
 });
 
 /** A value as conditions know it: of a file, whether there is one. */
-export function condition_value(value: Json): Json {
+export function condition_value(value: unknown): unknown {
   return value instanceof BinaryValue ? value.available_value : value;
 }
 
@@ -32,8 +37,8 @@ export class BinaryValue extends watched_members {
   constructor(
     readonly field: BinaryField,
     public record: Record,
-    available_value?: Json,
-    id?: number | null,
+    available_value?: unknown,
+    id?: unknown,
   ) {
     super();
     this.available_value = available_value ?? null;
@@ -42,7 +47,7 @@ export class BinaryValue extends watched_members {
   }
 
   /** From what the server has sent, or from the plain form in which a row went through another form. */
-  static of(field: BinaryField, record: Record, stored: Json): BinaryValue {
+  static of(field: BinaryField, record: Record, stored: unknown): BinaryValue {
     if (!isRecord(stored) || !('data_changed' in stored))
       return new BinaryValue(field, record, stored, stored);
     const holder = new BinaryValue(field, record);
@@ -63,7 +68,7 @@ export class BinaryValue extends watched_members {
     return this.field.get_string_value(this.record) || this.name;
   }
 
-  async get_data(): Promise<Json> {
+  async get_data(): Promise<FileData> {
     if (this.reading) await this.reading;
     if (this.data) return this.data;
     const asked_for = this.id;
@@ -74,7 +79,7 @@ export class BinaryValue extends watched_members {
   }
 
   /** Nothing clears the value; a file replaces it once it has been read. */
-  set_value(file?: Json) {
+  set_value(file?: ChosenFile | false | null) {
     if (!file) {
       this.clear_value();
       return;
@@ -84,7 +89,7 @@ export class BinaryValue extends watched_members {
     });
     this.reading = reading;
   }
-  private async read(file: Json, is_wanted: () => boolean): Promise<boolean> {
+  private async read(file: ChosenFile, is_wanted: () => boolean): Promise<boolean> {
     try {
       const data = await readFile(file, 'data_url');
       if (!is_wanted()) return true;
@@ -115,7 +120,7 @@ export class BinaryValue extends watched_members {
     });
   }
 
-  set_data(data: Json) {
+  set_data(data: FileData) {
     this.data = data;
   }
   set_name(name: string) {
@@ -124,10 +129,10 @@ export class BinaryValue extends watched_members {
   set_type(type: string) {
     this.type = type;
   }
-  set_available(available: Json) {
+  set_available(available: unknown) {
     this.available_value = available;
   }
-  set_attachment_id(id: number | null) {
+  set_attachment_id(id: unknown) {
     this.id = id;
   }
   toogleLoading() {

@@ -1,16 +1,23 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
 import { is_temporal } from '../../expr/temporal';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import { field_index } from '../record/field-index';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
 
-type ValueGetter = (holder: NewCalculatedValue) => Json;
+type ValueGetter = (holder: NewCalculatedValue) => unknown;
+
+/** Its value is computed from that of others. */
+interface ComputedField extends Field {
+  formula_dependencies: string[];
+  get_calculated_value?(holder: NewCalculatedValue): unknown;
+  is_loading?(record: Record): boolean | undefined;
+}
+const is_computed = (field: Field): field is ComputedField => 'formula_dependencies' in field;
 
 const watched_members = watched({
-  value: '' as Json,
+  value: '' as unknown,
   /** The dependency values that `value` was computed from, as text. */
   inputs: '' as string | false,
   loading: false,
@@ -28,20 +35,21 @@ export class NewCalculatedValue extends watched_members {
     readonly value_getter: ValueGetter | false = false,
   ) {
     super();
-    this.dependencies = dependencies || (field as Json).formula_dependencies || [];
+    this.dependencies = dependencies || (is_computed(field) ? field.formula_dependencies : []);
   }
 
-  toJSON(): Json {
+  toJSON(): unknown {
     return this.value;
   }
   field_by_name(name: string): Field | undefined {
     return field_index(this.record.screen).find(name);
   }
-  get_dependencies_values(): { [name: string]: Json } {
-    const values: { [name: string]: Json } = {};
+  get_dependencies_values(): { [name: string]: unknown } {
+    const values: { [name: string]: unknown } = {};
     for (const name of this.dependencies) {
-      const field = this.field_by_name(name) as Json;
-      if (!field || (field.type === 'formula' && field.is_loading?.(this.record))) continue;
+      const field = this.field_by_name(name);
+      if (!field) continue;
+      if (field.type === 'formula' && is_computed(field) && field.is_loading?.(this.record)) continue;
       const value = field.get_value(this.record, true);
       // As JSON, an instant east of Greenwich would name the day before.
       values[name] = is_temporal(value) ? validateDate(value, field.filter_type) : value;
@@ -63,17 +71,18 @@ export class NewCalculatedValue extends watched_members {
     return inputs !== false && inputs !== this.inputs;
   }
   /** The value, or a promise of the new one. */
-  get_value(): Json {
+  get_value(): unknown {
     return this.inputsChanged() ? this.reload() : this.value;
   }
   setLoading(loading: boolean) {
     this.loading = loading;
   }
-  async calc_value(): Promise<Json> {
-    return this.value_getter ? this.value_getter(this) : (this.field as Json).get_calculated_value(this);
+  async calc_value(): Promise<unknown> {
+    const { field, value_getter } = this;
+    return value_getter ? value_getter(this) : is_computed(field) && field.get_calculated_value?.(this);
   }
 
-  async reload(): Promise<Json> {
+  async reload(): Promise<unknown> {
     if (this.running) return undefined;
     this.running = true;
     // A draw sends nothing: the request follows it.

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import type { BinaryField } from '../../fields/binary';
 import { plain_screen, settled } from '../testing';
+
+type Json = any;
 
 const fields = [
   { name: 'file', type: 'binary' },
@@ -46,7 +47,7 @@ test('a save waits for the file that is being read', async () => {
 
 test('a file that can not be read stops the save and says so', async () => {
   const { record, holder, asked, snacks } = row();
-  holder.set_value({ name: 'gone.txt' });
+  holder.set_value({ name: 'gone.txt' } as Json);
   expect(await record.save()).toBe(false);
   expect([asked.length, snacks.length, holder.name]).toEqual([0, 1, '']);
 });

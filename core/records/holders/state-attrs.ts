@@ -1,16 +1,21 @@
 import { read_json } from '../../expr/common/json';
 import { browseObject, evalCondition } from '../../expr/templates';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import { isRecord } from '../../session/answers';
+import { list_of } from '../../session/reading';
 import { field_index } from '../record/field-index';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
 import { condition_value } from './binary-value';
 
-type Condition = [left: Json, operator: string, right: Json];
+type Condition = [left: unknown, operator: string, right: unknown];
+type States = { [state: string]: Condition[] };
+const are_states = (read: unknown): read is States =>
+  isRecord(read) && Object.values(read).every(list_of(Array.isArray));
+
 interface Rules {
   /** Undefined when the text can't be read, which is reported where the rules are evaluated. */
-  states?: { [state: string]: Condition[] };
+  states?: States;
   operands: string[];
 }
 
@@ -21,7 +26,8 @@ function rules_of(text: string): Rules {
   let rules = read_rules.get(text);
   if (!rules) {
     const operands = [...text.slice(1, -1).matchAll(/\{([^}]+)\}/g)].map(([, path]) => path);
-    rules = { states: read_json(text), operands };
+    const states = read_json(text);
+    rules = { states: are_states(states) ? states : undefined, operands };
     read_rules.set(text, rules);
   }
   return rules;
@@ -61,13 +67,13 @@ export class StateAttrs extends watched_members {
   toJSON() {
     return this.definition;
   }
-  set_readonly(readonly: Json) {
+  set_readonly(readonly: unknown) {
     this.readonly = Boolean(readonly);
   }
-  set_invisible(invisible: Json) {
+  set_invisible(invisible: unknown) {
     this.invisible = Boolean(invisible);
   }
-  set_required(required: Json) {
+  set_required(required: unknown) {
     this.required = Boolean(required);
   }
 
@@ -84,7 +90,7 @@ export class StateAttrs extends watched_members {
     return [...new Set(fields.flatMap(field => (field ? [field.name] : [])))];
   }
   create_json_value(): string {
-    const values: { [name: string]: Json } = {};
+    const values: { [name: string]: unknown } = {};
     for (const name of this.dependencies) {
       const field = this.field_by_name(name);
       if (!field) throw new Error(`Check the state_attrs configuration of the field: ${this.field.name}`);
@@ -103,7 +109,7 @@ export class StateAttrs extends watched_members {
     if (this.dependencies.length && this.inputsChanged()) this.reload();
     return this;
   }
-  get_part_value(operand: Json): Json {
+  get_part_value(operand: unknown): unknown {
     if (typeof operand !== 'string' || !operand.startsWith('{') || !operand.endsWith('}')) return operand;
     const path = operand.slice(1, -1);
     const dot = path.indexOf('.');

@@ -1,5 +1,6 @@
 import { transaction } from 'mobx';
 import type { Clause, Domain, Json } from '../../expr/types';
+import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
 import { own } from '../by-name';
 import type { NewCalculatedValue } from '../holders/calculated-value';
@@ -10,7 +11,6 @@ import { watched } from '../watched';
 import { EditLog } from './edits';
 import type { PendingRequest } from './on-change';
 import type { RowStyles } from './presentation';
-import * as save from './save';
 import type { SentList } from './sent-lists';
 
 const watched_members = watched({
@@ -20,7 +20,7 @@ const watched_members = watched({
   _warnings: {} as { [key: string]: Json },
   _context: {} as RecordContext,
   _readonly: false,
-  resources_count: {} as { [kind: string]: Json },
+  resources_count: {} as ResourceCounts,
   chat_unread: false,
   groupby_expanded: false,
   /** Values computed from this field wait until its editing ends. */
@@ -87,15 +87,18 @@ export abstract class RecordData extends watched_members {
     this.stored = is_answer && given.id === this.id ? given : this.take({ ...given, id: this.id });
     this._original_idx = position;
     this._is_filter = is_filter;
-    if (typeof given.on_change_callback === 'function') this.on_change_callback = given.on_change_callback;
+    if (given.on_change_callback) this.on_change_callback = given.on_change_callback;
     if (given._childs_domain) {
       this.groupby_childs_domain = given._childs_domain;
       this.grouped_by = given._grouped_by;
     }
     this.groupby_parent = group_parent || given._groupby_parent;
     if (given._groupby_expanded) this.groupby_expanded = true;
-    if (given.record_status || given.record_context) save.set_record_status(this as Json);
+    if (given.record_status || given.record_context) this.set_record_status();
   }
+
+  /** Reads what the server says of the record's state. */
+  abstract set_record_status(): void;
 
   get work(): RecordWork {
     this.running ??= { edits: new EditLog() };

@@ -1,22 +1,21 @@
 import { bare_path, browseObject, find_value } from '../../expr/templates';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
-export function request_defaults(record: Record, pivot_values: Json[]): Promise<Json> {
+export function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
   const args = { view_id: record.screen.id, search: {}, order: [], pivot_values };
   return record.screen.connection.dispatch('GET', '/view/default_values', args);
 }
 
-export async function set_default_values(record: Record, pivot_values: Json[]): Promise<void> {
+export async function set_default_values(record: Record, pivot_values: unknown[]): Promise<void> {
   const { edits } = record.work;
   const asked_at = edits.position;
   const answer = await record.getDefaultValues(pivot_values);
-  const given = answer?.[0];
+  const given: RecordValues | undefined = Array.isArray(answer) ? answer[0] : undefined;
   if (!given) return;
   if (given.id) record.id = given.id;
-  const values = { ...given, ...record.get_parent_defaults() };
+  const values: RecordValues = { ...given, ...record.get_parent_defaults() };
   for (const field of record.field_with_defaults) {
     if (Object.hasOwn(values, field.name)) continue;
     const value = from_template(record, String(field.default_value));
@@ -32,7 +31,7 @@ export async function set_default_values(record: Record, pivot_values: Json[]): 
 }
 
 /** Nothing for a template that only the server understands. */
-function from_template(record: Record, template: string): Json {
+function from_template(record: Record, template: string): unknown {
   const path = bare_path(template);
   const { keywords, screen } = record;
   if (Object.hasOwn(keywords, path)) return keywords[path]();
@@ -53,17 +52,17 @@ export function get_parent_defaults(record: Record, given?: Record): RecordValue
   const defaults: RecordValues = {};
   if (parent) {
     for (const { name, default_value } of record.parent_default_fields) {
-      const value = from_parent(parent, default_value);
+      const value = from_parent(parent, String(default_value));
       if (value !== undefined) defaults[name] = value;
     }
   }
   for (const { name, default_value } of record.parent_selected_records_fields) {
-    defaults[name] = browseObject({}, default_value, undefined, undefined, undefined, [...selected]);
+    defaults[name] = browseObject({}, String(default_value), undefined, undefined, undefined, [...selected]);
   }
   return defaults;
 }
 
-function from_parent(parent: Record, template: string): Json {
+function from_parent(parent: Record, template: string): unknown {
   const values = parent._values;
   if (template === '{_parent_record}') return { ...values };
   const found = browseObject(values, template, undefined, undefined, values);
@@ -80,11 +79,11 @@ export function run_default_on_change(record: Record, names: string[]): Promise<
   return triggers.length ? record.server_on_change(triggers, { silent: true }) : undefined;
 }
 
-export function keywords(record: Record): { [name: string]: () => Json } {
+export function keywords(record: Record): { [name: string]: () => unknown } {
   const { screen } = record;
   const parent = screen.parent || undefined;
   const root_record = () => {
-    const { active_record, selected_records } = screen.root_screen as Json;
+    const { active_record, selected_records } = screen.root_screen;
     return active_record || selected_records?.[0] || null;
   };
   return {

@@ -1,4 +1,8 @@
 import type { Field } from '../../fields/field/field';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+
+/** Fields are built on records, which know them by type. */
+export const is_one2many = (field: Field): field is One2ManyField => field.type === 'one2many';
 
 const nothing: readonly Field[] = [];
 

@@ -1,4 +1,4 @@
-import type { Clause, Json } from '../../expr/types';
+import type { Clause } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
@@ -24,7 +24,7 @@ const comparable = new Set([
 const longest_text = 200;
 
 /** Some servers take the blanks around a text away. */
-const keeps_its_form = (value: Json) =>
+const keeps_its_form = (value: unknown) =>
   typeof value !== 'string' || (value !== '' && value.length <= longest_text && value === value.trim());
 
 /** The newest record of the kind that the app has shown: what a later creation leaves is newer. */
@@ -42,7 +42,7 @@ export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   return Object.entries(sent).flatMap(([name, value]): Clause[] => {
     const type = record.get_field(name)?.type;
     // A link to another new row was sent with an id that only this client knows.
-    const is_own_id = type === 'many2one' && value < 0;
+    const is_own_id = type === 'many2one' && typeof value === 'number' && value < 0;
     const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);
     return name !== 'id' && type && comparable.has(type) && is_plain && !is_own_id
       ? [[name, '=', value]]
@@ -56,7 +56,7 @@ export function is_like(record: Record, sent: RecordValues, stored: RecordValues
     const [one, other] = [sent[name], stored[name]];
     return type !== 'float' || typeof one !== 'number' || Math.abs(one - Number(other)) < 0.01;
   };
-  const is_equal = ([name, , value]: Json) => String(stored[name]) === String(value);
+  const is_equal = ([name, , value]: Clause) => String(stored[name]) === String(value);
   return search_for_sent(record, sent).every(is_equal) && record.screen.fields.every(is_close);
 }
 

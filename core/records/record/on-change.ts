@@ -1,7 +1,7 @@
-import type { Json } from '../../expr/types';
-import { failedAtNetwork } from '../../session/answers';
+import { failedAtNetwork, isRecord } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { write } from '../../session/own-session';
+import { is_refusal } from '../../session/reading';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
@@ -38,13 +38,13 @@ async function ask(record: Record, request: PendingRequest): Promise<void> {
   const values = record.get_all_values();
   const body = { view_id: screen.id, values, changed_fields: request.names };
   const { abort, silent } = request;
-  const answer: Json = await write(screen, 'POST', '/data/on_change', body, false, abort, { silent }).catch(
+  const answer = await write(screen, 'POST', '/data/on_change', body, false, abort, { silent }).catch(
     () => undefined,
   );
   if (work.on_change !== request) return;
   work.on_change = undefined;
-  if (!answer) return;
-  if (!answer.error) {
+  if (!isRecord(answer)) return;
+  if (!is_refusal(answer)) {
     record.apply_server_on_change(work.edits.without_later(answer, request.edits_at), values);
   } else if (request.silent) {
     return;

@@ -2,7 +2,6 @@ import { read_json } from '../../expr/common/json';
 import { names_read } from '../../expr/pyson/evaluate';
 import { Decoder } from '../../expr/pyson/json';
 import { browseObject, evalRecordExpr, filled_text } from '../../expr/templates';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import { isRecord } from '../../session/answers';
@@ -104,7 +103,7 @@ function condition_context(record: Record, names: readonly string[] | null): Rec
   return context;
 }
 
-export function eval_pyson_expr(record: Record, expression: Json): Json {
+export function eval_pyson_expr(record: Record, expression: unknown): unknown {
   if (typeof expression !== 'string') return expression;
   if (!expression) return undefined;
   if (expression === '[]' || expression === '{}') return false;
@@ -119,10 +118,11 @@ export function eval_pyson_expr(record: Record, expression: Json): Json {
   return new Decoder(context).decode(expression);
 }
 
-export function get_extended_attributes(record: Record, key: string): { [name: string]: Json } {
+export function get_extended_attributes(record: Record, key: string): { [name: string]: unknown } {
   const text = record.get_value(key);
   if (!text) return {};
-  return typeof text === 'string' ? JSON.parse(text) : text;
+  const attributes: unknown = typeof text === 'string' ? JSON.parse(text) : text;
+  return isRecord(attributes) ? attributes : {};
 }
 
 export function mobile_record_title(record: Record): string {

@@ -1,8 +1,9 @@
 import { autorun } from 'mobx';
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { plain_screen, settled } from '../testing';
 import { Record } from './record';
+
+type Json = any;
 
 /** A screen with one row in it. */
 function with_record(values: Json = { id: 3, name: 'Ana' }, members: Json = {}) {
@@ -233,6 +234,16 @@ test.each<[string, number[], Json, number]>([
   await asked[2].answer([{ id: 3, lines: ids }]);
   if (rows) await asked_of_lines[0].answer(rows);
   expect(asked.at(-1)!.args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
+});
+
+test('a new record of a view over several models stays to be saved when the answer is lost', async () => {
+  const { screen, data, asked } = plain_screen({ data_origin: 'model_mixin' });
+  const record = data.addRecord({ values: { name: 'a', type: 4, model: 'sale' } });
+  record.set_changed(['name']);
+  const save = record.save();
+  await settled();
+  await asked[0].answer({ error: 'retry' });
+  expect([await save, screen.data.records.includes(record)]).toEqual([false, true]);
 });
 
 test('a save waits for the answer to the latest edit', async () => {

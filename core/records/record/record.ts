@@ -1,8 +1,10 @@
 import { action } from 'mobx';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
+import type { ResourceCounts } from '../../fields/attachments';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
+import { isRecord } from '../../session/answers';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
 import type { BinaryValue } from '../holders/binary-value';
@@ -31,7 +33,7 @@ export class Record extends RecordData {
   isField(name: string): boolean {
     return field_index(this.screen).by_name.has(name);
   }
-  set_value(name: string, value: Json) {
+  set_value(name: string, value: unknown) {
     this.set_values({ [name]: value });
   }
   /** Values that nobody typed, such as defaults: marked and told like any change, but no edit of the user. */
@@ -57,7 +59,7 @@ export class Record extends RecordData {
   @action strict_set_values(given: RecordValues) {
     values.strict_set_values(this, given);
   }
-  @action discard_field_edit(name: string, value: Json) {
+  @action discard_field_edit(name: string, value: unknown) {
     this.store({ [name]: value });
     const { [name]: _, ...others } = this._changed;
     this._changed = others;
@@ -124,7 +126,7 @@ export class Record extends RecordData {
   set_binary_value(field: BinaryField): BinaryValue {
     return values.binary_value(this, field);
   }
-  set_new_calculated_value(field: Field): Json {
+  set_new_calculated_value(field: Field): unknown {
     return values.calculated_value(this, field);
   }
   intialize_formula_fields() {
@@ -170,17 +172,17 @@ export class Record extends RecordData {
   get_parent_defaults(parent?: Record): RecordValues {
     return defaults.get_parent_defaults(this, parent);
   }
-  setDefaultValues(pivot_values: Json[] = []): Promise<void> {
+  setDefaultValues(pivot_values: unknown[] = []): Promise<void> {
     return defaults.set_default_values(this, pivot_values);
   }
   run_default_on_change(names: string[]): Promise<void> | undefined {
     return defaults.run_default_on_change(this, names);
   }
-  getDefaultValues(pivot_values: Json[] = []): Promise<Json> {
+  getDefaultValues(pivot_values: unknown[] = []): Promise<unknown> {
     return defaults.request_defaults(this, pivot_values);
   }
   /** Named values of the record's surroundings, computed when asked for. */
-  get keywords(): { [name: string]: () => Json } {
+  get keywords(): { [name: string]: () => unknown } {
     return defaults.keywords(this);
   }
   get field_with_defaults(): Field[] {
@@ -207,7 +209,7 @@ export class Record extends RecordData {
   set_errors(errors: ErrorMap) {
     this._errors = errors;
   }
-  set_warnings(warnings: { [key: string]: Json }) {
+  set_warnings(warnings: { [key: string]: unknown }) {
     this._warnings = warnings;
   }
   set_context(context: RecordContext) {
@@ -226,7 +228,7 @@ export class Record extends RecordData {
     return save.validate_childs(this);
   }
   /** One at a time: a call while a save runs gets the running one's answer. */
-  save(save_action?: Action): Promise<Json> {
+  save(save_action?: Action): Promise<unknown> {
     return save.save(this, save_action);
   }
   /** Names the rows that a save has created whose answer is to come or got lost. False while nobody can say. */
@@ -293,13 +295,13 @@ export class Record extends RecordData {
     return presentation.get_style(this, field_name);
   }
   get_workflow_state_style(): Style {
-    const color = this.get_value('state_.')?.color;
-    return color ? { color } : {};
+    const state = this.get_value('state_.');
+    return isRecord(state) && state.color ? { color: String(state.color) } : {};
   }
-  set_resources_count(count: { [kind: string]: Json }) {
+  set_resources_count(count: ResourceCounts) {
     this.resources_count = count;
   }
-  set_chat_unread(unread: Json) {
+  set_chat_unread(unread: unknown) {
     this.chat_unread = Boolean(unread);
   }
   get_resources_count(): Promise<void> {
@@ -315,13 +317,13 @@ export class Record extends RecordData {
   get_string_value(fields?: readonly Field[]): string {
     return presentation.get_string_value(this, fields);
   }
-  eval_pyson_expr(expression: Json): Json {
+  eval_pyson_expr(expression: unknown): unknown {
     return presentation.eval_pyson_expr(this, expression);
   }
-  get_extended_attributes(key = 'extended_attributes'): { [name: string]: Json } {
+  get_extended_attributes(key = 'extended_attributes'): { [name: string]: unknown } {
     return presentation.get_extended_attributes(this, key);
   }
-  set_extended_attributes(attributes: { [name: string]: Json }, key = 'extended_attributes') {
+  set_extended_attributes(attributes: { [name: string]: unknown }, key = 'extended_attributes') {
     const merged = { ...this.get_extended_attributes(key), ...attributes };
     this.set_values({ [key]: JSON.stringify(merged) });
   }

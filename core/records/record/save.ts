@@ -1,19 +1,20 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import type { Clause, Json } from '../../expr/types';
+import type { Clause } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
 import { is_session_over, write } from '../../session/own-session';
+import { is_refusal, type Refusal } from '../../session/reading';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
 import { read_apart } from '../group/apart';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
-import type { ErrorMap, LoadOptions, RecordValues } from '../types';
+import type { LoadOptions, RecordValues } from '../types';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
 import { ask_about_twin, find_sent, newest_known, search_for_sent } from './lost-creation';
@@ -123,7 +124,7 @@ function unfinished(record: Record): Promise<unknown>[] {
   return [...pending, ...[...forms, ...childs].flatMap(unfinished)];
 }
 
-export function save(record: Record, save_action?: Action): Promise<Json> {
+export function save(record: Record, save_action?: Action): Promise<unknown> {
   const { work } = record;
   work.saving ??= post(record, save_action).finally(() => {
     work.saving = undefined;
@@ -131,7 +132,7 @@ export function save(record: Record, save_action?: Action): Promise<Json> {
   return work.saving;
 }
 
-async function post(record: Record, given_action?: Action): Promise<Json> {
+async function post(record: Record, given_action?: Action): Promise<unknown> {
   const { screen, work } = record;
   if (work.found) return take_found(record, work.found);
   if (work.sent_search && !(await is_free_to_create(record, work.sent_search, given_action))) return false;
@@ -148,9 +149,9 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   const lists = sent_lists(record);
   record.note_sent();
   if (record.id <= 0) work.newest_before ??= newest_known(screen);
-  const body = save_body(record, save_action);
+  const { sent, body } = save_body(record, save_action);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
-  let answer: Json;
+  let answer: unknown;
   try {
     const options = custom_path ? { fits: isRecord } : { fits: is_saved, patience: save_patience };
     answer = await write(screen, 'POST', custom_path || '/data/save', body, false, false, options);
@@ -159,7 +160,7 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
   }
 
   if (is_session_over(screen)) return false;
-  if (!answer || answer.error) {
+  if (!answer || is_refusal(answer)) {
     tellNetworkFailure(screen.connection, answer);
     if (failedAtNetwork(answer)) {
       work.unanswered = lists;
@@ -167,19 +168,20 @@ async function post(record: Record, given_action?: Action): Promise<Json> {
       if (record.id <= 0)
         work.sent_search = custom_path
           ? []
-          : [...search_for_sent(record, body.values[record.id]), ['id', '>', work.newest_before ?? 0]];
+          : [...search_for_sent(record, sent), ['id', '>', work.newest_before ?? 0]];
     } else {
-      if (answer) take_refusal(record, answer, lists);
+      if (is_refusal(answer)) take_refusal(record, answer, lists);
       for (const { list } of lists) in_background(drop_deleted_rows(list));
     }
     return false;
   }
-  lists_saved(lists, isRecord(answer) ? Object.values(answer)[0] : undefined);
+  const [saved] = Object.values(answer);
+  lists_saved(lists, isRecord(saved) ? saved : undefined);
   return answer;
 }
 
 /** The lost answer of a creation, read later. What was typed since is still to be saved. */
-function take_found(record: Record, found: RecordValues): Json {
+function take_found(record: Record, found: RecordValues): unknown {
   const { work } = record;
   lists_saved(work.unanswered ?? [], found);
   work.unanswered = undefined;
@@ -248,26 +250,31 @@ const is_saved = (answer: unknown): boolean =>
   Object.keys(answer).length > 0 &&
   Object.values(answer).every(isRecord);
 
-function save_body(record: Record, save_action: Action | undefined): Json {
+function save_body(record: Record, save_action: Action | undefined) {
   const { screen } = record;
   const mixed = screen.data_origin === 'model_mixin';
   const id = mixed ? record.get_value('real_id') : record.id;
-  const changes: RecordValues = { ...record.get_changed_values(), id };
+  const sent: { [field_name: string]: unknown } = { ...record.get_changed_values(), id };
   for (const [name, childs] of Object.entries(record.get_changed_childs_records())) {
-    changes[name] = childs.map(child => child.get_o2m_save_values());
+    sent[name] = childs.map(child => child.get_o2m_save_values());
   }
-  const body: Json = { action_id: mixed ? false : save_action?.id, values: { [String(id)]: changes } };
-  if (mixed) {
-    // Such a row belongs to a model and a view of its own.
-    body.view_id = record.get_value('type');
-    body.model = record.get_value('real_model') || record.get_value('model');
-  } else {
-    body.model = screen.model;
-  }
-  return { ...body, ...dialog_parent(screen) };
+  const values = { [String(id)]: sent };
+  const body = mixed
+    ? {
+        // Such a row belongs to a model and a view of its own.
+        view_id: record.get_value('type'),
+        model: record.get_value('real_model') || record.get_value('model'),
+        action_id: false,
+      }
+    : { model: screen.model, action_id: save_action?.id };
+  return { sent, body: { values, ...body, ...dialog_parent(screen) } };
 }
 
-function take_refusal(record: Record, { record_status, invalid_fields }: Json, lists: readonly SentList[]) {
+function take_refusal(
+  record: Record,
+  { record_status, invalid_fields }: Refusal,
+  lists: readonly SentList[],
+) {
   runInAction(() => {
     if (record_status) {
       record.set_value('record_status', record_status);
@@ -279,12 +286,12 @@ function take_refusal(record: Record, { record_status, invalid_fields }: Json, l
       Object.keys(invalid_fields[id] ?? {}).some(name => field_index(screen).by_name.has(name)),
     );
     for (const each of concerned) each.set_errors(invalid_fields[each.id]);
-    const [last] = Object.values<ErrorMap>(invalid_fields).slice(-1);
+    const [last] = Object.values(invalid_fields).slice(-1);
     if (last && !concerned.length) record.set_errors(last);
   });
 }
 
-function parsed(text: Json): { [key: string]: Json } {
+function parsed(text: unknown): { [key: string]: unknown } {
   const value = read_json(text);
   return isRecord(value) ? value : {};
 }

@@ -1,9 +1,8 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
-import type { One2ManyField } from '../../fields/one2many/one2many';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import type { RecordId, RecordValues } from '../types';
+import { is_one2many } from './field-index';
 import { is_like } from './lost-creation';
 import type { Record } from './record';
 import { embedded_list } from './values';
@@ -18,13 +17,15 @@ export interface SentList {
   /** What was sent of each new row. */
   created: Map<Record, RecordValues>;
   /** Rows that the server had before. */
-  known: Set<Json>;
+  known: Set<unknown>;
 }
 
 export function sent_lists(record: Record): SentList[] {
-  return Object.entries(record.get_changed_childs_records()).map(([name, rows]) => {
+  return Object.entries(record.get_changed_childs_records()).flatMap(([name, rows]) => {
     for (const row of rows) row.note_sent();
-    const list = embedded_list(record.get_field(name) as One2ManyField)!;
+    const field = record.get_field(name);
+    const list = field && is_one2many(field) && embedded_list(field);
+    if (!list) return [];
     const before = record.get_value(name);
     return {
       name,
@@ -93,7 +94,7 @@ function name_row(row: Record, id: RecordId) {
 }
 
 /** The server creates rows in the order of the list. */
-function new_ids(value: Json, known: Set<Json>): RecordId[] {
+function new_ids(value: unknown, known: Set<unknown>): RecordId[] {
   if (!Array.isArray(value)) return [];
   return value.filter(id => typeof id === 'number' && !known.has(id)).sort((one, other) => one - other);
 }

@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
@@ -9,7 +8,7 @@ import { NewCalculatedValue } from '../holders/calculated-value';
 import type { RecordGroup } from '../record-group';
 import { is_same_record } from '../same-record';
 import type { RecordValues } from '../types';
-import { field_index } from './field-index';
+import { field_index, is_one2many } from './field-index';
 import { hand_over } from './on-change';
 import type { Record } from './record';
 import { note_changed } from './waiting-rows';
@@ -64,11 +63,11 @@ export function set_changed(record: Record, names: string[], force: boolean) {
 }
 
 /** A value holder gives its plain form; a value that its field refuses is sent as null. */
-function plain_value(record: Record, name: string): Json {
+function plain_value(record: Record, name: string): unknown {
   const field = field_index(record.screen).by_name.get(name);
   if (field && !field.validate(record)) return null;
   const value = record.get_value(name);
-  return typeof value?.get_value === 'function' ? value.get_value() : value;
+  return isRecord(value) && typeof value.get_value === 'function' ? value.get_value() : value;
 }
 
 export function get_values(record: Record, names?: string[]): RecordValues {
@@ -146,11 +145,12 @@ export function get_childs_records(record: Record): { [field_name: string]: read
  * is what the server knew.
  */
 export function hand_rows(record: Record, given: RecordValues, sent?: RecordValues) {
-  for (const field of field_index(record.screen).of_type('one2many') as readonly One2ManyField[]) {
+  for (const field of field_index(record.screen).of_type('one2many').filter(is_one2many)) {
     const rows = own(given, field.name);
     if (!Array.isArray(rows) || !rows.every(isRecord)) continue;
     if (!field.initialized || !field.is_bound_to(record)) continue;
-    field.take_rows(rows, sent?.[field.name]);
+    const known = sent?.[field.name];
+    field.take_rows(rows, Array.isArray(known) ? known : undefined);
     record.discard_field_edit(field.name, undefined);
   }
 }
@@ -183,11 +183,10 @@ export function binary_value(record: Record, field: BinaryField): BinaryValue {
   return holder;
 }
 
-export function calculated_value(record: Record, field: Field): Json {
-  let holder = record.get_value(field.name);
-  if (!(holder instanceof NewCalculatedValue)) {
-    holder = new NewCalculatedValue(field, record);
-    record.store({ [field.name]: holder });
-  }
+export function calculated_value(record: Record, field: Field): unknown {
+  const stored = record.get_value(field.name);
+  if (stored instanceof NewCalculatedValue) return stored.get_value();
+  const holder = new NewCalculatedValue(field, record);
+  record.store({ [field.name]: holder });
   return holder.get_value();
 }

@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import { isRecord } from '../../session/answers';
 import type { RecordValues } from '../types';
 
@@ -17,10 +16,10 @@ export function changed_names(values: RecordValues): string[] {
 }
 
 /** Of a row that the server has, only what was changed. */
-export function rows_to_save(value: Json): Json {
+export function rows_to_save(value: unknown): unknown {
   if (!Array.isArray(value)) return value;
   return value.map(row => {
-    const names = isRecord(row) && row.id > 0 && changed.get(row);
+    const names = isRecord(row) && Number(row.id) > 0 && changed.get(row);
     if (!names) return row;
     return Object.fromEntries(['id', ...names].map(name => [name, rows_to_save(row[name])]));
   });

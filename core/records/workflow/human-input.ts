@@ -1,5 +1,4 @@
 import { runInAction, when } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
@@ -7,9 +6,11 @@ import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
 import { write } from '../../session/own-session';
+import { is_refusal } from '../../session/reading';
+import type { RequestArgs } from '../../session/types';
 import { apply_refusal } from '../action/change-data';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
-import { handle_workflow_waiting } from './waits';
+import { handle_workflow_waiting, unwrap_waiting } from './waits';
 
 /** The step's choices as the transitions of a workflow, so that the form draws them like any other. */
 export function build_workflow_definition(step: HumanInputStep): WorkflowDefinition {
@@ -25,6 +26,13 @@ export function build_workflow_definition(step: HumanInputStep): WorkflowDefinit
   }));
   return { id: 0, name: '__human_input', buttons };
 }
+
+/** The question to a person that an answer carries. */
+export function asked_step(answer: unknown): HumanInputStep | undefined {
+  const next = isRecord(answer) ? answer.next_action : undefined;
+  return is_step(next) ? next : undefined;
+}
+const is_step = (step: unknown): step is HumanInputStep => isRecord(step) && step.type === 'open_form_modal';
 
 const step_path = (token: string, operation: string) =>
   `/workflow/human_input/${encodeURIComponent(token)}/${operation}`;
@@ -44,7 +52,7 @@ export async function open_human_input_modal(screen: Screen, step: HumanInputSte
   // A list and a form that follow the same step learn of it both.
   if (open_steps(screen).has(step.pending_token)) return false;
   open_steps(screen).add(step.pending_token);
-  const view: Json = await screen.connection
+  const view = await screen.connection
     .dispatch('GET', '/view/definition', { view_id: step.view_id })
     .catch(() => undefined);
   if (view === undefined) {
@@ -65,7 +73,7 @@ export async function open_human_input_modal(screen: Screen, step: HumanInputSte
 class HumanInputForm {
   modal!: Screen;
   private submitted = false;
-  private submission?: Promise<Json>;
+  private submission?: Promise<unknown>;
 
   constructor(
     private readonly screen: Screen,
@@ -122,14 +130,14 @@ class HumanInputForm {
   }
 
   /** A second press takes part in the first. */
-  submit(transition_id: number): Promise<Json> {
+  submit(transition_id: number): Promise<unknown> {
     this.submission ??= this.send(transition_id).finally(() => {
       this.submission = undefined;
     });
     return this.submission;
   }
 
-  private async send(transition_id: number): Promise<Json> {
+  private async send(transition_id: number): Promise<unknown> {
     const { modal, screen } = this;
     const record = modal.active_record;
     if (record && !record.validate()) return false;
@@ -140,20 +148,20 @@ class HumanInputForm {
     let next: HumanInputStep | undefined;
     try {
       const answer = await this.post('submit', { transition_id, values });
-      if (answer === false || answer?.error) {
+      if (answer === false || is_refusal(answer)) {
         // The form stays as it was, to be sent again or to be given up.
         this.submitted = false;
         tellNetworkFailure(screen.connection, answer);
-        if (record && answer?.invalid_fields) apply_refusal([record], answer);
+        if (record && answer && answer.invalid_fields) apply_refusal([record], answer);
         if (!this.is_open) this.cancel();
         // Somebody else may have answered the step.
         if (!failedAtNetwork(answer)) in_background(screen.reload_workflow_result());
         return false;
       }
-      if (answer?.next_action?.type === 'open_form_modal') next = answer.next_action;
+      next = asked_step(answer);
       modal.set_processing(false);
       modal.group.removeScreen(modal.id);
-      handle_workflow_waiting(screen, answer?.waiting);
+      handle_workflow_waiting(screen, unwrap_waiting(answer).waiting);
       if (next) await open_human_input_modal(screen, next);
       else {
         screen.set_processing(false);
@@ -169,7 +177,7 @@ class HumanInputForm {
   private get is_open(): boolean {
     return this.modal.group.screens.get(this.modal.id) === this.modal;
   }
-  private post(operation: 'submit' | 'cancel', body: Json): Promise<Json> {
+  private post(operation: 'submit' | 'cancel', body: RequestArgs): Promise<unknown> {
     const path = step_path(this.step.pending_token, operation);
     // Anything but an object is no answer to what was typed.
     const options = operation === 'submit' ? { fits: isRecord } : undefined;
@@ -179,8 +187,8 @@ class HumanInputForm {
 
 /** Opens the pending step that a link names by its token. */
 export async function open_human_input_deeplink(screen: Screen, token: string): Promise<void> {
-  const step: Json = await screen.connection
+  const step = await screen.connection
     .dispatch('GET', `/workflow/human_input/${encodeURIComponent(token)}`, {})
     .catch(() => undefined);
-  if (step?.type === 'open_form_modal') await open_human_input_modal(screen, step);
+  if (is_step(step)) await open_human_input_modal(screen, step);
 }

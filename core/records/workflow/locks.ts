@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { ScreenAgentManager } from '../../agents/screen-manager';
 import type { Screen } from '../../screens/screen/screen';
 import { sameId } from '../../session/answers';
 import type { RecordId, WorkflowWait } from '../types';
@@ -46,7 +46,12 @@ export function remove_wait(screen: Screen, wait_id: WorkflowWait['id']) {
   screen.workflow_waits = lists;
 }
 
-export function set_agent_turn(screen: Screen, record_id: RecordId, manager: Json, on: boolean) {
+export function set_agent_turn(
+  screen: Screen,
+  record_id: RecordId,
+  manager: ScreenAgentManager,
+  on: boolean,
+) {
   if (!(record_id > 0) || !manager) return;
   const others = (screen.agent_turns[record_id] ?? []).filter(other => other !== manager);
   runInAction(() => {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { plain_screen, settled } from '../testing';
 import { add_waits, is_locked, set_agent_turn, set_record_waits } from './locks';
 import { run_workflow } from './runs';
+
+type Json = any;
 
 /** A list inside a record. `saved` is what the server holds once the record was saved. */
 function embedded_list(saved: Json[]) {
@@ -56,7 +57,7 @@ test.each<[string, Json, boolean]>([
   expect(record._readonly).toBe(locked);
 
   // An agent's turn ends, the step goes on.
-  const agent = {};
+  const agent: Json = {};
   set_agent_turn(screen, 3, agent, true);
   expect(record._readonly).toBe(true);
   set_agent_turn(screen, 3, agent, false);

@@ -1,8 +1,9 @@
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import { succeeded } from '../../session/answers';
+import { isRecord, succeeded } from '../../session/answers';
 import { write } from '../../session/own-session';
+import { is_refusal } from '../../session/reading';
 import { translated } from '../../session/translated';
+import type { RequestArgs } from '../../session/types';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
 import { save_with_parent } from '../action/embedded-rows';
 import { look_for_outcome } from '../action/lost-run';
@@ -10,6 +11,7 @@ import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordId } from '../types';
+import { asked_step } from './human-input';
 import { handle_workflow_waiting, unwrap_waiting } from './waits';
 
 export interface RunOptions {
@@ -35,12 +37,13 @@ export async function run_workflow(
 
     const { body: result, waiting } = unwrap_waiting(answer);
     handle_workflow_waiting(screen, waiting);
-    if (result?.next_action?.type === 'open_form_modal') {
+    const next = asked_step(result);
+    if (next) {
       screen.set_processing(false);
-      await screen.open_human_input(result.next_action);
+      await screen.open_human_input(next);
       return undefined;
     }
-    if (result?.error) {
+    if (is_refusal(result)) {
       look_for_outcome(screen, result);
       apply_refusal(records, result);
       return false;
@@ -53,8 +56,8 @@ export async function run_workflow(
   }
 }
 
-function replace_records(screen: Screen, records: readonly Record[], result: Json): Record[] {
-  const answers = Object.entries(result ?? {}).map(([id, values]) => ({ [id]: values }));
+function replace_records(screen: Screen, records: readonly Record[], result: unknown): Record[] {
+  const answers = Object.entries(isRecord(result) ? result : {}).map(([id, values]) => ({ [id]: values }));
   return map_new_records(screen, records, answers);
 }
 
@@ -75,7 +78,7 @@ async function prepare(
   if (!unsaved.length) return records;
   const save = screen.default_save_action;
   if (!save) return unsaved.map(record => record.validate()).includes(false) ? false : records;
-  const saved: Json = await save.executeCreateUpdate(unsaved);
+  const saved = await save.executeCreateUpdate(unsaved);
   return succeeded(saved) && current_records(records);
 }
 
@@ -93,7 +96,7 @@ function run_body(
   workflow_id: number | string,
   records: readonly Record[],
   as_set: boolean,
-): Json {
+): RequestArgs {
   const mixed = screen.data_origin === 'model_mixin';
   return {
     records: records.map(record =>

@@ -1,8 +1,11 @@
+import type { AgentSessionRecord } from '../../agents/types';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { sameId } from '../../session/answers';
-import type { WorkflowWait } from '../types';
+import { ask, object_with } from '../../session/reading';
+import type { RecordId, WorkflowWait } from '../types';
+
+const has_session = object_with<{ session?: AgentSessionRecord }>({});
 
 /** Shows the agent session that runs a background step, as near to its record as this screen can. */
 export async function open_session(
@@ -12,11 +15,9 @@ export async function open_session(
 ): Promise<boolean> {
   if (!uuid) return false;
   const { connection, model } = screen;
-  const answer: Json = await connection
-    .dispatch('GET', `/ai/sessions/${encodeURIComponent(uuid)}`, {})
-    .catch(() => undefined);
-  const session = answer?.session;
-  const is_bound_to = (record_id: Json) =>
+  const answer = await ask(connection, `/ai/sessions/${encodeURIComponent(uuid)}`, {}, has_session);
+  const session = answer ? answer.session : undefined;
+  const is_bound_to = (record_id: RecordId) =>
     record_id > 0 && session?.bound_model === model && sameId(session.bound_record_id, record_id);
 
   const shown = screen.active_record;
@@ -25,7 +26,7 @@ export async function open_session(
     return true;
   }
   const target = screen.dossier_target;
-  if (target && is_bound_to(target.record_id) && screen.show_session_in_knowledge) {
+  if (session && target && is_bound_to(target.record_id) && screen.show_session_in_knowledge) {
     screen.show_session_in_knowledge(session, target, wait);
     return true;
   }
@@ -43,6 +44,6 @@ export function note_settled(screen: Screen, wait: WorkflowWait) {
   const is_same = sameId(notice.wait_id, wait.id) || sameId(notice.session_uuid, wait.session_uuid);
   if (!is_same) return;
   const { message = '', node = notice.node } = wait;
-  const settled = { ...notice, state: 'settled', failed: Boolean(wait.failed), message, node };
+  const settled = { ...notice, state: 'settled' as const, failed: Boolean(wait.failed), message, node };
   screen.knowledge_record_agent = { ...agent, workflow: settled };
 }

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { is } from '../../../devserver/views/build';
-import type { Json } from '../../expr/types';
 import { createField } from '../../fields/create-field';
 import { plain_screen } from '../testing';
 import { build_workflow_definition, open_human_input_modal } from './human-input';
 import { Workflow } from './transitions';
+
+type Json = any;
 
 test('transitions show as their conditions say, and one that can not be read stays hidden', () => {
   const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});

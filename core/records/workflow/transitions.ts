@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { Button } from '../../fields/button';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
@@ -6,7 +5,10 @@ import type { Screen } from '../../screens/screen/screen';
 import { Action } from '../action/action';
 import { execute_with } from '../action/execute';
 import type { Record } from '../record/record';
-import type { TransitionDefinition, WorkflowDefinition } from '../types';
+import type { WorkflowDefinition } from '../types';
+import { asked_step } from './human-input';
+
+const is_button = (field: Field): field is Button => field.type === 'button';
 
 type CreateField = (definition: FieldDefinition, screen: Screen) => Field;
 
@@ -30,7 +32,7 @@ export class Workflow {
         invisible: true,
         key_fields: 'records',
         post_action: 'self_reload',
-      } as Json,
+      },
       screen,
     );
     this.set_buttons();
@@ -40,15 +42,16 @@ export class Workflow {
     return this.make_field(definition, this.screen);
   }
   set_buttons() {
-    this.buttons = this.definition.buttons.map((definition: TransitionDefinition) => {
-      const button = {
+    const fields = this.definition.buttons.map(definition =>
+      this.create_field({
+        id: `transition_${definition.name}`,
         ...definition,
         type: 'button',
         transition_condition: definition.conditions,
         custom_action: (records: Record[], pressed: Button) => this.run_transition(records, pressed),
-      };
-      return this.create_field(button as Json) as Button;
-    });
+      }),
+    );
+    this.buttons = fields.filter(is_button);
   }
 
   get state_field(): Field | undefined {
@@ -66,15 +69,16 @@ export class Workflow {
     const { screen } = this;
     const custom_path = `/workflow/${screen.id}/run_transition/${button.name}`;
     const options = { transition: button.name, custom_path };
-    const result: Json = await execute_with(this.transition_action, records, options);
-    if (result?.next_action?.type === 'open_form_modal') {
-      await screen.open_human_input(result.next_action);
+    const result = await execute_with(this.transition_action, records, options);
+    const next = asked_step(result);
+    if (next) {
+      await screen.open_human_input(next);
       return;
     }
     if (!result) return;
     const message = button.attributes.transition_message;
     if (message && screen.navigate) screen.navigate('/checkout', { title: '', message, is_html: true });
-    else screen.actions_map.on_workflow_transition?.(result, screen);
+    else screen.actions_map.on_workflow_transition?.(Array.isArray(result) ? result : [], screen);
   }
 }
 

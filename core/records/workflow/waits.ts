@@ -1,6 +1,6 @@
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
+import { object_with } from '../../session/reading';
 import { translated } from '../../session/translated';
 import type { WorkflowWait } from '../types';
 
@@ -8,12 +8,15 @@ const poll_every = 5000;
 /** The model of a run over a set of records, which has no record of its own. */
 const set_run_model = 'brimora.workflow.automatic.execution';
 
+/** What the server says of steps by their ids, or of those that hold records. */
+const is_status = object_with<{ waits?: WorkflowWait[]; busy?: { [record_id: string]: WorkflowWait[] } }>({});
+
 export interface WaitWatch {
   stop(): void;
 }
 
 /** Parts an answer from the background steps that it reports. */
-export function unwrap_waiting(answer: Json): { body: Json; waiting: WorkflowWait[] } {
+export function unwrap_waiting(answer: unknown): { body: unknown; waiting: WorkflowWait[] } {
   if (!isRecord(answer) || !Array.isArray(answer.waiting)) return { body: answer, waiting: [] };
   const { waiting, ...others } = answer;
   return { body: others.next_action ? others : others.records, waiting };
@@ -72,13 +75,13 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
 
   const tick = async () => {
     if (is_over()) return stop();
-    const answer: Json = await connection
+    const answer = await connection
       .dispatch('POST', '/workflow/waits/status', { ids: [...own] }, false, false, false, false, {
         silent: true,
       })
       .catch(() => undefined);
     if (is_over()) return stop();
-    for (const wait of answer?.waits ?? []) {
+    for (const wait of (is_status(answer) && answer.waits) || []) {
       if (wait.state !== 'settled' || !own.delete(wait.id)) continue;
       followed.delete(wait.id);
       await on_settled(screen, wait).catch(error => console.warn('A settled step:', error?.message));
@@ -146,17 +149,17 @@ export async function load_busy(screen: Screen, record_ids: number[]): Promise<v
   const { model, connection } = screen;
   if (!ids.length || !model) return;
   const known = screen.workflow_waits;
-  const answer: Json = await connection
+  const answer = await connection
     .dispatch('POST', '/workflow/waits/status', { model, record_ids: ids }, false, false, false, false, {
       silent: true,
     })
     .catch(() => undefined);
   // Without an answer nobody knows: what was locked stays so.
-  if (!answer?.busy) return;
+  if (!is_status(answer) || !answer.busy) return;
   for (const id of ids) {
     // A step that began or ended meanwhile is news to the answer.
     if (screen.workflow_waits[id] !== known[id]) continue;
-    const waits: WorkflowWait[] = (answer.busy[id] ?? []).map((wait: Json) => ({
+    const waits: WorkflowWait[] = (answer.busy[id] ?? []).map(wait => ({
       ...wait,
       record: { model, id },
     }));

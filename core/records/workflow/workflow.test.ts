@@ -1,6 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../../devserver/server';
-import type { Json } from '../../expr/types';
 import type { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
@@ -8,6 +7,8 @@ import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
 import { signedIn, snackTexts } from '../../session/testing';
 import type { Record } from '../record/record';
+
+type Json = any;
 
 let server: DevServer;
 let connection: Connection;
