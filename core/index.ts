@@ -54,7 +54,8 @@ field_services.make_agent_manager = (field, record) => new FieldAgentManager(fie
 screen_services.make_room_manager = (screen, anchor) => new ChatRoomManager(screen, { anchor });
 screen_services.make_agent_manager = (agent, connection, options) =>
   new StandaloneAgentManager(agent, connection, options);
-screen_services.make_screen_agent_manager = screen => new ScreenAgentManager(screen, screen.agents_config);
+screen_services.make_screen_agent_manager = screen =>
+  new ScreenAgentManager(screen, screen.agents_config || {});
 session_services.OfflineStore = Database;
 session_services.CustomViewRegistry = CustomViewRegistry;
 

@@ -1,22 +1,29 @@
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
-import type { DataCallback, MaybeSearch, ViewDefinition } from '../screens/types';
+import type {
+  ActionTitles,
+  DataCallback,
+  MaybeSearch,
+  Navigate,
+  ScreenCallback,
+  ScreenContext,
+  ViewDefinition,
+} from '../screens/types';
 import type { ScreenGroup } from './screen-group';
 
 interface ScreenOptions {
-  navigate?: (...args: any[]) => unknown;
+  navigate?: Navigate;
   search?: MaybeSearch;
-  titles?: Json;
+  titles?: ActionTitles;
   set_active?: boolean;
   /** True, or where it stands. */
-  modal?: boolean | string;
+  modal?: boolean | 'left';
   parent?: Screen | false;
   initialize_fields?: boolean;
   initialize_actions?: boolean;
   initialize_data?: boolean;
-  initialize_callback?: ((screen: Screen) => unknown) | false;
+  initialize_callback?: ScreenCallback;
   data_callback?: DataCallback;
-  context?: { [name: string]: Json };
+  context?: ScreenContext;
   type_override?: string | false;
 }
 

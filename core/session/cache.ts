@@ -4,14 +4,14 @@ import { action, observable } from 'mobx';
  * Values under text keys, often promises, so that callers who ask at the same time share one request.
  * A component that reads a key redraws when its value arrives.
  */
-export class Cache {
-  readonly store = observable.map<string, any>(undefined, { deep: false });
+export class Cache<V = unknown> {
+  readonly store = observable.map<string, V>(undefined, { deep: false });
 
-  get(key: string | number): any {
+  get(key: string | number): V | undefined {
     return this.store.get(String(key));
   }
 
-  @action set<T>(key: string | number, value: T): T {
+  @action set<T extends V>(key: string | number, value: T): T {
     this.store.set(String(key), value);
     return value;
   }

@@ -1,9 +1,12 @@
 import { action, observableRef } from 'mobx';
+import type { ComponentType } from 'react';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
+import type { Screen } from '../screens/screen/screen';
+import type { ViewId } from '../screens/types';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
-import type { CustomViews } from './services';
+import type { ScreenClass } from './screen-types';
+import type { RequestArgs } from './types';
 
 const channels = ['published', 'preview'];
 
@@ -18,9 +21,9 @@ export interface CustomViewEntry {
   /** Of the build. */
   hash: string | null;
   /** Draws the view. */
-  Component?: any;
+  Component?: ComponentType<{ screen: Screen }>;
   /** Takes the place of the standard screens. */
-  ScreenClass?: any;
+  ScreenClass?: ScreenClass | null;
   errors: BuildError[];
   message?: string;
   /** "published" for everybody, "preview" for those who make the view. */
@@ -28,27 +31,45 @@ export interface CustomViewEntry {
 }
 
 interface Package {
-  id: number | string;
+  id: ViewId;
   key: string;
-  [key: string]: Json;
+}
+
+/** What the server says of a build. */
+interface Bundle {
+  status?: string;
+  hash?: string | null;
+  js?: string;
+  css?: string;
+  error?: string;
+  message?: string;
+  errors?: BuildError[];
+  // Before it is fetched.
+  published_hash?: string | null;
+  preview_hash?: string | null;
+}
+
+interface BundleModule {
+  default?: CustomViewEntry['Component'];
+  CustomScreen?: ScreenClass;
 }
 
 interface EnsureOptions {
   force?: boolean;
-  view_id?: Json;
+  view_id?: ViewId | null;
 }
 
 export class BundleError extends Error {
   constructor(
     message: string,
-    readonly payload?: Json,
+    readonly payload?: Bundle & { cause?: unknown },
   ) {
     super(message);
   }
 }
 
 /** How this browser loads a module from an address. Set by the browser's own entry: the phone's bundler refuses it. */
-export const module_loader: { load?: (address: string) => Promise<Json> } = {};
+export const module_loader: { load?: (address: string) => Promise<BundleModule> } = {};
 
 const mark = 'data-brimora-custom-view';
 const no_component = 'Bundle has no default export (the CustomView component)';
@@ -60,7 +81,7 @@ const messages = new Map([
 ]);
 
 /** The components of custom views, as the server has built them. It runs nothing from anywhere else. */
-export class CustomViewRegistry implements CustomViews {
+export class CustomViewRegistry {
   /** Replaced as a whole. */
   @observableRef accessor entries: ReadonlyMap<string, CustomViewEntry> = new Map();
   readonly _inflight = new Map<string, Promise<CustomViewEntry>>();
@@ -69,7 +90,10 @@ export class CustomViewRegistry implements CustomViews {
 
   constructor(readonly connection: Connection) {}
 
-  _importModule = async (address: string, _bundle: { key: string; source: string }): Promise<Json> => {
+  _importModule = async (
+    address: string,
+    _bundle: { key: string; source: string },
+  ): Promise<BundleModule> => {
     if (environment() !== 'web' || !module_loader.load)
       throw new Error('Custom view packages are only supported on web');
     return module_loader.load(address);
@@ -110,8 +134,8 @@ export class CustomViewRegistry implements CustomViews {
     return load;
   }
 
-  @action invalidate(custom_package: Json) {
-    const key = isRecord(custom_package) ? custom_package.key : custom_package;
+  @action invalidate(custom_package: Package | string) {
+    const key = typeof custom_package === 'object' ? custom_package.key : custom_package;
     if (!key) return;
     const kept = new Map(this.entries);
     for (const channel of channels) {
@@ -150,7 +174,12 @@ export class CustomViewRegistry implements CustomViews {
       throw new Error('The session has ended');
 
     const is_newest = () => this.newest.get(place) === load;
-    const fail = (message: string, hash: string | null, payload?: Json, more = {}): never => {
+    const fail = (
+      message: string,
+      hash: string | null,
+      payload?: BundleError['payload'],
+      more = {},
+    ): never => {
       if (is_newest()) this._setEntry(key, { status: 'error', hash, errors: [], message, channel, ...more });
       throw new BundleError(message, payload);
     };
@@ -163,7 +192,7 @@ export class CustomViewRegistry implements CustomViews {
       return fail('The bundle does not match the announced build', announced);
 
     if (is_newest()) this._injectCss(key, body.css);
-    let exports: Json;
+    let exports: BundleModule;
     try {
       exports = await this._evaluate(key, body.js);
     } catch (cause) {
@@ -183,7 +212,7 @@ export class CustomViewRegistry implements CustomViews {
   }
 
   /** Also what a refusal says. */
-  async _getJson(path: string, args: Json): Promise<{ status: number; body: Json }> {
+  async _getJson(path: string, args: RequestArgs): Promise<{ status: number; body: Bundle | null }> {
     const abort = typeof AbortController === 'function' ? new AbortController() : undefined;
     const result = await this.connection.dispatch('GET', path, args, true, false, false, abort);
     if (typeof Response === 'function' && result instanceof Response)
@@ -191,14 +220,14 @@ export class CustomViewRegistry implements CustomViews {
     return isRecord(result) ? { status: 200, body: result } : { status: 404, body: null };
   }
 
-  _describeFailure({ status, errors, error, message }: Json, http_status: number): string {
-    const first: BuildError | undefined = status === 'error' && Array.isArray(errors) && errors[0];
+  _describeFailure({ status, errors, error, message }: Bundle, http_status: number): string {
+    const first = status === 'error' && Array.isArray(errors) && errors[0];
     if (first) {
       const { text = 'error', file, line } = first;
       const place = file ? ` (${file}${line ? `:${line}` : ''})` : '';
       return `Build failed: ${text || 'error'}${place}`;
     }
-    const known = messages.get(error)?.(message);
+    const known = error && messages.get(error)?.(message);
     return known || message || error || `Custom view bundle unavailable (${http_status})`;
   }
 
@@ -214,7 +243,7 @@ export class CustomViewRegistry implements CustomViews {
     document.head.appendChild(style);
   }
 
-  async _evaluate(key: string, js: string): Promise<Json> {
+  async _evaluate(key: string, js: string): Promise<BundleModule> {
     // The browser's tools call the module by this name.
     const source = `${js}\n//# sourceURL=brimora-custom-view://${encodeURIComponent(key)}/bundle.js`;
     const address = this._createObjectURL(new Blob([source], { type: 'text/javascript' }));

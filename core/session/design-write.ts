@@ -1,15 +1,15 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../expr/types';
 import { failedAtNetwork, succeeded } from './answers';
 import type { Connection } from './connection/connection';
 import { tellNetworkFailure } from './network-failure';
 import { write } from './own-session';
+import type { RequestArgs } from './types';
 
 /** A screen, or a part of one. */
 interface Designed {
   id?: number | string;
   connection: Connection;
-  main_screen?: Json;
+  main_screen?: Designed | false;
 }
 
 /**
@@ -19,9 +19,9 @@ interface Designed {
 export async function write_design(
   screen: Designed,
   path: string,
-  body: Json,
+  body: RequestArgs,
   fits?: (answer: unknown) => boolean,
-): Promise<Json> {
+): Promise<unknown> {
   const owner: Designed = screen.main_screen || screen;
   const { connection } = owner;
   const answer = await write(owner, 'POST', path, body, false, false, fits && { fits });

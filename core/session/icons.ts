@@ -1,15 +1,16 @@
-import type { Json } from '../expr/types';
 import { isRecord } from './answers';
 import { Cache } from './cache';
 import type { Connection } from './connection/connection';
+
+/** The picture as a text, or an object that has it. */
+export type Icon = string | { [name: string]: unknown };
 
 interface IconName {
   id?: number | string;
   key?: string;
 }
 
-/** The picture as a text, or an object that has it. */
-const is_icon = (answer: unknown): boolean =>
+const is_icon = (answer: unknown): answer is Icon =>
   typeof answer === 'string'
     ? answer !== '' && !/^\s*<(!doctype html|html)/i.test(answer)
     : isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
@@ -18,18 +19,18 @@ const cacheKey = ({ id, key }: IconName) => String(id || key);
 
 /** Icons that the server keeps. A view that draws one shows nothing until it has arrived, then redraws. */
 export class IconManager {
-  readonly cache = new Cache();
-  readonly pendingRequests = new Map<string, Promise<Json>>();
+  readonly cache = new Cache<Icon>();
+  readonly pendingRequests = new Map<string, Promise<Icon | null>>();
 
   constructor(readonly connection: Connection) {}
 
   /** False when there is none to draw, or something else came in its place. */
-  load_icon({ id, key }: IconName): Promise<Json> {
+  load_icon({ id, key }: IconName): Promise<unknown> {
     const path = id ? `/icon/${id}` : `/icon/by_key/${encodeURIComponent(key ?? '')}`;
     return this.connection.dispatch('GET', path, {}, true, false, false, false, { fits: is_icon });
   }
 
-  async _get_icon(name: IconName): Promise<Json> {
+  async _get_icon(name: IconName): Promise<Icon | null> {
     const key = cacheKey(name);
     if (this.connection.status !== true) return null;
     const held = this.cache.get(key);
@@ -42,7 +43,7 @@ export class IconManager {
   }
 
   /** Safe to call while drawing: the request starts afterwards. */
-  get_icon(name: IconName): Json {
+  get_icon(name: IconName): Icon | undefined {
     const held = this.cache.get(cacheKey(name));
     if (!held) queueMicrotask(() => void this._get_icon(name).catch(() => undefined));
     return held;
@@ -59,7 +60,7 @@ export class IconManager {
     this.pendingRequests.clear();
   }
 
-  private async fetch_icon(name: IconName, key: string): Promise<Json> {
+  private async fetch_icon(name: IconName, key: string): Promise<Icon | null> {
     try {
       const icon = await this.load_icon(name);
       // What was not read well is asked for again by the next view that draws it.

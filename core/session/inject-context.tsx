@@ -11,7 +11,7 @@ export function InjectContext(session: Partial<SessionRecord>) {
   const connection = useContext(SessionContext);
   const app = useContext(AppContext);
   useEffect(() => {
-    (window as any).portal_bridge = { connection, app };
+    Object.assign(window, { portal_bridge: { connection, app } });
   });
   // Whoever embeds the page draws it anew to sign in anew. What the session itself changes draws it with the same
   // props: a refused token must not go round in a circle.
@@ -20,7 +20,7 @@ export function InjectContext(session: Partial<SessionRecord>) {
     in_background(
       connection
         .setSession(session as SessionRecord)
-        .then(() => connection.setRouter({ routes: connection.routes } as any)),
+        .then(() => connection.setRouter({ routes: connection.routes })),
     );
   }, [session, connection]);
   return null;

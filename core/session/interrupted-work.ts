@@ -1,5 +1,4 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { Connection } from './connection/connection';
 import { renew_session } from './own-session';
@@ -27,7 +26,7 @@ export function interrupt_work(connection: Connection) {
 }
 
 /** The forms that were interrupted are there again, edits and all, if the same person has come back. */
-export function take_up_work(connection: Connection, user: Json) {
+export function take_up_work(connection: Connection, user: number | undefined) {
   const work = interrupted.get(connection);
   interrupted.delete(connection);
   if (!user) return;

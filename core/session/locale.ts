@@ -11,12 +11,12 @@ import {
   server_formats,
   type TemporalKind,
 } from '../expr/temporal';
-import type { Json } from '../expr/types';
 import { isRecord } from './answers';
 import { spanish } from './catalogue.es';
 import type { Connection } from './connection/connection';
 import { latestOnly } from './latest';
 import { calendar_grains, cutFormat, displayFormat } from './locale-formats';
+import { is_text, object_with } from './reading';
 
 export interface LocaleValues {
   lang?: string;
@@ -26,6 +26,8 @@ export interface LocaleValues {
   decimal_point?: string;
   thousands_sep?: string;
 }
+
+const is_locale = object_with<LocaleValues & { lang: string }>({ lang: is_text });
 
 const english: LocaleValues = {
   lang: 'en',
@@ -41,6 +43,13 @@ const host_catalogues = new Map<string, Map<string, string>>();
 export function registerTexts(lang: string, texts: { [english: string]: string }) {
   host_catalogues.set(lang, new Map(Object.entries(texts)));
 }
+/** What a field holds, or a picker gives. */
+const is_instant = (value: unknown): value is string | number | Date | moment.Moment =>
+  (typeof value === 'string' && value !== '') ||
+  typeof value === 'number' ||
+  value instanceof Date ||
+  is_temporal(value);
+
 /** Display tokens whose text depends on the language: names, week numbers, its own forms. */
 const in_words = /MMM|d|w|l|L|A/;
 
@@ -55,7 +64,7 @@ export class Locale {
   @observable accessor decimal_point = '';
   @observable accessor thousands_sep = '';
   /** The server's terms of the current language; false when it could not give them. */
-  @observableRef accessor local_translations: { [english: string]: string } | false = {};
+  @observableRef accessor local_translations: { [english: string]: unknown } | false = {};
   private readonly changes = latestOnly();
   private readonly terms = latestOnly();
 
@@ -81,7 +90,7 @@ export class Locale {
     return { date: this.date_format, datetime: this.datetime_format, time: this.time_format };
   }
 
-  getLangDefinition(lang: string): Promise<Json> {
+  getLangDefinition(lang: string): Promise<unknown> {
     const path = `/public/lang/${encodeURIComponent(lang)}`;
     return this.connection.dispatch('GET', path, { lang }, false, true);
   }
@@ -113,7 +122,7 @@ export class Locale {
     const lang = getDefaultLang();
     if (lang === 'en') return this.set_values(english);
     const answer = await this.getLangDefinition(lang);
-    if (!is_latest() || !answer?.lang) return;
+    if (!is_latest() || !is_locale(answer) || !answer.lang) return;
     this.set_values(answer);
     this.loadLocalTranslations(answer.lang).catch(() => undefined);
   }
@@ -123,7 +132,7 @@ export class Locale {
     const terms = this.local_translations;
     const term = terms && Object.hasOwn(terms, text) && terms[text];
     const built_in = catalogues.get(this.lang)?.get(text) || host_catalogues.get(this.lang)?.get(text);
-    return term || built_in || text;
+    return (is_text(term) && term) || built_in || text;
   }
 
   /** A server format as the date library's display format. */
@@ -141,12 +150,12 @@ export class Locale {
 
   /** A server value as the user reads it: date-times in local time, dates the same in every time zone. */
   format_date(
-    value: Json,
+    value: unknown,
     kind: TemporalKind = 'date',
     format: string | false = false,
     precision: string | false = false,
   ): string {
-    if (value === null || value === undefined || value === '' || value === false) return '';
+    if (!is_instant(value)) return '';
     let reading = kind === 'time' ? this._parse_time_moment(value) : null;
     if (kind === 'date') reading = read_date(value);
     if (kind === 'datetime') {
@@ -163,16 +172,16 @@ export class Locale {
     return reading.clone().locale(known_language(this.lang)).format(tokens);
   }
 
-  _parse_time_moment(value: Json): moment.Moment | null {
-    if (value === null || value === undefined || value === '') return null;
+  _parse_time_moment(value: unknown): moment.Moment | null {
+    if (!is_instant(value)) return null;
     if (is_temporal(value)) return value;
     if (typeof value === 'string') return read_time(value) ?? moment(value, moment.ISO_8601, true);
     return moment(value);
   }
 
   /** What the user typed or picked, as the server stores it; null when it does not read. */
-  format_date_value(value: Json, kind: TemporalKind = 'date'): string | null {
-    if (value === null || value === undefined || value === '') return null;
+  format_date_value(value: unknown, kind: TemporalKind = 'date'): string | null {
+    if (!is_instant(value)) return null;
     const reading =
       kind === 'time'
         ? this._parse_time_moment(value)

@@ -1,46 +1,47 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { Action } from '../records/action/action';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import type { ViewDefinition } from '../screens/types';
+import type { ViewDefinition, ViewId } from '../screens/types';
 import { add_screen } from './add-screen';
 import type { Menu } from './menu';
 
 /** One element of the menu tree as the server sends it: a view's id, or an object with a `type`. */
-export type MenuTreeEntry =
-  | number
-  | {
-      type?: string;
-      id?: number | string | null;
-      name?: string;
-      icon?: number | string;
-      bg_color?: string;
-      text_color?: string;
-      /** "view": a line of a view */
-      view?: number | string;
-      line?: number | string;
-      key?: string;
-      /** "category" */
-      childs?: MenuTreeEntry[];
-      view_id?: number | string;
-      /** "child_records": the records of a view */
-      child_records_view?: ViewDefinition;
-      child_records_action?: { id?: number | string };
-      child_records_rec_name?: string;
-      [key: string]: Json;
-    };
+export type MenuTreeEntry = ViewId | MenuItem;
 
-export function isViewLine(value: any): boolean {
+export interface MenuItem {
+  type?: string;
+  id?: ViewId | null;
+  name?: string;
+  icon?: ViewId;
+  bg_color?: string;
+  text_color?: string;
+  /** "view": a line of a view */
+  view?: ViewId;
+  line?: ViewId;
+  key?: string;
+  /** "category" */
+  childs?: MenuTreeEntry[];
+  view_id?: ViewId;
+  /** "child_records": the records of a view */
+  child_records_view?: ViewDefinition;
+  child_records_action?: { id?: ViewId };
+  child_records_rec_name?: string;
+  /** Set by the client on the entries that it makes of such records. */
+  record?: DataRecord;
+  [key: string]: unknown;
+}
+
+export function isViewLine(value: MenuTreeEntry): boolean {
   return !!value && typeof value === 'object' && value.type === 'view' && !value.record;
 }
 
 export class MenuEntry {
   readonly type: string = '';
-  readonly attributes: Json;
-  name: string;
-  icon_id: number | string | undefined;
+  readonly attributes: MenuItem;
+  name: string | undefined;
+  icon_id: ViewId | undefined;
   readonly bg_color: string | undefined;
   readonly text_color: string | undefined;
   /** The name under which the expanded state is kept. */
@@ -55,7 +56,7 @@ export class MenuEntry {
     level = 0,
     readonly parent: MenuEntry | false = false,
   ) {
-    const attributes: Json = raw;
+    const attributes = typeof raw === 'object' ? raw : {};
     this.attributes = attributes;
     this.level = level;
     this.name = attributes.name;
@@ -98,31 +99,36 @@ export class MenuEntry {
 
 export class ViewMenuEntry extends MenuEntry {
   override readonly type = 'view';
-  readonly line: number | string | null;
+  readonly line: ViewId | null;
   readonly record: DataRecord | undefined;
   readonly key: string | undefined;
-  @observableRef accessor view_id: any;
+  @observableRef accessor view_id: MenuTreeEntry | undefined;
   @observable accessor active = false;
 
   constructor(raw: MenuTreeEntry, menu: Menu, level = 0, parent: MenuEntry | false = false) {
     super(raw, menu, level, parent);
     const is_line = isViewLine(raw);
     this.view_id = is_line ? this.attributes.view : raw;
-    this.line = is_line ? this.attributes.line : null;
+    this.line = (is_line ? this.attributes.line : null) ?? null;
     this.record = this.attributes.record;
     this.key = this.attributes.key;
     if (this.record && parent instanceof RecordCategoryMenuEntry) {
-      this.name = this.attributes[parent.child_records_rec_name];
+      this.name = String(this.attributes[parent.child_records_rec_name] ?? '');
     }
     if (!is_line) this.icon_id = this.route_definition?.icon || this.icon_id;
   }
 
+  /** Records have none. */
+  private get own_view(): ViewId | undefined {
+    return typeof this.view_id === 'object' ? undefined : this.view_id;
+  }
+
   get route() {
-    return this.menu.connection.getRouteById(this.view_id);
+    return this.menu.connection.getRouteById(this.own_view);
   }
 
   get route_definition() {
-    return this.menu.connection.getRouteDefinitionById(this.view_id);
+    return this.menu.connection.getRouteDefinitionById(this.own_view);
   }
 
   @action set_active(active: boolean) {
@@ -160,7 +166,7 @@ export class CategoryMenuEntry extends MenuEntry {
 /** A category whose children are the records of a view. */
 export class RecordCategoryMenuEntry extends MenuEntry {
   override readonly type = 'child_records';
-  readonly child_records_action: { id?: number | string } | undefined;
+  readonly child_records_action: { id?: ViewId } | undefined;
   readonly child_records_rec_name: string;
   screen: Screen | false = false;
 
@@ -172,9 +178,10 @@ export class RecordCategoryMenuEntry extends MenuEntry {
 
   /** Loads the records; the children appear once the first search has answered. */
   start() {
-    if (this.screen) return;
     const { menu } = this;
-    this.screen = add_screen(menu.group, this.attributes.child_records_view, {
+    const view = this.attributes.child_records_view;
+    if (this.screen || !view) return;
+    this.screen = add_screen(menu.group, view, {
       navigate: target => menu.navigate(target),
       search: [],
       set_active: false,
@@ -212,7 +219,7 @@ export function createEntry(
   parent: MenuEntry | false = false,
   level = 0,
 ): MenuEntry {
-  if (typeof raw === 'number' || !Object.hasOwn(raw, 'type') || isViewLine(raw)) {
+  if (typeof raw !== 'object' || !Object.hasOwn(raw, 'type') || isViewLine(raw)) {
     return new ViewMenuEntry(raw, menu, level, parent);
   }
   let entry: MenuEntry;

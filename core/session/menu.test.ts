@@ -80,7 +80,7 @@ test('closing from inside closes the outer categories first', () => {
   outer.set_expanded(true);
   inner.set_expanded(true);
   const closed: string[] = [];
-  vi.spyOn(menu, 'remember_expanded').mockImplementation(entry => void closed.push(entry.name));
+  vi.spyOn(menu, 'remember_expanded').mockImplementation(entry => void closed.push(entry.name!));
   inner.childs[0]!.cascade_close();
   expect(closed).toEqual(['All', 'In']);
 });

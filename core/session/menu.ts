@@ -1,5 +1,4 @@
 import { action, observableRef } from 'mobx';
-import type { Json } from '../expr/types';
 import type { ViewDefinition } from '../screens/types';
 import type { Connection } from './connection/connection';
 import { createEntry, type MenuEntry, type MenuTreeEntry, type ViewMenuEntry } from './menu-entries';
@@ -13,12 +12,12 @@ export class Menu {
   @observableRef accessor raw_tree: MenuTreeEntry[];
   @observableRef accessor raw_routes: ViewDefinition[];
   @observableRef accessor group: ScreenGroup;
-  @observableRef accessor navigate: (target: any) => unknown = () =>
+  @observableRef accessor navigate: (target: string) => unknown = () =>
     console.log('Menu navigation function not defined');
   @observableRef accessor active_entry: ViewMenuEntry | false = false;
   expanded_ids = new Set<string>();
   tree: MenuEntry[] = [];
-  tree_breaks: Json[] = [];
+  tree_breaks: unknown[] = [];
 
   constructor(
     readonly connection: Connection,
@@ -40,7 +39,7 @@ export class Menu {
     return this.roots.filter(entry => entry.expanded);
   }
 
-  @action setup_tree(raw_routes: ViewDefinition[], raw_tree: MenuTreeEntry[], tree_breaks: Json[] = []) {
+  @action setup_tree(raw_routes: ViewDefinition[], raw_tree: MenuTreeEntry[], tree_breaks: unknown[] = []) {
     this.raw_routes = raw_routes;
     this.tree_breaks = tree_breaks ?? [];
     // Before the entries, which read their own state from it.
@@ -48,7 +47,7 @@ export class Menu {
     this.tree = raw_tree.map(entry => createEntry(entry, this));
   }
 
-  @action set_navigation(navigate: (target: any) => unknown) {
+  @action set_navigation(navigate: (target: string) => unknown) {
     this.navigate = navigate;
   }
 

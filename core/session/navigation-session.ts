@@ -1,19 +1,18 @@
 import { observable } from 'mobx';
 import { plain_copy } from '../expr/common/json';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import type { ViewId } from '../screens/types';
+import type { SearchArgs, SearchState, ViewId } from '../screens/types';
 import { sameId } from './answers';
 import type { Connection } from './connection/connection';
 
 interface ListSnapshot {
-  search_state: Json;
+  search_state: SearchState;
   current_page: number;
   limit: number | null;
   active_record_id: RecordId | null;
-  scroll: Json;
+  scroll: object | null;
 }
 
 /**
@@ -23,7 +22,7 @@ interface ListSnapshot {
  */
 export class ViewNavigationSession {
   origin_view_id: ViewId | null = null;
-  search_args: Json = null;
+  search_args: SearchArgs | null = null;
   limit: number | null = null;
   @observable accessor count = 0;
   /** The ids of the page held now. */
@@ -97,7 +96,7 @@ export class ViewNavigationSession {
     this.pending_restore = false;
     const snapshot = this.list_snapshot;
     if (!snapshot) return false;
-    const state = snapshot.search_state ?? {};
+    const state = snapshot.search_state;
     screen.current_search = state.current_search || [];
     screen.order = state.order || screen.order;
     screen.group_by = state.group_by || screen.group_by;

@@ -1,15 +1,17 @@
-import type { Json } from '../expr/types';
+import { isRecord } from './answers';
 import { browser_notifications } from './browser-notifications';
 import type { Connection } from './connection/connection';
-import type { NotificationStore, ServerNotification } from './notification-store';
+import { is_list, type NotificationStore, type ServerNotification } from './notification-store';
+import { is_number } from './reading';
+import type { RequestArgs } from './types';
 
 /** Either does its own asking in `poll`, or names what is to be requested. */
 export interface PollHandler {
   poll?(connection: Connection): Promise<unknown>;
   getMethod?(): string;
   getEndpoint?(): string;
-  getParams?(): { [name: string]: Json };
-  onData?(answer: Json): unknown;
+  getParams?(): RequestArgs;
+  onData?(answer: unknown): unknown;
 }
 
 export interface PollerOptions {
@@ -150,9 +152,9 @@ export class NotificationUnreadHandler implements PollHandler {
     return {};
   }
 
-  onData(answer: Json) {
+  onData(answer: unknown) {
     this.store.setUnreadCountPayload(answer);
-    if (answer?.count != null) void this.onCount?.(answer.count);
+    if (isRecord(answer) && is_number(answer.count)) void this.onCount?.(answer.count);
   }
 }
 
@@ -187,7 +189,7 @@ export class DesktopNotificationCoordinator {
     if (!this.connection?.token) return [];
     const args = { limit: this.listLimit, offset: 0, is_read: false };
     const answer = await this.connection.dispatch('GET', '/notifications', args);
-    return Array.isArray(answer?.notifications) ? answer.notifications : [];
+    return (is_list(answer) && answer.notifications) || [];
   }
 
   async observeCount(count: number | null | undefined): Promise<void> {

@@ -18,7 +18,7 @@ export const NotificationPollingBridge = observer(() => {
   const { token } = connection;
   const user_context = connection.user_context || undefined;
   const signed_in = !!token && !!user_context?.initialized;
-  const company: any = user_context?.portal_company ?? null;
+  const company = user_context?.portal_company ?? null;
   const company_key = company !== null && typeof company === 'object' ? company.id : company;
   const panel_open = store?.is_panel_open;
 

@@ -1,8 +1,7 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../expr/types';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
-import { is_number, list_of, object_with, type Shape } from './reading';
+import { is_number, list_of, object_with } from './reading';
 
 export interface ServerNotification {
   id: number | string;
@@ -19,7 +18,7 @@ export interface ServerNotification {
     route?: string;
     record_id?: number | string;
     chat_session_uuid?: string;
-    [key: string]: Json;
+    [key: string]: unknown;
   };
 }
 
@@ -28,11 +27,9 @@ export interface NotificationListAnswer {
   total?: number | null;
 }
 
-const is_list = object_with<NotificationListAnswer>({
-  notifications: list_of(isRecord) as Shape<ServerNotification[]>,
+export const is_list = object_with<NotificationListAnswer>({
+  notifications: list_of(object_with<ServerNotification>({})),
 });
-
-type Answer<T> = T | false | null | undefined;
 
 /** The client's copy of the user's inbox on the server. */
 export class NotificationStore {
@@ -56,17 +53,17 @@ export class NotificationStore {
     this.connection = connection;
   }
 
-  @action setFromUnreadListPayload(answer: Answer<NotificationListAnswer>) {
+  @action setFromUnreadListPayload(answer: unknown) {
     if (!is_list(answer)) return;
     this.unread_notifications = answer.notifications ?? [];
     this.unread_total = answer.total ?? this.unread_notifications.length;
   }
 
-  @action setFromReadListPayload(answer: Answer<NotificationListAnswer>) {
+  @action setFromReadListPayload(answer: unknown) {
     if (is_list(answer)) this.read_notifications = answer.notifications ?? [];
   }
 
-  @action setUnreadCountPayload(answer: Answer<{ count?: number | null }>) {
+  @action setUnreadCountPayload(answer: unknown) {
     if (isRecord(answer) && is_number(answer.count)) this.unread_count = answer.count;
   }
 
@@ -153,7 +150,7 @@ export class NotificationStore {
     await this.tell_server('/notifications/read-all', 'markAllAsRead failed');
   }
 
-  private request_list(is_read: boolean): Promise<Answer<NotificationListAnswer>> {
+  private request_list(is_read: boolean): Promise<unknown> {
     return this.connection!.dispatch('GET', '/notifications', { limit: 20, offset: 0, is_read });
   }
 

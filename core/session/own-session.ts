@@ -1,6 +1,6 @@
-import type { Json } from '../expr/types';
 import type { Connection } from './connection/connection';
 import type { DispatchOptions } from './connection/requests';
+import type { RequestArgs } from './types';
 
 interface Owner {
   connection: Connection;
@@ -40,11 +40,11 @@ export async function write(
   screen: Owner,
   method: string,
   path: string,
-  args: Json,
+  args: RequestArgs,
   raw_response = false,
   abort?: AbortController | false,
   options?: DispatchOptions,
-): Promise<Json> {
+): Promise<unknown> {
   if (is_session_over(screen)) return false;
   return screen.connection.dispatch(method, path, args, raw_response, false, false, abort, options);
 }

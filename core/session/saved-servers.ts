@@ -89,11 +89,21 @@ export class ServerFavoritesStore {
   ) {}
 
   async list(): Promise<ServerFavorite[]> {
+    return (await this.read()) ?? [];
+  }
+
+  private async read(): Promise<ServerFavorite[] | undefined> {
     try {
       return parseFavorites(await this.storage.getItem(this.key));
     } catch {
-      return [];
+      return undefined;
     }
+  }
+
+  /** What can't be read now may well be there: it is not replaced by a list without it. */
+  private async change(edit: (list: ServerFavorite[]) => ServerFavorite[]): Promise<ServerFavorite[]> {
+    const list = await this.read();
+    return list ? this.save(edit(list)) : edit([]);
   }
 
   async save(list: unknown): Promise<ServerFavorite[]> {
@@ -107,13 +117,13 @@ export class ServerFavoritesStore {
   }
 
   async add(partial: PartialFavorite): Promise<ServerFavorite[]> {
-    return this.save(upsertFavorite(await this.list(), partial));
+    return this.change(list => upsertFavorite(list, partial));
   }
   async remove(address: string): Promise<ServerFavorite[]> {
-    return this.save(removeFavorite(await this.list(), address));
+    return this.change(list => removeFavorite(list, address));
   }
   async touch(address: string, time?: number): Promise<ServerFavorite[]> {
-    return this.save(touchFavorite(await this.list(), address, time));
+    return this.change(list => touchFavorite(list, address, time));
   }
   async setEmail(address: string, email: string): Promise<ServerFavorite[]> {
     const list = await this.list();

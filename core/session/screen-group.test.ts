@@ -103,7 +103,7 @@ test.each([
 test('a custom view follows its bundle', () => {
   const custom = { id: 2, type: 'custom', custom_package: { id: 1, key: 'k', record_mode: 'single' } };
   let entry: any = null;
-  group.custom_views = { get: () => entry };
+  group.custom_views = { get: () => entry } as any;
   const without = add(custom);
   expect([without.constructor, without.custom_bundle_hash]).toEqual([FakeForm, null]);
   expect(add(custom)).toBe(without);

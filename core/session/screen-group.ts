@@ -1,23 +1,30 @@
 import { action, observable, observableRef } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
-import type { MaybeSearch, ViewDefinition, ViewId } from '../screens/types';
+import type {
+  ActionTitles,
+  DataCallback,
+  FileHandler,
+  MaybeSearch,
+  Navigate,
+  ScreenCallback,
+  ScreenContext,
+  ViewDefinition,
+  ViewId,
+} from '../screens/types';
 import { sameId } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
+import type { CustomViewEntry, CustomViewRegistry } from './custom-views';
 import { type ScreenClass, screenClassOf } from './screen-types';
 import { given_search } from './search-state';
-import type { CustomViews } from './services';
 import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
 
 /** The host's named widgets: which component draws a field type, and with which options. */
 export interface WidgetsRegistry {
-  get?(type: string, name: string): any;
-  get_definition?(type: string, name: string): any;
-  [key: string]: any;
+  get?(type: string, name: string): unknown;
+  get_definition?(type: string, name: string): unknown;
 }
 
-type Navigate = ((...args: any[]) => any) | false | null | undefined;
 type Key = ViewId;
 
 /** The screens of one level of the interface, and the place where screens are made. */
@@ -30,7 +37,7 @@ export class ScreenGroup {
   @observableRef accessor attachment_capture_handler: AttachmentCaptureHandler | false;
   @observableRef accessor note_capture_handler: NoteCaptureHandler | false;
   @observableRef accessor widgets_registry: WidgetsRegistry;
-  custom_views: CustomViews | false;
+  custom_views: CustomViewRegistry | false;
   custom_views_channel = 'published';
 
   constructor(
@@ -39,7 +46,7 @@ export class ScreenGroup {
     context_menu_handler: ContextMenuHandler | false = false,
     widgets_registry: WidgetsRegistry = {},
     attachment_capture_handler: AttachmentCaptureHandler | false = false,
-    custom_views: CustomViews | false = false,
+    custom_views: CustomViewRegistry | false = false,
     note_capture_handler: NoteCaptureHandler | false = false,
   ) {
     this.connection = connection;
@@ -55,19 +62,19 @@ export class ScreenGroup {
   /** The screen of a view: the one that the group keeps, searched again, or a new one. False offline. */
   @action addScreen(
     view: ViewDefinition,
-    navigate?: Navigate,
+    navigate: Navigate = false,
     search_args?: MaybeSearch,
-    action_titles: Json = {},
+    action_titles: ActionTitles = {},
     set_active = true,
-    modal: boolean | string = false,
+    modal: boolean | 'left' = false,
     parent: Screen | false = false,
     initialize_fields = true,
     initialize_actions = true,
     initialize_data = true,
-    initialize_callback: ((...args: any[]) => unknown) | false = false,
-    fileHandler: ((...args: any[]) => unknown) | false = false,
-    data_callback: ((...args: any[]) => unknown) | false = false,
-    context?: { [name: string]: Json },
+    initialize_callback: ScreenCallback = false,
+    fileHandler: FileHandler = false,
+    data_callback: DataCallback = false,
+    context?: ScreenContext,
     type_override: string | false = false,
   ): Screen | false {
     if (this.connection.offline_mode && !this.connection.offlineAvailable(view.id)) return false;
@@ -88,7 +95,7 @@ export class ScreenGroup {
         view,
         this.connection,
         navigate,
-        search_args,
+        search_args || false,
         action_titles,
         modal,
         parent,
@@ -147,7 +154,7 @@ export class ScreenGroup {
     context_menu_handler?: ContextMenuHandler | false,
     widgets_registry?: WidgetsRegistry,
     attachment_capture_handler?: AttachmentCaptureHandler | false,
-    custom_views?: CustomViews | false,
+    custom_views?: CustomViewRegistry | false,
     note_capture_handler?: NoteCaptureHandler | false,
   ): ScreenGroup {
     return new ScreenGroup(
@@ -176,10 +183,10 @@ export class ScreenGroup {
     );
   }
 
-  private title_screen(screen: Screen, search_args: MaybeSearch, titles: Json) {
+  private title_screen(screen: Screen, search_args: MaybeSearch, titles: ActionTitles) {
     const action_id = given_search(search_args)?.action_id;
-    const own = action_id ? titles?.[action_id as string] : undefined;
-    screen.set_title(own ? own.title : screen.view.title);
+    const own = action_id ? titles?.[action_id] : undefined;
+    screen.set_title(typeof own === 'object' ? own.title : screen.view.title);
   }
 }
 
@@ -188,7 +195,7 @@ export function remove_screen(screen: Screen) {
   screen.group.removeScreen(screen.view.custom_id || screen.id);
 }
 
-function custom_class(view: ViewDefinition, bundle: { ScreenClass?: any } | null): ScreenClass {
+function custom_class(view: ViewDefinition, bundle: CustomViewEntry | null): ScreenClass {
   if (bundle?.ScreenClass) return bundle.ScreenClass;
   return screenClassOf(view.custom_package?.record_mode === 'single' ? 'form' : 'list');
 }
@@ -204,7 +211,11 @@ export function has_edits(screen: Screen): boolean {
 export function anyScreenDirty(group: ScreenGroup | false | null | undefined): boolean {
   if (!group || !group.screens) return false;
   for (const screen of group.screens.values()) {
-    if (screen.is_dirty || screen.editor?.pending_changes?.size || anyScreenDirty(screen.modal_childs))
+    if (
+      screen.is_dirty ||
+      (screen.editor && screen.editor.pending_changes.size) ||
+      anyScreenDirty(screen.modal_childs)
+    )
       return true;
   }
   return false;

@@ -1,6 +1,6 @@
 import type { Screen } from '../screens/screen/screen';
 
-export type ScreenClass = new (...args: any[]) => Screen;
+export type ScreenClass = new (...args: ConstructorParameters<typeof Screen>) => Screen;
 
 /** View type to screen class. `core/index.ts` fills it; `addScreen` only looks up. */
 export const screen_type_registry = new Map<string, ScreenClass>();

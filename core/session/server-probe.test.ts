@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { type ProbeResult, probeErrorMessage, probeServer } from './server-probe';
 
 const answering = (status: number) => vi.fn(async () => ({ status }) as Response);
+/** The phone's `fetch` has an error of its own for a request that was broken off. */
 const silent = (_url: unknown, { signal }: RequestInit = {}) =>
   new Promise<Response>((_done, fail) => {
-    signal!.addEventListener('abort', () => fail(signal!.reason));
+    signal!.addEventListener('abort', () => fail(new Error('fetch failed: The request was canceled')));
   });
 
 test.each<[string, string, any, ProbeResult, string]>([

@@ -24,9 +24,9 @@ export async function probeServer(
     const path = '/app/v1/auth/login_view?lang=en';
     const { status } = await fetchImpl(server + path, { method: 'GET', signal: abort.signal });
     return { ok: true, status };
-  } catch (error) {
-    const timed_out = (error as Error | undefined)?.name === 'AbortError';
-    return { ok: false, reason: timed_out ? 'timeout' : 'unreachable' };
+  } catch {
+    // How the error of a broken-off request is called differs from one platform to the next.
+    return { ok: false, reason: abort.signal.aborted ? 'timeout' : 'unreachable' };
   } finally {
     clearTimeout(timer);
   }

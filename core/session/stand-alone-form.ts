@@ -1,10 +1,10 @@
-import type { Json } from '../expr/types';
 import type { FieldDefinition } from '../fields/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { ActionDefinition, RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import type { ViewDefinition } from '../screens/types';
+import type { DataCallback, Navigate, ViewDefinition } from '../screens/types';
 import { add_screen } from './add-screen';
+import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
 import { ScreenGroup } from './screen-group';
 
@@ -16,13 +16,13 @@ export interface FormDefinition {
 }
 
 interface FormOptions {
-  navigate?: (...args: any[]) => unknown;
+  navigate?: Navigate;
   /** Called with the form's record whenever its values change. */
-  data_callback?: (record: DataRecord) => unknown;
+  data_callback?: DataCallback;
 }
 
-export function isFormDefinition(answer: any): answer is FormDefinition {
-  return !!answer && typeof answer === 'object' && !!answer.view;
+export function isFormDefinition(answer: unknown): answer is FormDefinition {
+  return isRecord(answer) && !!answer.view;
 }
 
 /** Adds the form to a group, without a record. The group's factory picks the screen class. */
@@ -60,6 +60,6 @@ export function set_form_record(screen: Screen, values: RecordValues | false = f
 }
 
 /** What the person typed, as a fresh object: sending it may write into it. */
-export function form_values(records: readonly DataRecord[]): { [name: string]: Json } {
+export function form_values(records: readonly DataRecord[]): RecordValues {
   return { ...records[0]?._values };
 }

@@ -1,13 +1,14 @@
 import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import { isRecord, sameId } from './answers';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten } from './colours';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
 import { latestOnly } from './latest';
+import { is_id, list_of, object_with } from './reading';
 import { Retry } from './retry';
+import type { DownloadedFile } from './types';
 
 export * from './colours';
 
@@ -20,13 +21,15 @@ export interface ThemeValues {
   tab_name?: string;
   light_selected?: string;
   light_selected_secondary?: string;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 export interface TooltipTemplate {
   id: number | string;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
+
+const is_templates = list_of(object_with<TooltipTemplate>({ id: is_id }));
 
 const default_values: ThemeValues = Object.freeze({
   primary: '#195fc7',
@@ -34,12 +37,12 @@ const default_values: ThemeValues = Object.freeze({
   logo: default_logo,
 });
 
-export function isImageResponse(answer: any): boolean {
-  if (!answer?.data) return false;
+export function isImageResponse(answer: unknown): answer is DownloadedFile {
+  if (!isRecord(answer) || !(answer.data instanceof Blob)) return false;
   return String(answer.mimetype || answer.data.type || '').startsWith('image/');
 }
 
-export function withDefaultThemeValues(answer?: { [key: string]: Json } | null | false): ThemeValues {
+export function withDefaultThemeValues(answer?: { [key: string]: unknown } | null | false): ThemeValues {
   const given = Object.entries(answer || {}).filter(([, value]) => value != null && value !== '');
   return { ...default_values, ...Object.fromEntries(given) };
 }
@@ -70,12 +73,14 @@ export class Theme {
     this.retry.stop();
   }
 
-  getTooltipTemplates(theme_id: number | string): Promise<TooltipTemplate[]> {
-    return this.connection.dispatch('GET', '/theme/tooltip_templates', { theme_id }, false, true);
+  async getTooltipTemplates(theme_id: number | string): Promise<TooltipTemplate[]> {
+    const path = '/theme/tooltip_templates';
+    const answer = await this.connection.dispatch('GET', path, { theme_id }, false, true);
+    return is_templates(answer) ? answer : [];
   }
 
   @action setTooltipTemplates(templates: TooltipTemplate[]) {
-    this.tooltip_templates = Array.isArray(templates) ? templates : [];
+    this.tooltip_templates = templates;
   }
 
   /**
@@ -114,10 +119,10 @@ export class Theme {
     const in_page = environment() === 'web';
     const host = in_page ? globalThis.location.host : '';
     const theme = await this.connection.dispatch('GET', '/theme/host_theme', { host }, false, true);
-    if (theme !== false && !(isRecord(theme) && Object.keys(theme).length))
-      throw new Error('The theme could not be read');
-    const theme_id = theme && theme.id;
-    if (!theme_id) return default_values;
+    if (theme === false) return default_values;
+    if (!isRecord(theme) || !Object.keys(theme).length) throw new Error('The theme could not be read');
+    const theme_id = theme.id;
+    if (!is_id(theme_id)) return default_values;
 
     const logo = await this.get_file('/theme_logo', theme_id);
     if (!is_latest()) return default_values;
@@ -125,7 +130,8 @@ export class Theme {
     else if (in_page) {
       this.setLogo(URL.createObjectURL(logo.data));
       if (theme.has_favicon) {
-        this.setFavicon(URL.createObjectURL((await this.get_file('/theme/favicon', theme_id)).data));
+        const icon = await this.get_file('/theme/favicon', theme_id);
+        if (isImageResponse(icon)) this.setFavicon(URL.createObjectURL(icon.data));
       }
     } else {
       // Not waited for: the default logo shows until the file is read.
@@ -138,7 +144,7 @@ export class Theme {
     return withDefaultThemeValues(theme);
   }
 
-  private get_file(path: string, theme_id: number | string): Promise<any> {
+  private get_file(path: string, theme_id: number | string): Promise<unknown> {
     return this.connection.dispatch('GET', path, { theme_id }, false, false, true);
   }
 

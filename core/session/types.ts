@@ -1,4 +1,6 @@
-import type { Json } from '../expr/types';
+import type { ViewDefinition, ViewId } from '../screens/types';
+import type { LocaleValues } from './locale';
+import type { MenuTreeEntry } from './menu-entries';
 
 export type Environment = 'native' | 'web' | 'node';
 
@@ -8,12 +10,65 @@ export interface ConnectionInfo {
   auth_proxy?: string;
 }
 
+/** What a request carries: the members of its body or, of a GET, of its query. */
+export interface RequestArgs {
+  [name: string]: unknown;
+}
+
 /** What sign-in answers, and what is stored on the device. */
 export interface SessionRecord {
   token: string;
-  context?: Record<string, Json>;
-  couch_db?: { enabled?: boolean; database_name?: string; token?: string };
+  context?: UserContextValues;
+  couch_db?: OfflineAccess;
   superset?: { enabled?: boolean; url?: string };
   url?: string;
-  [key: string]: Json;
+  [key: string]: unknown;
+}
+
+/** Where the server keeps what one person may take along. */
+export interface OfflineAccess {
+  enabled?: boolean;
+  database_name?: string;
+  token?: string;
+}
+
+/** A role, a company, a language ...: servers send it bare or as an object. */
+export type ContextValue = ViewId | { id?: unknown; [name: string]: unknown } | false | null;
+
+/** Who is signed in and in which setting, as the server tells it. */
+export interface UserContextValues {
+  id?: number;
+  lang?: ContextValue;
+  role?: ContextValue;
+  current_app?: ContextValue;
+  portal_company?: ContextValue;
+  active_workspace?: ContextValue;
+  active_groups?: ContextValue[];
+  available_workspaces?: ContextValue[];
+  single_role?: boolean;
+  name?: string;
+  email?: string;
+  locale?: LocaleValues;
+  view_editor?: boolean;
+  chat_enabled?: boolean;
+  ai_enabled?: boolean;
+  allowed_file_types?: string[] | false | null;
+  /** Megabytes. */
+  max_file_size?: number;
+  [key: string]: unknown;
+}
+
+/** What "/user/menu" answers. */
+export interface MenuAnswer {
+  routes: ViewDefinition[];
+  tree?: MenuTreeEntry[];
+  tree_breaks?: unknown[];
+  custom_home_view?: unknown;
+}
+
+/** The answer to a request for a file. A browser gets its name, the phone its type. */
+export interface DownloadedFile {
+  data: Blob;
+  mimetype?: string | null;
+  filename?: string | null;
 }

@@ -10,19 +10,25 @@ export interface WiredOption extends ContextMenuOption {
 }
 
 export interface ContextMenuSource {
-  get_context_menu_options(item: any): ContextMenuOption[] | null | undefined;
+  get_context_menu_options(item: unknown): ContextMenuOption[] | null | undefined;
 }
 
 /** The one context menu of the application. It is open while `target_element` is set. */
 export class ContextMenuHandler {
   @observableRef accessor source_object: ContextMenuSource | false = false;
-  @observableRef accessor target_element: any = false;
-  @observableRef accessor active_record: any = false;
+  @observableRef accessor target_element: unknown = false;
+  @observableRef accessor active_record: unknown = false;
   @observable accessor title = '';
-  @observableRef accessor current_event: any = false;
+  @observableRef accessor current_event: unknown = false;
   @observableRef accessor options: WiredOption[] = [];
 
-  @action open(source: ContextMenuSource, target: any, record: any = false, title = '', event: any = false) {
+  @action open(
+    source: ContextMenuSource,
+    target: unknown,
+    record: unknown = false,
+    title = '',
+    event: unknown = false,
+  ) {
     this.source_object = source;
     this.target_element = target;
     if (record) this.active_record = record;

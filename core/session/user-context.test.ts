@@ -77,7 +77,7 @@ test.each([
 
 test('another language forgets screens and cached answers, and brings its words', async () => {
   const { connection, context, form, group } = await sign_in();
-  connection.cache.set('kept', true);
+  connection.cache.set('kept', Promise.resolve());
   await connection.ensureRouteDefinition(connection.routes[0]!.id);
   form().set_value('lang', 'es');
   expect(group.clear).toHaveBeenCalled();

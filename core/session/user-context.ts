@@ -1,9 +1,9 @@
 import { action, observable, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
 import { evalExpr, filled_text } from '../expr/templates';
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { Record as DataRecord } from '../records/record/record';
+import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { isRecord, succeeded } from './answers';
 import { in_background } from './background';
@@ -12,36 +12,19 @@ import type { Locale } from './locale';
 import { tellNetworkFailure } from './network-failure';
 import { Retry } from './retry';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
-
-export interface UserContextValues {
-  id?: number | string;
-  lang?: Json;
-  role?: Json;
-  current_app?: Json;
-  portal_company?: Json;
-  active_workspace?: Json;
-  active_groups?: Json[];
-  available_workspaces?: Json[];
-  single_role?: boolean;
-  name?: string;
-  email?: string;
-  locale?: { lang?: string; [key: string]: Json };
-  view_editor?: boolean;
-  chat_enabled?: boolean;
-  ai_enabled?: boolean;
-  allowed_file_types?: Json;
-  /** Megabytes. */
-  max_file_size?: number;
-  [key: string]: Json;
-}
+import type { ContextValue, UserContextValues } from './types';
 
 /** The id or code that a context value stands for: servers send a relation bare or as an object. */
-function context_key(value: Json): string {
-  const key = value !== null && typeof value === 'object' ? value.id : value;
+function context_key(value: unknown): string {
+  const key = isRecord(value) ? value.id : value;
   return key === null || key === undefined || key === false ? '' : String(key);
 }
 
-const groups_key = (groups: Json) => (Array.isArray(groups) ? groups.map(context_key).join(',') : '');
+const groups_key = (groups: unknown) => (Array.isArray(groups) ? groups.map(context_key).join(',') : '');
+
+function context_value(value: unknown): ContextValue {
+  return typeof value === 'string' || typeof value === 'number' || isRecord(value) ? value : null;
+}
 
 /** Context values that the server must know of at once, and the member that holds each. */
 const server_values = [
@@ -59,17 +42,17 @@ const server_values = [
 export class UserContext {
   @observableRef accessor screen: Screen | '' = '';
   @observable accessor initialized = false;
-  @observableRef accessor role: Json = null;
-  @observableRef accessor lang: Json = null;
-  @observableRef accessor current_app: Json = null;
+  @observableRef accessor role: ContextValue = null;
+  @observableRef accessor lang: ContextValue = null;
+  @observableRef accessor current_app: ContextValue = null;
   @observableRef accessor locale: Locale;
-  @observableRef accessor portal_company: Json = null;
-  @observableRef accessor workspace: Json = null;
-  @observableRef accessor active_groups: Json[] = [];
+  @observableRef accessor portal_company: ContextValue = null;
+  @observableRef accessor workspace: ContextValue = null;
+  @observableRef accessor active_groups: ContextValue[] = [];
   @observable accessor user_name = '';
   @observable accessor user_email = '';
   @observable accessor workspace_mode = false;
-  @observableRef accessor available_workspaces: Json[] = [];
+  @observableRef accessor available_workspaces: ContextValue[] = [];
   appbar_expression = '';
   readonly view_editor: boolean | undefined;
   readonly chat_enabled: boolean | undefined;
@@ -121,7 +104,7 @@ export class UserContext {
     return filled_text(evalExpr(record.get_all_values(), this.appbar_expression));
   }
 
-  get allowed_file_types(): Json {
+  get allowed_file_types(): UserContextValues['allowed_file_types'] {
     return this.base_values.allowed_file_types;
   }
 
@@ -153,8 +136,8 @@ export class UserContext {
     if (to_record) this.fill_record(values);
   }
 
-  get_all_values(): { [name: string]: Json } {
-    const values: { [name: string]: Json } = {};
+  get_all_values(): RecordValues {
+    const values: RecordValues = {};
     const record = this.record;
     if (!this.screen || !record) return values;
     for (const field of this.screen.fields) {
@@ -167,7 +150,7 @@ export class UserContext {
     return this.screen ? this.screen.fields.find(field => field.name === name) : undefined;
   }
 
-  get_value(name: string): Json {
+  get_value(name: string): unknown {
     return this.get_field(name)!.get_value(this.record as DataRecord);
   }
 
@@ -179,7 +162,7 @@ export class UserContext {
   setLocale(values: UserContextValues['locale']) {
     if (!this.locale) return;
     const new_lang = values?.lang && values.lang !== this.locale.lang ? values.lang : undefined;
-    this.locale.set_values(values as any);
+    this.locale.set_values(values);
     if (new_lang) this.load_terms(new_lang);
   }
 
@@ -193,7 +176,7 @@ export class UserContext {
     load();
   }
 
-  reloadRole(role?: Json) {
+  reloadRole(role?: ContextValue) {
     this.setRole(role);
     this.connection
       .loadRoutes(this.role)
@@ -289,27 +272,27 @@ export class UserContext {
     this.initialized = true;
   }
 
-  @action setRole(role?: Json) {
+  @action setRole(role?: ContextValue) {
     this.role = role || this.record_value('role', role);
   }
 
-  @action setCurrentApp(app?: Json) {
+  @action setCurrentApp(app?: ContextValue) {
     this.current_app = app || this.record_value('current_app', app);
   }
 
-  @action setWorkspace(workspace?: Json) {
+  @action setWorkspace(workspace?: ContextValue) {
     this.workspace = workspace || this.record_value('active_workspace', workspace);
   }
 
-  @action setPortalCompany(company?: Json) {
+  @action setPortalCompany(company?: ContextValue) {
     this.portal_company = company || this.record_value('portal_company', company);
   }
 
-  @action setLang(lang?: Json) {
+  @action setLang(lang?: ContextValue) {
     this.lang = lang || this.record_value('lang', lang);
   }
 
-  @action setActiveGroups(groups: Json[]) {
+  @action setActiveGroups(groups: ContextValue[]) {
     this.active_groups = groups;
   }
 
@@ -320,7 +303,7 @@ export class UserContext {
     this.available_workspaces = values.available_workspaces || [];
   }
 
-  async switchWorkspace(workspace?: Json): Promise<void> {
+  async switchWorkspace(workspace?: ContextValue): Promise<void> {
     if (!workspace || context_key(workspace) === context_key(this.workspace)) return;
     try {
       // The form first: the requests that follow must already speak of the new workspace.
@@ -344,13 +327,13 @@ export class UserContext {
       undefined,
       options,
     );
-    if (connection.token !== token || !isFormDefinition(answer?.view)) return;
-    this.appbar_expression = answer.appbar_info ?? '';
+    if (connection.token !== token || !isRecord(answer) || !isFormDefinition(answer.view)) return;
+    this.appbar_expression = String(answer.appbar_info ?? '');
     this.setScreen(answer.view);
   }
 
-  private record_value(name: string, missing: Json): Json {
-    return this.record ? this.record.get_value(name) : missing;
+  private record_value(name: string, missing: ContextValue = null): ContextValue {
+    return this.record ? context_value(this.record.get_value(name)) : missing;
   }
 
   private without_callback(fill: () => void) {

@@ -1,7 +1,7 @@
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import type { SearchState } from '../../screens/types';
 import { currentOrigin } from '../storage';
+import type { RequestArgs } from '../types';
 import type { Connection } from './connection';
 
 export function getPath(connection: Connection, path: string): string | false {
@@ -20,12 +20,12 @@ export function getFullPath(connection: Connection, path: string): string | fals
 }
 
 /** The server reads None where JSON has null. Texts keep the letters, "nullable" and all. */
-function pythonText(value: Json): string {
+function pythonText(value: object): string {
   const json = JSON.stringify(value);
   return json.replace(/"(?:[^"\\]|\\.)*"|null/g, part => (part === 'null' ? 'None' : part));
 }
 
-export function serializeQueryArgs(args: Json): { [name: string]: string } {
+export function serializeQueryArgs(args: RequestArgs | null | undefined): { [name: string]: string } {
   const query: { [name: string]: string } = {};
   for (const [name, value] of Object.entries(args ?? {})) {
     if (value === '' || value === undefined) continue;
@@ -35,34 +35,36 @@ export function serializeQueryArgs(args: Json): { [name: string]: string } {
   return query;
 }
 
-export function createQuery(args: Json): string {
+export function createQuery(args: RequestArgs): string {
   const parts = Object.entries(serializeQueryArgs(args));
   return `?${parts.map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}&`).join('')}`;
 }
 
 /** Only what would end or change the value; the rest stays readable in the address bar. */
-const encoded = (value: Json) => String(value).replace(/[&#%+]/g, encodeURIComponent);
+const encoded = (value: unknown) => String(value).replace(/[&#%+]/g, encodeURIComponent);
 
-function clauseText(operator: string, value: Json): string {
+function clauseText(operator: string, value: unknown): string {
   if (value === '' || value === undefined) return '';
   return `${operator};${Array.isArray(value) ? `[${value.map(encoded).join(',')}]` : encoded(value)}`;
 }
+
+const list = (value: unknown) => (Array.isArray(value) ? value : []);
 
 /** The search state as the query of a screen's own address. */
 export function createUrl(state: SearchState): string {
   let url = '?';
   for (const [key, value] of Object.entries(state)) {
     if (key === 'search') {
-      for (const [field, operator, operand] of (value as Json) || []) {
+      for (const [field, operator, operand] of list(value)) {
         url += `${field}=${clauseText(operator, operand)}&`;
       }
     } else if (key === 'action_params') {
       // One entry for each, as the reader of these addresses expects.
-      for (const [field, operator, operand] of (value as Json) || []) {
+      for (const [field, operator, operand] of list(value)) {
         url += `_ap=${field};${clauseText(operator, operand)}&`;
       }
     } else if (key === 'order' || key === 'group_by') {
-      if (value?.length) url += `_${key}=${(value as Json[]).flat().join(',')}&`;
+      if (list(value).length) url += `_${key}=${list(value).flat().join(',')}&`;
     } else if (key === 'action_id' && value) {
       url += `_action_id=${value}&`;
     }

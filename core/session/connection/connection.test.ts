@@ -188,7 +188,7 @@ test('look-ups over routes', async () => {
   const connection = await phoneConnection(server.url);
   connection.routes = [
     { id: 1, type: 'list', key: 'a', visible_menu: true, offline_master: true, model: 'm' },
-    { id: 2, type: 'list', visible_menu: 1, offline_available: true },
+    { id: 2, type: 'list', visible_menu: 1 as any, offline_available: true },
   ];
   expect(connection.visible_routes.map(route => route.id)).toEqual([1]);
   expect(connection.offline_models).toEqual([{ model: 'm', view: 1 }]);

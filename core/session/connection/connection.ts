@@ -1,17 +1,28 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import type { Json } from '../../expr/types';
-import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
+import type { ConversationEntry } from '../../agents/types';
+import type { EditorConfig } from '../../design/editor-config';
+import type { FileHandler, Navigate, SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { Cache } from '../cache';
 import type { IconManager } from '../icons';
 import { latestOnly } from '../latest';
 import type { Locale } from '../locale';
-import type { Menu } from '../menu';
+import type { Menu, MenuTreeEntry } from '../menu';
 import type { ViewNavigationSession } from '../navigation-session';
+import type { Database } from '../offline/database';
+import type { DocumentsLoader } from '../offline/documents';
 import type { ScreenGroup } from '../screen-group';
-import type { EditorConfiguration, OfflineStore } from '../services';
 import type { NotificationManager } from '../snacks';
 import { applyConnectionConfig, type Storage } from '../storage';
-import type { ConnectionInfo, SessionRecord } from '../types';
+import type {
+  ConnectionInfo,
+  ContextValue,
+  DownloadedFile,
+  MenuAnswer,
+  OfflineAccess,
+  RequestArgs,
+  SessionRecord,
+  UserContextValues,
+} from '../types';
 import type { UserContext } from '../user-context';
 import * as addresses from './addresses';
 import * as network from './network';
@@ -70,38 +81,43 @@ export class Connection {
   locale!: Locale;
   icon_manager!: IconManager;
   @observableRef accessor menu!: Menu;
-  @observableRef accessor editor_config: EditorConfiguration = {};
+  /** Only in a browser: it has the designer. */
+  @observableRef accessor editor_config: EditorConfig | undefined;
   storage!: Storage;
   notifications: NotificationManager;
   /** The host's loader of the local document store. */
-  db_adapter: any;
-  @observableRef accessor db_handler: OfflineStore | undefined;
+  db_adapter: DocumentsLoader | false;
+  @observableRef accessor db_handler: Database | undefined;
   @observable accessor offline_mode = false;
   @observableRef accessor status_getter: () => Promise<boolean> = network.browserIsOnline;
   @observableRef accessor main_screen_group: ScreenGroup | false = false;
   @observable accessor loading = false;
   /** The host's handler of downloaded files, and its opener of absolute links. */
-  fileHandler: ((...args: any[]) => any) | undefined;
-  linkOpener: ((...args: any[]) => any) | undefined;
+  fileHandler: FileHandler | undefined;
+  linkOpener: ((url: string, link?: ConversationEntry | null) => unknown) | undefined;
 
   // Routes, definitions and requests.
   @observableRef accessor routes: ViewDefinition[] = [];
   /** True once the server has given the routes, even if there are none. */
   @observable accessor routes_loaded = false;
-  @observableRef accessor menu_tree: Json[] = [];
-  @observableRef accessor custom_home_view: Json;
+  @observableRef accessor menu_tree: MenuTreeEntry[] = [];
+  @observableRef accessor custom_home_view: unknown;
   /** By the text of the view id. */
   readonly full_definitions = observable.map<string, ViewDefinition>(undefined, { deep: false });
   _definition_promises = new Map<string, Promise<ViewDefinition | false>>();
   @observableRef accessor router: Router = { routes: [], navigate: false };
   navigation_sessions = new Map<string, ViewNavigationSession>();
-  @observableRef accessor cache = new Cache();
+  @observableRef accessor cache = new Cache<Promise<unknown>>();
 
   /** One number for each initialisation and each session opened: what an older one still awaits is void. */
   readonly epochs = latestOnly();
   readonly route_loads = latestOnly();
 
-  constructor(notifications: NotificationManager, info?: ConnectionInfo | false, load_db_adapter?: any) {
+  constructor(
+    notifications: NotificationManager,
+    info?: ConnectionInfo | false,
+    load_db_adapter?: DocumentsLoader | false,
+  ) {
     this.notifications = notifications;
     this.db_adapter = load_db_adapter || false;
     applyConnectionConfig(this, info);
@@ -114,7 +130,7 @@ export class Connection {
   initialize(
     notifications: NotificationManager,
     info: ConnectionInfo | false = false,
-    load_db_adapter: any = false,
+    load_db_adapter: DocumentsLoader | false = false,
   ): Promise<void> {
     return session.initialize(this, notifications, info, load_db_adapter);
   }
@@ -153,25 +169,25 @@ export class Connection {
   retryOpening(): Promise<boolean> {
     return session.retryOpening(this);
   }
-  login(values: Json): Promise<SessionRecord | false | null> {
+  login(values: RequestArgs): Promise<SessionRecord | false> {
     return session.login(this, values);
   }
   @action logout(refused = false) {
     session.logout(this, refused);
   }
-  getAvailableHosts(args: Json): Promise<Json> {
+  getAvailableHosts(args: { email: string }): Promise<unknown> {
     return this.Get(args, `${this.auth_proxy || ''}/mid/v1/user/hosts`, this.getHeaders());
   }
-  loadUserContext(): Promise<Json> {
+  loadUserContext(): Promise<unknown> {
     return session.loadUserContext(this);
   }
-  setUserContext(values: Json) {
+  setUserContext(values: UserContextValues) {
     session.setUserContext(this, values);
   }
   resetUserContext(): Promise<void> {
     return session.resetUserContext(this);
   }
-  setLocalDB(couch_db: NonNullable<SessionRecord['couch_db']>, context?: Json): Promise<void> {
+  setLocalDB(couch_db: OfflineAccess, context?: UserContextValues): Promise<void> {
     return session.setLocalDB(this, couch_db, context);
   }
   async reSync(): Promise<void> {
@@ -211,10 +227,10 @@ export class Connection {
   getFullPath(path: string): string | false {
     return addresses.getFullPath(this, path);
   }
-  serializeQueryArgs(args: Json): { [name: string]: string } {
+  serializeQueryArgs(args: RequestArgs | null | undefined): { [name: string]: string } {
     return addresses.serializeQueryArgs(args);
   }
-  createQuery(args: Json): string {
+  createQuery(args: RequestArgs): string {
     return addresses.createQuery(args);
   }
   createUrl(state: SearchState): string {
@@ -225,23 +241,23 @@ export class Connection {
   dispatch(
     type: string,
     path: string,
-    args?: Json,
+    args?: RequestArgs | null,
     raw_response = false,
     cache_write = false,
     blob = false,
     abortController?: AbortController | false | null,
     opts: requests.DispatchOptions = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return requests.dispatch(this, type, path, args, raw_response, cache_write, blob, abortController, opts);
   }
   getHeaders(): Headers {
     return requests.getHeaders(this);
   }
-  handleNativeBlobResponse(answer: Response): Promise<{ mimetype: string | null; data: Blob }> {
+  handleNativeBlobResponse(answer: Response): Promise<DownloadedFile> {
     return requests.handleNativeBlobResponse(answer);
   }
   Get(
-    args: Json,
+    args: RequestArgs | null | undefined,
     address: string,
     headers: Headers,
     raw_response = false,
@@ -249,7 +265,7 @@ export class Connection {
     cache_write = false,
     abortController?: AbortController | false | null,
     opts: requests.DispatchOptions = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return requests.get(this, args, address, headers, {
       raw_response,
       blob,
@@ -264,43 +280,43 @@ export class Connection {
     raw_response = false,
     blob = false,
     abortController?: AbortController | false | null,
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return (await requests.fetchGet(this, address, headers, { raw_response, blob, abortController })).result;
   }
   Post(
-    args: Json,
+    args: RequestArgs | null | undefined,
     address: string,
     headers: Headers,
     raw_response = false,
     opts: requests.DispatchOptions = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return requests.write(this, 'POST', args, address, headers, raw_response, opts);
   }
   Put(
-    args: Json,
+    args: RequestArgs | null | undefined,
     address: string,
     headers: Headers,
     raw_response = false,
     opts: requests.DispatchOptions = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return requests.write(this, 'PUT', args, address, headers, raw_response, opts);
   }
   Patch(
-    args: Json,
+    args: RequestArgs | null | undefined,
     address: string,
     headers: Headers,
     raw_response = false,
     opts: requests.DispatchOptions = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return requests.write(this, 'PATCH', args, address, headers, raw_response, opts);
   }
   Delete(
-    args: Json,
+    args: RequestArgs | null | undefined,
     address: string,
     headers: Headers,
     raw_response = false,
     opts: requests.DispatchOptions = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return requests.remove(this, args, address, headers, raw_response, opts);
   }
 
@@ -321,13 +337,13 @@ export class Connection {
     return this.db_handler?.is_sync_active ?? false;
   }
   /** The whole answer, or false when it held no routes; the routes then stay as they were. */
-  loadRoutes(role?: Json): Promise<Json> {
+  loadRoutes(role?: ContextValue): Promise<MenuAnswer | false> {
     return routes.loadRoutes(this, role);
   }
-  getRouteById(id: ViewId): ViewDefinition | undefined {
+  getRouteById(id: ViewId | undefined): ViewDefinition | undefined {
     return routes.findById(this.router.routes, id);
   }
-  getRouteDefinitionById(id: ViewId): ViewDefinition | undefined {
+  getRouteDefinitionById(id: ViewId | undefined): ViewDefinition | undefined {
     return routes.findById(this.routes, id);
   }
   getRouteDefinitionByKey(key: string): ViewDefinition | undefined {
@@ -350,7 +366,7 @@ export class Connection {
   @action setRouter(router: Router) {
     this.router = router;
   }
-  offlineAvailable(view_id: ViewId): Json {
+  offlineAvailable(view_id: ViewId): boolean {
     return this.getRouteDefinitionById(view_id)?.offline_available ?? false;
   }
   getNavigationSession(group_id: ViewId): ViewNavigationSession | undefined {
@@ -367,5 +383,5 @@ export class Connection {
 /** What the host's router registered. The phone gives routes only. */
 export interface Router {
   routes: ViewDefinition[];
-  navigate?: ((...args: any[]) => any) | false;
+  navigate?: Navigate;
 }

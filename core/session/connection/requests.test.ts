@@ -122,11 +122,11 @@ test('a GET fails at the network, or is abandoned: it rejects', async () => {
 test('raw answers', async () => {
   next = { status: 404, body: '{"why":1}' };
   expect(await connection.dispatch('GET', '/x', {}, true)).toEqual({ why: 1 });
-  expect((await connection.dispatch('POST', '/x', {}, true)).status).toBe(404);
-  expect((await connection.dispatch('DELETE', '/x', {}, true)).status).toBe(404);
+  expect(await connection.dispatch('POST', '/x', {}, true)).toMatchObject({ status: 404 });
+  expect(await connection.dispatch('DELETE', '/x', {}, true)).toMatchObject({ status: 404 });
   expect(snackTexts(connection)).toEqual([]);
   next = { type: 'image/png', body: 'pixels' };
-  const file = await connection.dispatch('GET', '/x', {}, false, false, true);
+  const file: any = await connection.dispatch('GET', '/x', {}, false, false, true);
   expect([file.mimetype, await file.data.text()]).toEqual(['image/png', 'pixels']);
 });
 

@@ -1,8 +1,8 @@
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import { isRecord, Unreachable } from '../answers';
 import { answer_offline, described_offline, mirrored } from '../offline/door';
+import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
 
@@ -50,13 +50,13 @@ export async function dispatch(
   connection: Connection,
   type: string,
   path: string,
-  args: Json,
+  args: RequestArgs | null | undefined,
   raw_response: boolean,
   cache_write: boolean,
   blob: boolean,
   abortController: AbortController | false | null | undefined,
   opts: DispatchOptions,
-): Promise<Json> {
+): Promise<unknown> {
   const headers = getHeaders(connection);
   const address = path ? getPath(connection, path) : false;
   const { user_context } = connection;
@@ -130,9 +130,17 @@ async function reach(connection: Connection, address: string, init: RequestInit)
   return answer;
 }
 
-const readJson = async (answer: Response): Promise<Json> => read_json(await answer.text());
+const readJson = async (answer: Response): Promise<unknown> => read_json(await answer.text());
 
-export async function handleNativeBlobResponse(answer: Response) {
+/** What the server says to a request that it refuses. */
+async function read_refusal(answer: Response): Promise<{ [name: string]: unknown }> {
+  const refusal = await readJson(answer);
+  return isRecord(refusal) ? refusal : {};
+}
+
+const words_of = ({ error }: { error?: unknown }) => (error ? String(error) : '');
+
+export async function handleNativeBlobResponse(answer: Response): Promise<DownloadedFile> {
   return { mimetype: answer.headers.get('Content-Type'), data: await answer.blob() };
 }
 
@@ -154,11 +162,11 @@ interface GetOptions {
 
 export function get(
   connection: Connection,
-  args: Json,
+  args: RequestArgs | null | undefined,
   address: string,
   headers: Headers,
   options: GetOptions,
-): Promise<Json> {
+): Promise<unknown> {
   const full_address = args ? address + connection.createQuery(args) : address;
   if (!options.cache_write) return read_get(connection, full_address, headers, options).then(take);
 
@@ -174,10 +182,10 @@ export function get(
 }
 
 /** A sign-in page of a network, or nothing at all, must not stay in the place of an answer. */
-const says_something = (result: Json) =>
+const says_something = (result: unknown) =>
   result !== null && typeof result !== 'string' && !(isRecord(result) && !Object.keys(result).length);
 
-const take = (answer: { result: Json }) => answer.result;
+const take = (answer: { result: unknown }) => answer.result;
 
 /** An answer that is not what the caller reads is a failure, as one of the server's own. */
 async function read_get(connection: Connection, address: string, headers: Headers, options: GetOptions) {
@@ -192,7 +200,7 @@ export async function fetchGet(
   address: string,
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
-): Promise<{ ok: boolean; result: Json }> {
+): Promise<{ ok: boolean; result: unknown }> {
   const answer = await reach(connection, address, {
     method: 'GET',
     headers,
@@ -202,7 +210,7 @@ export async function fetchGet(
   if (status === 401) refused(connection, headers);
   if (status === 500 || (status === 404 && !raw_response)) return { ok, result: false };
   if (status === 400) {
-    const error = (await readJson(answer))?.error;
+    const error = words_of(await read_refusal(answer));
     if (!opts?.silent) showError(connection, error || generic_failure);
     return { ok, result: error && !opts?.tell_refusal ? [] : false };
   }
@@ -220,12 +228,12 @@ export async function fetchGet(
 export async function write(
   connection: Connection,
   method: 'POST' | 'PUT' | 'PATCH',
-  args: Json,
+  args: RequestArgs | null | undefined,
   address: string,
   headers: Headers,
   raw_response: boolean,
   opts: DispatchOptions = {},
-): Promise<Json> {
+): Promise<unknown> {
   const report = (message: string, detail?: string) => {
     if (opts.silent) console.warn(`${method} ${address} failed:`, detail || message);
     else showError(connection, message);
@@ -244,9 +252,9 @@ export async function write(
       if (refused(connection, headers) || opts.expect_refusal) return false;
     }
     if (answer.status === 400) {
-      const refusal = await readJson(answer);
-      report(refusal?.error || generic_failure);
-      return refusal?.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
+      const refusal = await read_refusal(answer);
+      report(words_of(refusal) || generic_failure);
+      return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
     }
     const result = answer.status === 200 ? await readJson(answer) : undefined;
     if (result !== undefined && (!fits || fits(result))) return result;
@@ -266,12 +274,12 @@ export async function write(
 
 export async function remove(
   connection: Connection,
-  args: Json,
+  args: RequestArgs | null | undefined,
   address: string,
   headers: Headers,
   raw_response: boolean,
   opts: DispatchOptions = {},
-): Promise<Json> {
+): Promise<unknown> {
   const fail = (message: string) => {
     if (opts.silent) console.warn(`DELETE ${address} failed:`, message);
     else showError(connection, message);
@@ -285,7 +293,7 @@ export async function remove(
     if (is_unanswered(answer.status)) return { error: 'retry' };
     if (answer.status === 401 && refused(connection, headers)) return false;
     if (answer.status === 404) return fail('Resource not found');
-    if (answer.status === 400) return fail((await readJson(answer))?.error || generic_failure);
+    if (answer.status === 400) return fail(words_of(await read_refusal(answer)) || generic_failure);
     if (answer.status !== 200) return fail('Delete failed');
     const text = await answer.text();
     const result = text ? JSON.parse(text) : { success: true };

@@ -1,40 +1,46 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import { isRecord, sameId, Unreachable } from '../answers';
 import { ViewNavigationSession } from '../navigation-session';
+import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
 import type { Connection } from './connection';
 
-export function findById(routes: readonly ViewDefinition[], id: ViewId): ViewDefinition | undefined {
+const is_menu = (answer: unknown): answer is MenuAnswer => isRecord(answer) && Array.isArray(answer.routes);
+
+export function findById(
+  routes: readonly ViewDefinition[],
+  id: ViewId | undefined,
+): ViewDefinition | undefined {
   return routes.find(route => sameId(route.id, id));
 }
 
-export async function loadRoutes(connection: Connection, role?: Json): Promise<Json> {
+export async function loadRoutes(connection: Connection, role?: ContextValue): Promise<MenuAnswer | false> {
   const is_latest = connection.route_loads();
-  const args: Json = { environment: environment(), routes: 'manifest' };
+  const args: RequestArgs = { environment: environment(), routes: 'manifest' };
   if (role) args.role = role;
   try {
     const answer = await connection.dispatch('GET', '/user/menu', args);
-    if (!is_latest()) return answer;
-    if (!isRecord(answer) || !Array.isArray(answer.routes)) {
+    const menu = is_menu(answer) && answer;
+    if (!is_latest()) return menu;
+    if (!menu) {
       connection.opening_failed = connection.status === true;
       return false;
     }
     runInAction(() => {
       connection.opening_failed = false;
-      connection.routes = answer.routes;
+      connection.routes = menu.routes;
       connection.routes_loaded = true;
-      connection.menu_tree = answer.tree || [];
-      connection.custom_home_view = answer.custom_home_view;
+      connection.menu_tree = menu.tree || [];
+      connection.custom_home_view = menu.custom_home_view;
       try {
-        connection.menu.setup_tree(answer.routes, answer.tree || [], answer.tree_breaks);
+        connection.menu.setup_tree(menu.routes, menu.tree || [], menu.tree_breaks);
       } catch (error) {
         // An entry that this client doesn't know must not cost people their views.
         console.error('The menu tree could not be built', error);
       }
     });
-    return answer;
+    return menu;
   } catch (error) {
     if (is_latest()) connection.opening_failed = connection.status === true;
     throw error;

@@ -1,14 +1,15 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
-import { failedAtNetwork, isRecord } from '../answers';
+import { failedAtNetwork } from '../answers';
 import { Cache } from '../cache';
 import { IconManager } from '../icons';
 import { interrupt_work, take_up_work } from '../interrupted-work';
 import { Locale } from '../locale';
 import { Menu } from '../menu';
 import { tellNetworkFailure } from '../network-failure';
+import type { DocumentsLoader } from '../offline/documents';
+import { is_text, object_with } from '../reading';
 import { session_services } from '../services';
 import type { NotificationManager } from '../snacks';
 import {
@@ -20,16 +21,19 @@ import {
   serverScopeFromApiPath,
 } from '../storage';
 import { translated } from '../translated';
-import type { ConnectionInfo, SessionRecord } from '../types';
+import type { ConnectionInfo, OfflineAccess, RequestArgs, SessionRecord, UserContextValues } from '../types';
 import { UserContext } from '../user-context';
 import type { Connection } from './connection';
+
+const is_session = object_with<SessionRecord>({ token: is_text });
+const is_context = object_with<UserContextValues>({});
 
 /** Starts from nothing, with whatever session the device has stored for this server. */
 export async function initialize(
   connection: Connection,
   notifications: NotificationManager,
   info: ConnectionInfo | false,
-  load_db_adapter: any,
+  load_db_adapter: DocumentsLoader | false,
 ): Promise<void> {
   connection.epochs();
   runInAction(() => {
@@ -80,7 +84,7 @@ export async function readScopedItem(connection: Connection, key: string, migrat
 
 function parseSession(text: string): SessionRecord | undefined {
   const record = read_json(text);
-  return isRecord(record) && record.token ? (record as SessionRecord) : undefined;
+  return is_session(record) && record.token ? record : undefined;
 }
 
 export async function getSessionFromStorage(connection: Connection): Promise<void> {
@@ -134,16 +138,17 @@ export async function setSession(
     const opens_first = restore && works_offline && !!given.context?.id;
     if (opens_first) await connection.setLocalDB(record.couch_db!, given.context);
     if (!is_current()) return;
-    if (restore) record.context = await connection.loadUserContext();
+    const context = restore ? await connection.loadUserContext() : given.context;
     if (!is_current()) return;
-    if (!isRecord(record.context) || record.context.error) throw new Error('The server gave no user context');
+    if (!is_context(context)) throw new Error('The server gave no user context');
+    record.context = context;
     // A full or locked store costs the next start a sign-in, not this one its session.
     await connection.saveSessionToStorage(record).catch(logFailure);
     if (!is_current()) return;
-    connection.setUserContext(record.context);
-    take_up_work(connection, record.context.id);
+    connection.setUserContext(context);
+    take_up_work(connection, context.id);
     if (works_offline && !opens_first) {
-      await connection.setLocalDB(record.couch_db!, record.context);
+      await connection.setLocalDB(record.couch_db!, context);
       if (!is_current()) return;
     }
     if (environment() === 'web') connection.setEditorConfig();
@@ -155,7 +160,7 @@ export async function setSession(
     connection.opening_failed = true;
     throw error;
   }
-  connection.editor_config.prewarm_editor_definitions?.().catch(logFailure);
+  connection.editor_config?.prewarm_editor_definitions().catch(logFailure);
   connection.db_handler?.initialize_pool().catch(logFailure);
 }
 
@@ -173,7 +178,7 @@ export async function retryOpening(connection: Connection): Promise<boolean> {
   return !connection.opening_failed;
 }
 
-export async function login(connection: Connection, values: Json): Promise<SessionRecord | false | null> {
+export async function login(connection: Connection, values: RequestArgs): Promise<SessionRecord | false> {
   const address = connection.getPath('/auth/token');
   if (!address) return false;
   const answer = await connection.Post(values, address, connection.getHeaders(), false, {
@@ -181,8 +186,7 @@ export async function login(connection: Connection, values: Json): Promise<Sessi
   });
   connection.sign_in_unheard = failedAtNetwork(answer);
   tellNetworkFailure(connection, answer);
-  if (!answer) return answer;
-  if (answer.error || !answer.token) return false;
+  if (!is_session(answer) || !answer.token) return false;
   const record: SessionRecord = { ...answer, url: connection.base_path };
   // The sign-in itself went well: what could not be loaded after it shows in `opening_failed`.
   await connection.setSession(record).catch(logFailure);
@@ -218,11 +222,11 @@ function tell_end({ locale, notifications, status }: Connection) {
   notifications.addSnack({ message, level: 'info' });
 }
 
-export function loadUserContext(connection: Connection): Promise<Json> {
+export function loadUserContext(connection: Connection): Promise<unknown> {
   return connection.dispatch('GET', '/user/context', { environment: environment() }, false, true);
 }
 
-export function setUserContext(connection: Connection, values: Json) {
+export function setUserContext(connection: Connection, values: UserContextValues) {
   if (!connection.user_context) {
     const user_context = new UserContext(connection, values);
     connection.user_context = user_context;
@@ -233,7 +237,7 @@ export function setUserContext(connection: Connection, values: Json) {
 
 export async function resetUserContext(connection: Connection): Promise<void> {
   const values = await connection.loadUserContext();
-  if (!isRecord(values) || values.error) return;
+  if (!is_context(values)) return;
   const user_context = new UserContext(connection, values);
   connection.user_context = user_context;
   await user_context.getUserContextView({ reset_cache: true });
@@ -243,8 +247,8 @@ export async function resetUserContext(connection: Connection): Promise<void> {
 /** A session opens without its store, too; people are told what that means. */
 export async function setLocalDB(
   connection: Connection,
-  couch_db: NonNullable<SessionRecord['couch_db']>,
-  context?: Json,
+  couch_db: OfflineAccess,
+  context?: UserContextValues,
 ): Promise<void> {
   const { OfflineStore } = session_services;
   close_store(connection);
@@ -271,5 +275,5 @@ export function setEditorConfig(connection: Connection) {
   const { EditorConfig } = session_services;
   if (!EditorConfig) return;
   connection.editor_config = new EditorConfig(connection);
-  connection.editor_config.start?.();
+  connection.editor_config.start();
 }

@@ -1,16 +1,15 @@
-import type { Json } from '../../expr/types';
-import type { OfflineRequest } from '../services';
+import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
 import { as_row } from './rows';
 import { save_offline } from './transactions';
 
-export type Getter = (args: Json, request: OfflineRequest) => Promise<Json>;
+export type Getter = (args: OfflineArgs, request: OfflineRequest) => Promise<unknown>;
 
 /** The requests that the device can answer, by their path below the server's origin. */
 export function path_getters(store: Database): Map<string, Getter> {
   const menu: Getter = async (args, { path }) => {
-    const { _id, ...routes } = await store.getRoutes();
-    return _id ? as_row(routes) : ((await store.answers.get(path, args)) ?? {});
+    const routes = await store.getRoutes();
+    return routes._id ? as_row(routes) : ((await store.answers.get(path, args)) ?? {});
   };
   return new Map<string, Getter>([
     ['/app/v1/view/fields', args => store.fields_handler.getFields(args)],

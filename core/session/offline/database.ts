@@ -1,25 +1,28 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { RecordValues } from '../../records/types';
+import type { ViewId } from '../../screens/types';
 import { isRecord, sameId, succeeded } from '../answers';
 import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
 import { Retry } from '../retry';
-import type { OfflineRequest, OfflineStore } from '../services';
-import type { SessionRecord } from '../types';
+import type { OfflineArgs, OfflineRequest } from '../services';
+import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
 import { type Getter, path_getters } from './answers';
 import {
   type Document,
   type Documents,
   type DocumentsClass,
+  type DocumentsLoader,
   documents_of,
+  is_row,
+  type RecordCopy,
   read_document,
   type Written,
 } from './documents';
 import { FieldsHandler } from './fields';
 import { KeptAnswers } from './kept-answers';
-import { Pool } from './models';
-import { is_lasting, PendingWork, with_ids } from './pending';
+import { type Found, Pool } from './models';
+import { is_lasting, members_with_ids, PendingWork } from './pending';
 import { Refusals } from './refusals';
 import { Replications } from './replication';
 import { as_row } from './rows';
@@ -27,6 +30,14 @@ import type { Selector } from './selectors';
 import { take_over_created } from './take-over';
 import { finish_done, free_copies, register } from './transactions';
 import { DesignViews } from './views';
+
+/** What the server has answered. */
+interface Mirrored {
+  type: string;
+  path: string;
+  original_args: OfflineArgs | null | undefined;
+  res: unknown;
+}
 
 type Part = false | 'syncing' | 'synced';
 
@@ -39,14 +50,14 @@ const fresh_for = 10 * 60_000;
 const closing = new Map<string, Promise<unknown>>();
 
 /** Any text as part of a file's name; different texts stay different. */
-const file_name = (text: Json) =>
+const file_name = (text: unknown) =>
   String(text ?? '').replace(/[^a-z0-9]/g, letter => `_${letter.charCodeAt(0).toString(16)}_`);
 
 /**
  * What one person can work with when there is no network: the description of their views, copies of records, and
  * the writes that the server has not seen yet.
  */
-export class Database implements OfflineStore {
+export class Database {
   readonly token: string;
   readonly remote_db_name: string;
   readonly local_db_name: string;
@@ -88,10 +99,10 @@ export class Database implements OfflineStore {
 
   constructor(
     readonly connection: Connection,
-    couch_db: NonNullable<SessionRecord['couch_db']>,
-    private readonly load_db_adapter: () => DocumentsClass | Promise<DocumentsClass>,
+    couch_db: OfflineAccess,
+    private readonly load_db_adapter: DocumentsLoader,
     /** As the session's record has them: the context may not be loaded yet. */
-    private readonly context: { id?: Json; role?: Json } = {},
+    private readonly context: UserContextValues = {},
   ) {
     this.token = couch_db.token ?? '';
     this.remote_db_name = couch_db.database_name ?? '';
@@ -119,10 +130,10 @@ export class Database implements OfflineStore {
     const { user_context } = this.connection;
     return user_context && { ...user_context.base_values, role: user_context.role };
   }
-  get user(): Json {
-    return this.context.id ?? (this.user_context && this.user_context.id);
+  get user(): UserContextValues['id'] {
+    return this.context.id ?? (this.user_context || undefined)?.id;
   }
-  get role(): Json {
+  get role(): unknown {
     const { role } = this.user_context || this.context;
     return isRecord(role) ? role.id : role;
   }
@@ -292,7 +303,7 @@ export class Database implements OfflineStore {
     this.last_sync = time || (await this.getLastSync());
   }
   async getLastSync(): Promise<string | undefined> {
-    return (await this.getDocument('log:full_synced')).full_synced;
+    return (await this.getDocument<{ full_synced: string }>('log:full_synced')).full_synced;
   }
   async registerSyncDate(name: string): Promise<Written> {
     const time = new Date().toString();
@@ -309,27 +320,28 @@ export class Database implements OfflineStore {
 
   // Documents
 
-  getDocument(id: string): Promise<Json> {
-    return read_document(this.structure, id);
+  getDocument<D = Document>(id: string): Promise<Partial<D>> {
+    return read_document<D>(this.structure, id);
   }
-  async composeDocument(id: string, values: Json, local_only = false): Promise<Json> {
+  async composeDocument(id: string, values: object, local_only = false): Promise<Document> {
     const document = await this.getDocument(id);
     return { _id: id, ...document, ...(local_only && { no_sync_: true }), ...values };
   }
-  get_record_id(model: string, id: Json): string {
+  get_record_id(model: string, id: unknown): string {
     return `${model}:${id}`;
   }
   /** Copies, and what is noted beside them, by document id. */
-  async copies(ids: readonly string[]): Promise<Document[]> {
+  async copies(ids: readonly string[]): Promise<RecordCopy[]> {
     if (!ids.length) return [];
-    const { rows } = await this.records.allDocs({ include_docs: true, keys: [...ids] });
+    const { rows } = await this.records.allDocs<RecordCopy>({ include_docs: true, keys: [...ids] });
     return rows.flatMap(({ doc }) => doc ?? []);
   }
-  async executeQuery(query: { selector: Selector; fields?: string[] }): Promise<{ docs: RecordValues[] }> {
-    return this.pool.get(query.selector.model_.$eq).find(query);
+  async executeQuery(query: { selector: Selector; fields?: string[] }): Promise<Found> {
+    const model = query.selector.model_;
+    return this.pool.get(isRecord(model) ? String(model.$eq) : undefined).find(query);
   }
 
-  async getActions({ view_id }: Json): Promise<Json[]> {
+  async getActions({ view_id }: OfflineArgs): Promise<unknown[]> {
     const rows = await this.views.query('actions/by_view');
     const own = rows.filter(({ key }) => sameId(key, view_id));
     return Promise.all(own.map(async ({ id }) => as_row(await this.getDocument(id))));
@@ -337,25 +349,25 @@ export class Database implements OfflineStore {
   getUserContextId(): string {
     return 'user:context';
   }
-  async setUserContext(values: Json): Promise<Written> {
+  async setUserContext(values: UserContextValues): Promise<Written> {
     return this.structure.put(await this.composeDocument(this.getUserContextId(), values, true));
   }
   /** Without the server's own document, as the session was opened. */
-  async getUserContext(): Promise<Json> {
-    return { ...this.context, ...(await this.getDocument(this.getUserContextId())) };
+  async getUserContext(): Promise<UserContextValues> {
+    return { ...this.context, ...(await this.getDocument<UserContextValues>(this.getUserContextId())) };
   }
-  async getRoutes(): Promise<Json> {
+  async getRoutes(): Promise<Partial<Document>> {
     const { role } = await this.getUserContext();
     return this.getDocument(`roles:${isRecord(role) ? role.id : (role ?? this.role)}`);
   }
-  async getTheme(): Promise<Json> {
+  async getTheme(): Promise<Partial<Document>> {
     const { rows } = await this.structure.allDocs({ include_docs: true });
     return rows.find(({ doc }) => doc?.type === 'theme' && doc.is_default === true)?.doc ?? {};
   }
-  model_of_route(id: Json): string | undefined {
+  model_of_route(id: ViewId | undefined): string | undefined {
     return this.connection.offline_routes.find(route => sameId(route.id, id))?.model;
   }
-  async linked_record(model: string, id: Json): Promise<RecordValues | null> {
+  async linked_record(model: string, id: unknown): Promise<RecordValues | null> {
     const [copy] = model in this.pool.models ? await this.copies([this.get_record_id(model, id)]) : [];
     return copy ? as_row(copy) : null;
   }
@@ -403,21 +415,21 @@ export class Database implements OfflineStore {
   }
 
   /** Records made offline by the ids that the server has given them since. */
-  with_server_ids(args: Json): Json {
-    return this.pending.created.size ? with_ids(args, this.pending.created) : args;
+  with_server_ids<Args extends RequestArgs | null | undefined>(args: Args): Args | RequestArgs {
+    return this.pending.created.size && args ? members_with_ids(args, this.pending.created) : args;
   }
 
   /** A write to a record with work that the server has not seen yet must not overtake that. */
-  must_wait(path: string, args: Json): boolean {
-    if (this.getPath(path) !== '/app/v1/data/save' || !(args?.model in this.pool.models)) return false;
-    const records: RecordValues[] = Object.values(args.values ?? {});
-    return records.some(({ id }) => {
-      const before = this.pending.transactions_of(this.get_record_id(args.model, id));
+  must_wait(path: string, args: OfflineArgs | null | undefined): boolean {
+    const model = args?.model;
+    if (this.getPath(path) !== '/app/v1/data/save' || !model || !(model in this.pool.models)) return false;
+    return Object.values(args.values ?? {}).some(({ id }) => {
+      const before = this.pending.transactions_of(this.get_record_id(model, id));
       return is_lasting(id) || before.some(transaction => !this.refusals.has(transaction));
     });
   }
 
-  async dispatch(request: OfflineRequest): Promise<Json> {
+  async dispatch(request: OfflineRequest): Promise<unknown> {
     const path = this.getPath(request.path);
     const args = this.with_server_ids({ ...request.args });
     const getter = this.path_getters.get(path);
@@ -426,18 +438,21 @@ export class Database implements OfflineStore {
   }
 
   /** Keeps what a good answer of the server tells about this device's records and views. */
-  async mirrorAction({ type, path: address, original_args: args, res }: Json): Promise<void> {
+  async mirrorAction({ type, path: address, original_args: args, res }: Mirrored): Promise<void> {
     if (!this.local_db || this.closed) return;
     const path = this.getPath(address);
     if (type === 'GET') return this.answers.keep(path, args, res);
     if (!succeeded(res)) return;
     if (path === '/app/v1/data/save') {
-      const model = this.pool.models[args.model];
-      if (model && isRecord(res)) await this.exclusively(() => model.save({ values: res }));
+      const model = this.pool.models[args?.model ?? ''];
+      if (!model || !isRecord(res)) return;
+      const rows = Object.values(res).filter(is_row);
+      const values = Object.fromEntries(rows.map(row => [row.id, row]));
+      await this.exclusively(() => model.save({ values }));
     } else if (path === '/app/v1/data/delete') {
-      const model = this.pool.models[this.model_of_route(args.view) ?? ''];
-      if (!model) return;
-      const ids = args.ids.map((id: Json) => model.get_record_id(id));
+      const model = this.pool.models[this.model_of_route(args?.view) ?? ''];
+      if (!model || !args?.ids) return;
+      const ids = args.ids.map(id => model.get_record_id(id));
       await this.exclusively(async () => model.delete(await this.copies(ids)));
     }
   }

@@ -1,17 +1,20 @@
-import type { Json } from '../../expr/types';
+import type { RecordId, StoredRow } from '../../records/types';
+import type { ViewId } from '../../screens/types';
+import { isRecord } from '../answers';
+import type { OfflineArgs } from '../services';
 
 /** What the store uses of the document database that the host brings along. */
 export interface Documents {
   info(): Promise<{ db_name: string; update_seq: number | string }>;
-  get(id: string): Promise<Document>;
-  put(document: Json): Promise<Written>;
-  bulkDocs(documents: Json[]): Promise<Written[]>;
-  allDocs(options: {
+  get<D = Document>(id: string): Promise<D>;
+  put(document: Document): Promise<Written>;
+  bulkDocs(documents: readonly Document[]): Promise<Written[]>;
+  allDocs<D = Document>(options: {
     include_docs?: boolean;
     startkey?: string;
     endkey?: string;
     keys?: string[];
-  }): Promise<{ rows: { id: string; doc?: Document | null; value?: { rev: string; deleted?: boolean } }[] }>;
+  }): Promise<{ rows: { id: string; doc?: D | null; value?: { rev: string; deleted?: boolean } }[] }>;
   close(): Promise<void>;
   replicate: {
     from(source: Documents, options: ReplicationOptions): Replication;
@@ -21,8 +24,43 @@ export interface Documents {
 
 export interface Document {
   _id: string;
-  _rev: string;
-  [name: string]: Json;
+  /** Absent until it is stored. */
+  _rev?: string;
+  _deleted?: boolean;
+  /** It stays on the device. */
+  no_sync_?: boolean;
+  [name: string]: unknown;
+}
+
+export const is_row = (value: unknown): value is StoredRow =>
+  isRecord(value) && typeof value.id === 'number' && value.id !== 0;
+
+/** The device's copy of a record. */
+export interface RecordCopy extends StoredRow {
+  _id: string;
+  _rev?: string;
+  model_: string;
+  /** Writes that the server has not seen yet: all of them, and the one that made the record. */
+  related_transactions?: string[];
+  origin_transaction?: string;
+}
+
+/** One write made offline, on its way to the server. */
+export interface PendingTransaction extends Document {
+  status: string;
+  user: RecordId | undefined;
+  created_at: string;
+  doc_type: 'pending_transaction';
+  headers: { [name: string]: string };
+  type: string;
+  path: string;
+  args: OfflineArgs;
+  /** From records made offline to the transactions that make them on the server. */
+  dependencies?: { [record_id: string]: string };
+  /** Why the server refused it, in its words. */
+  error?: unknown;
+  /** Which records it has changed, once the server has carried it out. */
+  update_records?: { view?: ViewId; ids?: RecordId[] };
 }
 
 /** The answer to one write. In a bulk write a refused document has an `error` in its place. */
@@ -38,13 +76,13 @@ export interface ReplicationOptions {
   live: boolean;
   retry: boolean;
   /** The name of a filter of the server's, or one of our own for what leaves the device. */
-  filter: string | ((document: Json) => boolean);
-  query_params: { [name: string]: Json };
+  filter: string | ((document: Document) => boolean);
+  query_params: { [name: string]: unknown };
   back_off_function?: (delay: number) => number;
 }
 
 export interface Replication extends PromiseLike<unknown> {
-  on(event: 'change' | 'active' | 'paused' | 'complete' | 'error', handler: (detail?: Json) => void): this;
+  on(event: 'change' | 'active' | 'paused' | 'complete' | 'error', handler: (detail?: unknown) => void): this;
   cancel(): void;
 }
 
@@ -53,20 +91,23 @@ export type DocumentsClass = new (
   options?: { fetch?: typeof fetch; skip_setup?: boolean; revs_limit?: number; auto_compaction?: boolean },
 ) => Documents;
 
+/** The host's: it brings its database along when the first session needs one. */
+export type DocumentsLoader = () => DocumentsClass | Promise<DocumentsClass>;
+
 export const ids_of = (prefix: string) => ({ startkey: `${prefix}:`, endkey: `${prefix}:\ufff0` });
 
 /** All documents whose id begins with the prefix and a colon. */
-export async function documents_of(db: Documents, prefix: string): Promise<Document[]> {
-  const { rows } = await db.allDocs({ include_docs: true, ...ids_of(prefix) });
+export async function documents_of<D = Document>(db: Documents, prefix: string): Promise<D[]> {
+  const { rows } = await db.allDocs<D>({ include_docs: true, ...ids_of(prefix) });
   return rows.flatMap(row => row.doc ?? []);
 }
 
 /** An empty record for a document that is missing. */
-export async function read_document(db: Documents, id: string): Promise<Partial<Document>> {
+export async function read_document<D = Document>(db: Documents, id: string): Promise<Partial<D>> {
   try {
-    return await db.get(id);
+    return await db.get<D>(id);
   } catch (error) {
-    if ((error as Json)?.name === 'not_found') return {};
+    if (isRecord(error) && error.name === 'not_found') return {};
     throw error;
   }
 }

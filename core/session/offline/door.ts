@@ -1,7 +1,8 @@
-import type { Json } from '../../expr/types';
 import type { Connection } from '../connection/connection';
-import type { OfflineRequest, OfflineStore } from '../services';
+import type { OfflineRequest } from '../services';
 import { translated } from '../translated';
+import type { RequestArgs } from '../types';
+import type { Database } from './database';
 import { NoModel, NotOffline } from './selectors';
 
 /**
@@ -10,9 +11,9 @@ import { NoModel, NotOffline } from './selectors';
  */
 export async function answer_offline(
   { notifications, locale }: Connection,
-  store: OfflineStore,
+  store: Database,
   request: OfflineRequest,
-): Promise<Json> {
+): Promise<unknown> {
   const tell = (message: string) => notifications.addSnack({ message, level: 'error' });
   const reads = request.type === 'GET';
   try {
@@ -38,10 +39,10 @@ const descriptions = /\/app\/v1\/(user\/(context|menu)|view\/(definition|fields|
  * that there is no network, nobody would tell old ones from new.
  */
 export async function described_offline(
-  store: OfflineStore,
+  store: Database,
   request: OfflineRequest,
   error: unknown,
-): Promise<Json> {
+): Promise<unknown> {
   const answer = descriptions.test(request.path) && (await store.dispatch(request).catch(() => undefined));
   if (!answer || !Object.keys(answer).length) throw error;
   return answer;
@@ -52,12 +53,12 @@ export async function described_offline(
  * then. Nobody waits for that.
  */
 export function mirrored(
-  store: OfflineStore | undefined,
+  store: Database | undefined,
   type: string,
   path: string,
-  args: Json,
-  res: Json,
-): Json {
+  args: RequestArgs | null | undefined,
+  res: unknown,
+): unknown {
   store
     ?.mirrorAction({ type, path, original_args: args, res })
     .catch(error => console.error('An answer could not be kept on the device', error));

@@ -1,12 +1,20 @@
-import type { Json } from '../../expr/types';
+import type { FieldDefinition } from '../../fields/types';
+import type { RecordValues } from '../../records/types';
+import type { ViewDefinition, ViewId } from '../../screens/types';
 import { sameId } from '../answers';
 import type { Connection } from '../connection/connection';
+import { is_text } from '../reading';
+import type { OfflineArgs } from '../services';
 import type { Database } from './database';
 import { as_row } from './rows';
+import type { ViewRow } from './views';
 
-/** Keys of a view that are lists, after the view's id: numbers by size, texts by letters. */
-function by_key(one: { key: Json }, other: { key: Json }): number {
-  const [left, right]: Json[] = [[one.key].flat()[1], [other.key].flat()[1]];
+/** The view's id, and what follows it where the key is a list. */
+const parts_of = ({ key }: ViewRow): unknown[] => (Array.isArray(key) ? key : [key]);
+
+/** By what follows: numbers by size, texts by letters. */
+function by_key(one: ViewRow, other: ViewRow): number {
+  const [left, right] = [parts_of(one)[1], parts_of(other)[1]];
   if (typeof left === 'number' && typeof right === 'number') return left - right;
   return String(left ?? '') < String(right ?? '') ? -1 : left === right ? 0 : 1;
 }
@@ -18,47 +26,53 @@ export class FieldsHandler {
     readonly connection: Connection,
   ) {}
 
-  getFieldById(id: Json): Promise<Json> {
-    return this.db.getDocument(`fields:${id}`);
+  getFieldById(id: ViewId | undefined): Promise<Partial<FieldDefinition>> {
+    return this.db.getDocument<FieldDefinition>(`fields:${id}`);
   }
 
-  async getExtraViews(view: Json, args: Json): Promise<Json[]> {
+  async getExtraViews(view: ViewDefinition, args: OfflineArgs): Promise<unknown[]> {
     if (args.pivot_values && Object.keys(args.pivot_values).length) return [];
-    const [first] = await this.db.pool.dispatch(args.model, 'get_data', { search: args.search });
-    return first?.[view.extended_models_fname] ?? [];
+    const rows = await this.db.pool.get(args.model).get_data({ search: args.search });
+    const extra = Array.isArray(rows) && rows[0]?.[view.extended_models_fname ?? ''];
+    return Array.isArray(extra) ? extra : [];
   }
 
-  async getFields(args: Json): Promise<Json[]> {
+  async getFields(args: OfflineArgs): Promise<unknown[]> {
     const { view_id } = args;
-    const view = await this.db.structure.get(`views:${view_id}`);
+    const view = await this.db.structure.get<ViewDefinition>(`views:${view_id}`);
     const extra = view.multi_model_view ? await this.getExtraViews(view, args) : [];
     if (extra.length) {
-      const mixed = await this.db.getDocument(`multi_model_fields:${view_id}_${extra.join('_')}`);
+      const mixed = await this.db.getDocument<{ fields: FieldDefinition[] }>(
+        `multi_model_fields:${view_id}_${extra.join('_')}`,
+      );
       if (mixed.fields) return mixed.fields;
     }
-    const rows = (await this.db.views.query('fields/by_view')).filter(({ key }) =>
-      sameId([key].flat()[0], view_id),
+    const rows = (await this.db.views.query('fields/by_view')).filter(row =>
+      sameId(parts_of(row)[0], view_id),
     );
     return Promise.all(rows.sort(by_key).map(async ({ id }) => as_row(await this.db.getDocument(id))));
   }
 
-  async getFieldByName(name: string, view_id: Json): Promise<Json> {
+  private async find_row(name: string, view_id: ViewId | undefined): Promise<ViewRow | undefined> {
     const rows = await this.db.views.query('fields/field_by_name');
-    const row = rows.find(({ key }) => key[1] === name && sameId(key[0], view_id));
-    return row ? this.db.getDocument(row.id) : {};
+    return rows.find(row => parts_of(row)[1] === name && sameId(parts_of(row)[0], view_id));
   }
 
-  async getFieldType(name: string, view_id: Json): Promise<string | false> {
-    const rows = await this.db.views.query('fields/field_by_name');
-    const row = rows.find(({ key }) => key[1] === name && sameId(key[0], view_id));
-    return row?.value ?? false;
+  async getFieldByName(name: string, view_id: ViewId | undefined): Promise<Partial<FieldDefinition>> {
+    const row = await this.find_row(name, view_id);
+    return row ? this.db.getDocument<FieldDefinition>(row.id) : {};
   }
 
-  async getFieldOptions(args: Json): Promise<Json[]> {
+  async getFieldType(name: string, view_id: ViewId): Promise<string | false> {
+    const type = (await this.find_row(name, view_id))?.value;
+    return is_text(type) && type;
+  }
+
+  async getFieldOptions(args: OfflineArgs): Promise<RecordValues[]> {
     const { target_model, domain, read_fields } = await this.getFieldById(args.id);
     if (!target_model) return [];
-    const { docs } = await this.db.pool.dispatch(target_model, 'search', {
-      domain: domain ? { values: args.search ?? [], expr: domain } : false,
+    const { docs } = await this.db.pool.get(target_model).search({
+      domain: domain ? { values: args.search ?? [], expr: domain } : undefined,
       fnames: [
         'id',
         'rec_name',

@@ -1,12 +1,13 @@
-import type { Json } from '../../expr/types';
 import { isRecord } from '../answers';
 import type { Connection } from '../connection/connection';
+import type { OfflineArgs } from '../services';
 import { type Documents, read_document } from './documents';
 
 /** What screens also ask for and the synchronised structure does not hold: the last good answer does. */
 const kept = /^\/app\/v1\/(view\/definition|user\/context_view|user\/menu|public\/lang\/.*|icon\/.*)$/;
 
-const key_of = (path: string, args: Json) => `answers:${path}${args?.view_id ? `?${args.view_id}` : ''}`;
+const key_of = (path: string, args: OfflineArgs | null | undefined) =>
+  `answers:${path}${args?.view_id ? `?${args.view_id}` : ''}`;
 
 export class KeptAnswers {
   /** Written or read since the start, as text: most answers never change. */
@@ -14,12 +15,12 @@ export class KeptAnswers {
 
   constructor(private readonly db: () => Documents) {}
 
-  async get(path: string, args: Json): Promise<Json> {
+  async get(path: string, args: OfflineArgs | null | undefined): Promise<unknown> {
     if (!kept.test(path)) return undefined;
     return (await read_document(this.db(), key_of(path, args))).answer;
   }
 
-  async keep(path: string, args: Json, answer: Json): Promise<void> {
+  async keep(path: string, args: OfflineArgs | null | undefined, answer: unknown): Promise<void> {
     if (!kept.test(path) || !answer || (isRecord(answer) && answer.error)) return;
     const _id = key_of(path, args);
     const text = JSON.stringify(answer);

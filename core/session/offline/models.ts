@@ -1,13 +1,22 @@
 import { domain_to_object } from '../../expr/common/domains';
 import { parse_literal } from '../../expr/domain/text';
 import { parse_domain } from '../../expr/templates';
-import type { Clause, Json } from '../../expr/types';
-import type { RecordValues } from '../../records/types';
+import type { Domain } from '../../expr/types';
+import type { ActionDefinition, RecordId, RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { isRecord, sameId } from '../answers';
+import { sameId } from '../answers';
 import type { Connection } from '../connection/connection';
+import type { OfflineArgs } from '../services';
 import type { Database } from './database';
-import { type Document, type Documents, documents_of, read_document, type Written } from './documents';
+import {
+  type Document,
+  type Documents,
+  documents_of,
+  is_row,
+  type RecordCopy,
+  read_document,
+  type Written,
+} from './documents';
 import { listed, with_text } from './rows';
 import {
   all_of,
@@ -20,7 +29,24 @@ import {
   type Selector,
 } from './selectors';
 
-type Found = { docs: RecordValues[] };
+export type Found = { docs: RecordValues[] };
+
+/** Conditions, or the text of a domain with the values that fill it. */
+interface Search {
+  search_selector?: Selector;
+  domain?: { values?: Domain; expr: string | Domain };
+  fnames?: string[];
+}
+
+interface Save {
+  values?: { [id: string]: StoredRow };
+  pending_transaction?: Written;
+}
+
+/** The ids of a model's records as the server orders them. */
+interface Order extends Document {
+  ids?: RecordId[];
+}
 
 /** Copies written in one go. Work on other records gets its turn in between. */
 const chunk = 500;
@@ -38,8 +64,8 @@ export class Pool {
     for (const { model, view } of models) if (model) this.models[model] = new Model(this, model, view);
   }
 
-  get(name: string): Model {
-    const model = this.models[name];
+  get(name: string | undefined): Model {
+    const model = this.models[name ?? ''];
     if (!model) throw new NoModel(name);
     return model;
   }
@@ -47,9 +73,10 @@ export class Pool {
   async dispatch<Name extends 'search' | 'get_data' | 'save' | 'loadRecords' | 'getUpdatedRecords'>(
     name: string,
     operation: Name,
-    argument?: Json,
-  ): Promise<Json> {
-    return this.get(name)[operation](argument);
+    ...argument: Parameters<Model[Name]>
+  ): Promise<unknown> {
+    const model = this.get(name);
+    return Reflect.apply(model[operation], model, argument);
   }
 
   populateModels(): Promise<string[]> {
@@ -57,7 +84,7 @@ export class Pool {
   }
 
   /** Reads records again that the server has changed, given by the routes that show them. */
-  async getUpdatedRecords(ids_by_route: { [route: string]: Json[] }): Promise<void> {
+  async getUpdatedRecords(ids_by_route: { [route: string]: RecordId[] }): Promise<void> {
     const requests = Object.entries(ids_by_route).map(([route_id, ids]) => {
       const route = this.connection.offline_routes.find(({ id }) => sameId(id, route_id));
       return route?.model && this.models[route.model]?.getUpdatedRecords(ids);
@@ -70,8 +97,8 @@ export class Pool {
 export class Model {
   readonly local_db: Documents;
   /** All copies, while they are being read: a list of thousands is too slow to fetch for each search. */
-  private copies?: Promise<Map<string, Document>>;
-  private order?: Promise<Map<Json, number>>;
+  private copies?: Promise<Map<string, RecordCopy>>;
+  private order?: Promise<Map<RecordId, number>>;
   /** Counts the writes of single records: rows that were on their way meanwhile must not overwrite these. */
   private writes = 0;
   private readonly written = new Map<string, number>();
@@ -87,7 +114,7 @@ export class Model {
 
   // Searching
 
-  async create_selector(clause: Json[], view_id: ViewId = this.master_view): Promise<Selector> {
+  async create_selector(clause: readonly unknown[], view_id: ViewId = this.master_view): Promise<Selector> {
     const { fields_handler } = this.pool.db;
     const path = String(clause[0]);
     const type =
@@ -97,7 +124,7 @@ export class Model {
   }
 
   /** The clauses are joined as they are headed; one that can't be expressed rejects the whole. */
-  async domain_to_selector(domain: readonly Json[], view_id?: ViewId): Promise<Selector> {
+  async domain_to_selector(domain: readonly unknown[], view_id?: ViewId): Promise<Selector> {
     const [head] = domain;
     const headed = head === 'OR' || head === 'AND';
     if (typeof head === 'string' && !headed) return this.create_selector([...domain], view_id);
@@ -111,20 +138,22 @@ export class Model {
     return head === 'OR' && parts.length ? { $or: parts } : all_of(parts);
   }
 
-  eval_domain(values: Clause[], text: string): Clause[] {
+  /** The text of a domain, filled; one that comes as a list has nothing to fill. */
+  eval_domain(values: Domain, text: string | Domain): Domain {
+    if (Array.isArray(text)) return text;
     return parse_domain(domain_to_object(values), text);
   }
 
-  async eval_data_domain({ action_id, action_params, search }: Json): Promise<Json[]> {
-    const params: Clause[] = Array.isArray(action_params) ? action_params : [];
-    const own: Json[] = Array.isArray(search) ? search : [];
-    const action = action_id ? await this.pool.db.getDocument(`actions:${action_id}`) : {};
+  async eval_data_domain({ action_id, action_params, search }: OfflineArgs): Promise<Domain> {
+    const params = Array.isArray(action_params) ? action_params : [];
+    const own = Array.isArray(search) ? search : [];
+    const action = action_id ? await this.pool.db.getDocument<ActionDefinition>(`actions:${action_id}`) : {};
     const template = action.target_view_domain;
     const base = template ? this.eval_domain(params, template.replace(/['"]/g, '')) : params;
     return base.length && own.length ? [base, own] : [...base, ...own];
   }
 
-  async search({ search_selector, domain, fnames }: Json = {}): Promise<Found> {
+  async search({ search_selector, domain, fnames }: Search = {}): Promise<Found> {
     const given: Selector[] = search_selector ? [search_selector] : [];
     if (domain) given.push(await this.domain_to_selector(this.eval_domain(domain.values ?? [], domain.expr)));
     return this.pool.db.executeQuery({
@@ -134,8 +163,8 @@ export class Model {
   }
 
   /** Answers a request for rows with every argument that narrows, orders or groups them. */
-  async get_data(args: Json): Promise<Json> {
-    const context = isRecord(args._view_context) ? args._view_context : {};
+  async get_data(args: OfflineArgs): Promise<number | { [name: string]: unknown }[]> {
+    const context = args._view_context ?? {};
     const domains = [
       await this.eval_data_domain(args),
       read_domain(args.base_domain),
@@ -146,9 +175,9 @@ export class Model {
     const view_id = args.view_id || undefined;
     const selectors = await Promise.all(domains.map(domain => this.domain_to_selector(domain, view_id)));
     const { docs } = await this.search({ search_selector: all_of(selectors) });
-    const rows = with_text(docs, args.search_text);
+    const rows = with_text(docs.filter(is_row), args.search_text);
     if (args.count) return rows.length;
-    const names: string[] = Array.isArray(args.group_by) ? args.group_by : [];
+    const names = Array.isArray(args.group_by) ? args.group_by : [];
     const types = await Promise.all(
       names.map(name => this.pool.db.fields_handler.getFieldType(name, view_id ?? this.master_view)),
     );
@@ -165,23 +194,23 @@ export class Model {
     }
     const places = await this.places();
     // What was made since the last load stands first.
-    const place = (copy: Document) => places.get(copy.id) ?? -1;
+    const place = (copy: RecordCopy) => places.get(copy.id) ?? -1;
     const docs = copies.filter(compile(wanted)).sort((a, b) => place(a) - place(b) || b.id - a.id);
     if (!fields) return { docs };
-    const picked = (copy: Document) =>
+    const picked = (copy: RecordCopy) =>
       Object.fromEntries(fields.filter(name => Object.hasOwn(copy, name)).map(name => [name, copy[name]]));
     return { docs: docs.map(picked) };
   }
 
   // Copies
 
-  get_record_id(id: Json): string {
+  get_record_id(id: unknown): string {
     return this.pool.db.get_record_id(this.name, id);
   }
 
-  private all_copies(): Promise<Map<string, Document>> {
+  private all_copies(): Promise<Map<string, RecordCopy>> {
     if (!this.copies) {
-      const copies = documents_of(this.local_db, this.name).then(
+      const copies = documents_of<RecordCopy>(this.local_db, this.name).then(
         documents => new Map(documents.map(document => [document._id, document])),
       );
       this.copies = copies;
@@ -191,16 +220,16 @@ export class Model {
   }
 
   /** Where each record stands in the server's own order. */
-  private places(): Promise<Map<Json, number>> {
-    this.order ??= read_document(this.local_db, `order:${this.name}`).then(
-      ({ ids = [] }) => new Map(ids.map((id: Json, at: number) => [id, at])),
+  private places(): Promise<Map<RecordId, number>> {
+    this.order ??= read_document<Order>(this.local_db, `order:${this.name}`).then(
+      ({ ids = [] }) => new Map(ids.map((id, at) => [id, at])),
     );
     return this.order;
   }
 
-  private async keep_order(ids: Json[]): Promise<void> {
+  private async keep_order(ids: RecordId[]): Promise<void> {
     const _id = `order:${this.name}`;
-    const former = await read_document(this.local_db, _id);
+    const former = await read_document<Order>(this.local_db, _id);
     if (String(former.ids) === String(ids)) return;
     await this.local_db.put({ ...former, _id, ids });
     this.order = undefined;
@@ -212,28 +241,33 @@ export class Model {
     this.copies = undefined;
   }
 
-  async stored(ids: readonly string[]): Promise<Map<string, Document>> {
+  async stored(ids: readonly string[]): Promise<Map<string, RecordCopy>> {
     if (this.copies) return this.copies;
-    const { rows } = await this.local_db.allDocs({ include_docs: true, keys: [...ids] });
+    const { rows } = await this.local_db.allDocs<RecordCopy>({ include_docs: true, keys: [...ids] });
     return new Map(rows.flatMap(({ doc }) => (doc ? [[doc._id, doc] as const] : [])));
   }
 
   /** The values over what is stored. Names beginning with "_" belong to the database and to answers. */
-  compose(values: RecordValues, stored?: Document): Json {
+  compose(values: StoredRow, stored?: RecordCopy): RecordCopy {
     const own = Object.entries(values).filter(([name]) => !name.startsWith('_'));
-    const _id = this.get_record_id(values.id);
-    return { ...stored, ...Object.fromEntries(own), _id, no_sync_: true, model_: this.name };
+    const { id } = values;
+    const _id = this.get_record_id(id);
+    return { ...stored, ...Object.fromEntries(own), id, _id, no_sync_: true, model_: this.name };
+  }
+
+  private is_copy(document: Document): document is RecordCopy {
+    return document.model_ === this.name;
   }
 
   /** Call it within `exclusively`. Other documents of the same moment may go along. */
-  async write(documents: Json[], is_load = false): Promise<Written[]> {
+  async write(documents: readonly Document[], is_load = false): Promise<Written[]> {
     if (!documents.length) return [];
     const answers = await this.local_db.bulkDocs(documents);
     const copies = this.copies && (await this.copies);
     if (!is_load) this.writes++;
     answers.forEach((answer, at) => {
       const document = documents[at];
-      if (answer.error || document.model_ !== this.name) return;
+      if (answer.error || !document || !this.is_copy(document)) return;
       if (!is_load) this.written.set(document._id, this.writes);
       if (document._deleted) copies?.delete(document._id);
       else copies?.set(document._id, { ...document, _rev: answer.rev! });
@@ -242,12 +276,8 @@ export class Model {
   }
 
   /** Stores rows of the server, but for records with work that the server has not seen yet. */
-  async bulk_write(
-    rows: readonly RecordValues[],
-    asked_at = this.writes,
-    is_load = false,
-  ): Promise<string[]> {
-    const valid = rows.filter(row => isRecord(row) && row.id);
+  async bulk_write(rows: readonly StoredRow[], asked_at = this.writes, is_load = false): Promise<string[]> {
+    const valid = rows.filter(is_row);
     const ids = valid.map(({ id }) => this.get_record_id(id));
     for (let from = 0; from < valid.length; from += chunk) {
       await this.pool.db.exclusively(async () => {
@@ -271,15 +301,15 @@ export class Model {
     return (this.written.get(id) ?? 0) > asked_at;
   }
 
-  async getCurrentDocs(): Promise<{ _id: string; _rev: string }[]> {
-    return (await this.search({ fnames: ['_id', '_rev'] })).docs as { _id: string; _rev: string }[];
+  async getCurrentDocs(): Promise<{ _id: string; _rev?: string }[]> {
+    return [...(await this.all_copies()).values()].map(({ _id, _rev }) => ({ _id, _rev }));
   }
 
-  delete(documents: readonly { _id: string; _rev: string }[]): Promise<Written[]> {
+  delete(documents: readonly { _id: string; _rev?: string }[]): Promise<Written[]> {
     return this.write(documents.map(({ _id, _rev }) => ({ _id, _rev, _deleted: true, model_: this.name })));
   }
 
-  private async request(search: Json[], more: Json = {}): Promise<RecordValues[]> {
+  private async request(search: Domain, more: OfflineArgs = {}): Promise<StoredRow[]> {
     const args = { view_id: this.master_view, model: this.name, search, ...more };
     const { connection } = this.pool;
     const options = { silent: true, tell_refusal: true, server_only: true };
@@ -304,7 +334,7 @@ export class Model {
     const kept = new Set(await this.bulk_write(rows, asked_at, true));
     await this.pool.db.exclusively(async () => {
       const gone = before.map(({ _id }) => _id).filter(id => !kept.has(id) && !this.is_newer(id, asked_at));
-      const stored = gone.length ? await this.stored(gone) : new Map<string, Document>();
+      const stored = gone.length ? await this.stored(gone) : new Map<string, RecordCopy>();
       const stale = gone.flatMap(id => stored.get(id) ?? []);
       await this.delete(stale.filter(copy => !copy.related_transactions?.length));
       await this.keep_order(rows.map(({ id }) => id));
@@ -314,11 +344,11 @@ export class Model {
   }
 
   /** The rows as the server has them now. Those that it doesn't send are gone. */
-  fetch(ids: readonly Json[]): Promise<RecordValues[]> {
+  fetch(ids: readonly RecordId[]): Promise<StoredRow[]> {
     return this.request([['id', 'in', [...ids]]]);
   }
 
-  async getUpdatedRecords(ids: Json[]): Promise<void> {
+  async getUpdatedRecords(ids: RecordId[]): Promise<void> {
     const asked_at = this.writes;
     try {
       await this.bulk_write(await this.fetch(ids), asked_at);
@@ -331,13 +361,13 @@ export class Model {
    * Writes the records of a save into their copies, and answers these by record id. Those of an offline save name
    * its transaction.
    */
-  async save({ values, pending_transaction }: Json): Promise<{ [id: string]: RecordValues }> {
-    const records: RecordValues[] = Object.values(values ?? {});
+  async save({ values, pending_transaction }: Save): Promise<{ [id: string]: RecordCopy }> {
+    const records = Object.values(values ?? {});
     const ids = records.map(({ id }) => this.get_record_id(id));
     const stored = await this.stored(ids);
-    const transaction = pending_transaction && pending_transaction.id;
-    const written: RecordValues[] = [];
-    const documents = records.flatMap((record, at) => {
+    const transaction = pending_transaction?.id;
+    const written: RecordCopy[] = [];
+    const documents: Document[] = records.flatMap((record, at) => {
       const former = stored.get(ids[at]!);
       if (!transaction && former?.related_transactions?.length) return [];
       const copy = this.compose(record, former);
@@ -359,8 +389,9 @@ export class Model {
 }
 
 /** A domain argument: a list, its text, or nothing. */
-function read_domain(value: Json): Json[] {
-  if (!value || Array.isArray(value)) return value || [];
+function read_domain(value: unknown): unknown[] {
+  if (!value) return [];
+  if (Array.isArray(value)) return value;
   try {
     const domain = parse_literal(String(value));
     if (Array.isArray(domain)) return domain;

@@ -28,10 +28,10 @@ afterEach(async () => {
 const movement = (id: number) => server.world.db.get('movement', id)!;
 const named = (reference: string) =>
   server.world.db.all('movement').filter(row => row.reference === reference);
-const get = (args: object) =>
+const get = (args: object): Promise<any> =>
   phone.connection.dispatch('GET', '/data/get', { view_id: 50, model: 'movement', order: [], ...args });
 const read = (...search: unknown[]) => get({ search });
-const save = (values: { id: number; [name: string]: unknown }) =>
+const save = (values: { id: number; [name: string]: unknown }): Promise<any> =>
   phone.connection.dispatch('POST', '/data/save', { values: { [values.id]: values }, model: 'movement' });
 const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
 

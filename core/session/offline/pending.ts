@@ -1,13 +1,13 @@
-import type { Json } from '../../expr/types';
-import type { RecordValues } from '../../records/types';
+import type { StoredRow } from '../../records/types';
 import { isRecord } from '../answers';
-import { type Documents, documents_of } from './documents';
+import type { RequestArgs } from '../types';
+import { type Document, type Documents, documents_of, is_row, type PendingTransaction } from './documents';
 
 /** Ids that screens give to new records are small and meet in the next screen. */
 const lasting_from = -1e12;
 let last_id = Number.MIN_SAFE_INTEGER;
 
-export const is_lasting = (id: Json): id is number => typeof id === 'number' && id < lasting_from;
+export const is_lasting = (id: unknown): id is number => typeof id === 'number' && id < lasting_from;
 
 /** A provisional id that no other record made on a device has. Later ones are greater, as the server's are. */
 export function lasting_id(): number {
@@ -16,19 +16,24 @@ export function lasting_id(): number {
 }
 
 /** A copy in which each number found in the map has its other value, in keys as well. */
-export function with_ids(value: Json, ids: ReadonlyMap<number, number>): Json {
+export function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
   if (typeof value === 'number') return ids.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
-  if (!isRecord(value) || Object.getPrototypeOf(value) !== Object.prototype) return value;
+  return isRecord(value) && Object.getPrototypeOf(value) === Object.prototype
+    ? members_with_ids(value, ids)
+    : value;
+}
+
+export function members_with_ids(members: RequestArgs, ids: ReadonlyMap<number, number>): RequestArgs {
   return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => {
+    Object.entries(members).map(([name, member]) => {
       const key = is_lasting(Number(name)) ? (ids.get(Number(name)) ?? name) : name;
       return [key, with_ids(member, ids)];
     }),
   );
 }
 
-export function lasting_ids_in(value: Json, found = new Set<number>()): Set<number> {
+export function lasting_ids_in(value: unknown, found = new Set<number>()): Set<number> {
   if (is_lasting(value)) found.add(value);
   else if (value && typeof value === 'object')
     for (const member of Object.values(value)) lasting_ids_in(member, found);
@@ -36,13 +41,13 @@ export function lasting_ids_in(value: Json, found = new Set<number>()): Set<numb
 }
 
 /** New records of a save, and new rows of their lists, get lasting ids. */
-export function with_lasting_ids(values: { [key: string]: RecordValues }) {
+export function with_lasting_ids(values: { [key: string]: StoredRow }) {
   const sent_as = new Map<string, string>();
-  const named = (record: RecordValues): RecordValues => {
+  const named = (record: StoredRow): StoredRow => {
     const id = record.id > 0 || is_lasting(record.id) ? record.id : lasting_id();
     const members = Object.entries(record).map(([name, value]) => [
       name,
-      Array.isArray(value) ? value.map(item => (isRecord(item) && item.id ? named(item) : item)) : value,
+      Array.isArray(value) ? value.map(item => (is_row(item) ? named(item) : item)) : value,
     ]);
     return { ...Object.fromEntries(members), id };
   };
@@ -51,7 +56,12 @@ export function with_lasting_ids(values: { [key: string]: RecordValues }) {
     sent_as.set(String(kept.id), key);
     return [kept.id, kept];
   });
-  return { values: Object.fromEntries(records) as { [id: string]: RecordValues }, sent_as };
+  return { values: Object.fromEntries(records) as { [id: string]: StoredRow }, sent_as };
+}
+
+/** From lasting ids to those of the server. */
+interface Created extends Document {
+  ids: [number, number][];
 }
 
 interface Note {
@@ -78,11 +88,14 @@ export class PendingWork {
   ) {}
 
   async read() {
-    for (const { created_at } of await documents_of(this.structure(), 'pending_transactions'))
+    for (const { created_at } of await documents_of<PendingTransaction>(
+      this.structure(),
+      'pending_transactions',
+    ))
       this.last_time = Math.max(this.last_time, Date.parse(created_at) || 0);
-    for (const { _id, copies, made } of await documents_of(this.records(), notes))
+    for (const { _id, copies, made } of await documents_of<Note & Document>(this.records(), notes))
       this.notes.set(_id, { copies, made });
-    for (const { ids } of await documents_of(this.records(), created))
+    for (const { ids } of await documents_of<Created>(this.records(), created))
       for (const [made, id] of ids) this.created.set(made, id);
   }
 
@@ -93,7 +106,7 @@ export class PendingWork {
   }
 
   /** The document that says so; it is written together with the copies. */
-  note(transaction: string, copies: string[]): Json {
+  note(transaction: string, copies: string[]): Note & Document {
     const former = this.notes.get(transaction);
     const note = { copies: [...new Set([...(former?.copies ?? []), ...copies])], made: former?.made ?? [] };
     this.notes.set(transaction, note);
@@ -121,7 +134,7 @@ export class PendingWork {
   copies_of(transactions: readonly string[]): string[] {
     return [...new Set(transactions.flatMap(id => this.notes.get(id)?.copies ?? []))];
   }
-  created_document(transaction: string, ids: [number, number][]): Json {
+  created_document(transaction: string, ids: [number, number][]): Created {
     for (const [made, id] of ids) this.created.set(made, id);
     return { _id: `${created}:${transaction.split(':')[1]}`, ids };
   }

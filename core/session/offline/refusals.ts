@@ -1,14 +1,14 @@
-import type { Json } from '../../expr/types';
 import type { RecordValues } from '../../records/types';
 import { isRecord } from '../answers';
 import type { OfflineRequest } from '../services';
 import { translated } from '../translated';
 import type { Database } from './database';
-import { type Document, documents_of, type Written } from './documents';
+import { documents_of, type PendingTransaction, type Written } from './documents';
 import { is_lasting, lasting_ids_in } from './pending';
 import { shown } from './selectors';
 
-const is_refused = ({ status, error }: Document) => status !== 'done' && !!error && typeof error === 'string';
+const is_refused = ({ status, error }: PendingTransaction) =>
+  status !== 'done' && !!error && typeof error === 'string';
 
 /**
  * Writes that the server has refused stay on the device until a person decides. They are told once in a session, with
@@ -30,7 +30,9 @@ export class Refusals {
 
   async tell(): Promise<void> {
     const { locale, notifications } = this.store.connection;
-    const refused = (await documents_of(this.store.structure, 'pending_transactions')).filter(is_refused);
+    const refused = (
+      await documents_of<PendingTransaction>(this.store.structure, 'pending_transactions')
+    ).filter(is_refused);
     this.refused = new Set(refused.map(({ _id }) => _id));
     const news = refused.filter(({ _id, created_at }) => !this.told.has(_id + created_at));
     if (!news.length) return;
@@ -51,18 +53,18 @@ export class Refusals {
   }
 
   /** Whose save it was, what the server says, and what was typed. */
-  private async describe({ _id, error, args }: Document): Promise<string> {
+  private async describe({ _id, error, args }: PendingTransaction): Promise<string> {
     const { store } = this;
-    const [copy = {} as RecordValues] = await store.copies(store.pending.copies_of([_id]));
-    const model = store.pool.models[args.model];
+    const [copy] = await store.copies(store.pending.copies_of([_id]));
+    const model = store.pool.models[args.model ?? ''];
     const lines: string[] = [];
-    for (const name of Object.keys(Object.values<RecordValues>(args.values)[0] ?? {})) {
-      const value = shown(copy, name);
+    for (const name of Object.keys(Object.values(args.values ?? {})[0] ?? {})) {
+      const value = copy && shown(copy, name);
       if (name === 'id' || value === '' || !['string', 'number'].includes(typeof value)) continue;
       const field = await store.fields_handler.getFieldByName(name, model?.master_view);
       if (field.description) lines.push(`${field.description}: ${value}`);
     }
-    const title = copy.rec_name || copy.name;
+    const title = copy?.rec_name || copy?.name;
     return [typeof title === 'string' ? `${title}: ${error}` : error, ...lines].join('\n');
   }
 
@@ -70,21 +72,21 @@ export class Refusals {
   async give_up(given: readonly string[]): Promise<void> {
     const { store } = this;
     const changed = await store.exclusively(async () => {
-      const all = await documents_of(store.structure, 'pending_transactions');
+      const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
       // One that was corrected meanwhile is on its way again.
       const gone = new Set(all.filter(is_refused).flatMap(({ _id }) => (given.includes(_id) ? _id : [])));
       for (let size = -1; size < gone.size; ) {
         size = gone.size;
         for (const { _id, dependencies } of all)
-          if (Object.values<string>(dependencies ?? {}).some(origin => gone.has(origin))) gone.add(_id);
+          if (Object.values(dependencies ?? {}).some(origin => gone.has(origin))) gone.add(_id);
       }
       const ids = [...gone];
       const copies = await store.copies(store.pending.copies_of(ids));
       const notes = await store.copies(ids);
       for (const copy of copies) {
         const model = store.pool.get(copy.model_);
-        const related_transactions = copy.related_transactions.filter((id: string) => !gone.has(id));
-        const never_made = is_lasting(copy.id) && gone.has(copy.origin_transaction);
+        const related_transactions = copy.related_transactions?.filter(id => !gone.has(id));
+        const never_made = is_lasting(copy.id) && gone.has(copy.origin_transaction ?? '');
         if (never_made) await model.delete([copy]);
         else await model.write([{ ...copy, related_transactions }]);
       }
@@ -104,7 +106,7 @@ export class Refusals {
 }
 
 /** Later values over earlier ones. The rows of a list carry only what was changed in them. */
-function joined(earlier: Json, later: Json): Json {
+function joined(earlier: unknown, later: unknown): unknown {
   if (!Array.isArray(earlier) || !Array.isArray(later)) return later;
   return later.map(row => {
     const former = isRecord(row) && earlier.find(each => isRecord(each) && each.id === row.id);
@@ -126,20 +128,20 @@ function joined_records(all: readonly RecordValues[]): RecordValues {
 export async function correct_refused(
   store: Database,
   { args, path, type }: OfflineRequest,
-): Promise<{ written: Written; former: Document } | undefined> {
-  const [record, ...others]: RecordValues[] = Object.values(args.values);
+): Promise<{ written: Written; former: PendingTransaction } | undefined> {
+  const [record, ...others] = Object.values(args?.values ?? {});
   if (!record || others.length) return undefined;
   // With a network people see, and correct, what the server holds.
   if (!store.connection.offline_mode && !is_lasting(record.id)) return undefined;
-  const copy = store.get_record_id(args.model, record.id);
+  const copy = store.get_record_id(args?.model ?? '', record.id);
   const names = store.pending.transactions_of(copy);
-  const all = (await documents_of(store.structure, 'pending_transactions'))
+  const all = (await documents_of<PendingTransaction>(store.structure, 'pending_transactions'))
     .filter(({ _id }) => names.includes(_id))
     .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   const former = all.find(each => is_refused(each) && each.type === type && each.path === path);
   if (!former) return undefined;
 
-  const sent = (transaction: Document): RecordValues => transaction.args.values[record.id] ?? {};
+  const sent = (transaction: PendingTransaction): RecordValues => transaction.args.values?.[record.id] ?? {};
   // What else was typed for a record that was never made waits for it, and must not bring older values back.
   const waiting = all.filter(each => each !== former && each.status !== 'done');
   // What a later save has brought to the server is there, and may have been changed again.

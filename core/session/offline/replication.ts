@@ -1,6 +1,6 @@
 import { in_background } from '../background';
 import type { Database } from './database';
-import type { Documents, Replication, ReplicationOptions } from './documents';
+import type { Document, Documents, Replication, ReplicationOptions } from './documents';
 
 const longest_pause = 30_000;
 /** People wait for this after a cut: never longer than half a minute between two tries. */
@@ -91,4 +91,4 @@ export class Replications {
 }
 
 /** What leaves the device: the person's own transactions, and that they were cleared away. */
-const is_transaction = ({ _id }: { _id: string }) => _id.startsWith('pending_transactions:');
+const is_transaction = ({ _id }: Document) => _id.startsWith('pending_transactions:');

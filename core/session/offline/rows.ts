@@ -1,5 +1,6 @@
-import type { Domain, Json } from '../../expr/types';
-import type { RecordValues } from '../../records/types';
+import type { Domain } from '../../expr/types';
+import type { RecordValues, StoredRow } from '../../records/types';
+import type { OfflineArgs } from '../services';
 import { folded, not_searchable, shown } from './selectors';
 
 /** Members of a copy that are the store's own business. */
@@ -11,8 +12,11 @@ export function as_row(copy: RecordValues): RecordValues {
   return row;
 }
 
+/** False where the field is not known. */
+type FieldType = string | false | undefined;
+
 /** Every word must stand somewhere in what a person sees of the record. */
-export function with_text(rows: readonly RecordValues[], text: Json): readonly RecordValues[] {
+export function with_text(rows: readonly StoredRow[], text: unknown): readonly StoredRow[] {
   const words = folded(text).split(/\s+/).filter(Boolean);
   if (!words.length) return rows;
   return rows.filter(row => {
@@ -22,7 +26,7 @@ export function with_text(rows: readonly RecordValues[], text: Json): readonly R
 }
 
 function readable(row: RecordValues): string {
-  const texts: Json[] = [];
+  const texts: unknown[] = [];
   for (const [name, value] of Object.entries(row)) {
     if (own_members.includes(name)) continue;
     if (name.endsWith('.')) texts.push(shown(row, name.slice(0, -1)));
@@ -36,11 +40,11 @@ const collator =
     ? new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
     : { compare: (one: string, other: string) => (one < other ? -1 : one === other ? 0 : 1) };
 
-const is_empty = (value: Json) => value === null || value === undefined || value === '';
+const is_empty = (value: unknown) => value === null || value === undefined || value === '';
 
 /** By what is seen, empty values last either way. Equal rows follow by their ids; without a wish all stay in place. */
-export function in_order(rows: readonly RecordValues[], order: Json): RecordValues[] {
-  const wanted: [string, string][] = Array.isArray(order) ? order : [];
+export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']): StoredRow[] {
+  const wanted = Array.isArray(order) ? order : [];
   if (!wanted.length) return [...rows];
   const newest_first = String(wanted[0]![1]).toUpperCase() === 'DESC';
   const keyed = rows.map(row => ({ row, keys: wanted.map(([path]) => shown(row, path)) }));
@@ -60,15 +64,15 @@ export function in_order(rows: readonly RecordValues[], order: Json): RecordValu
   return keyed.map(({ row }) => row);
 }
 
-export function page_of<T>(rows: readonly T[], { limit, offset }: Json): T[] {
+export function page_of<T>(rows: readonly T[], { limit, offset }: OfflineArgs): T[] {
   const from = Number(offset) || 0;
   return is_empty(limit) ? rows.slice(from) : rows.slice(from, from + Number(limit));
 }
 
 /** The rows of a list: its records, or below `group_by` one row for each group of the next level. */
-export function listed(found: readonly RecordValues[], args: Json, type_of: (name: string) => Json) {
+export function listed(found: readonly StoredRow[], args: OfflineArgs, type_of: (name: string) => FieldType) {
   const rows = in_order(found, args.order);
-  const names: string[] = Array.isArray(args.group_by) ? args.group_by : [];
+  const names = Array.isArray(args.group_by) ? args.group_by : [];
   const opened = args.current_grouping ? names.indexOf(args.current_grouping) : -1;
   const grouping = names[opened + 1];
   // The rows of an opened group come whole: the page counts the groups, not what is in them.
@@ -79,9 +83,16 @@ export function listed(found: readonly RecordValues[], args: Json, type_of: (nam
   return page_of(groups(rows, grouping, type_of(grouping), scope), page);
 }
 
-function groups(rows: readonly RecordValues[], name: string, type: Json, scope: string): RecordValues[] {
+/** Its id is text, so that it never meets a record's, and different below each parent. */
+interface GroupRow {
+  id: string;
+  _group_count: number;
+  [name: string]: unknown;
+}
+
+function groups(rows: readonly StoredRow[], name: string, type: FieldType, scope: string): GroupRow[] {
   const dated = type === 'date' || type === 'datetime';
-  const found = new Map<string, RecordValues>();
+  const found = new Map<string, GroupRow>();
   for (const row of rows) {
     const value = Object.hasOwn(row, name) && !is_empty(row[name]) ? row[name] : null;
     const month = dated && value ? String(value).slice(0, 7) : undefined;
@@ -93,7 +104,6 @@ function groups(rows: readonly RecordValues[], name: string, type: Json, scope: 
     }
     const domain: Domain = month ? days_of(name, month, type) : [[name, '=', value]];
     found.set(key, {
-      // Text, so that it never meets a record's id, and different below each parent.
       id: `group-${name}-${key}-${scope}`,
       [name]: month ? `${month}-01` : value,
       ...(`${name}.` in row && { [`${name}.`]: row[`${name}.`] }),
@@ -106,7 +116,7 @@ function groups(rows: readonly RecordValues[], name: string, type: Json, scope: 
   return [...found.values()];
 }
 
-function days_of(name: string, month: string, type: Json): Domain {
+function days_of(name: string, month: string, type: FieldType): Domain {
   const [year, number] = month.split('-').map(Number) as [number, number];
   const last = new Date(Date.UTC(year, number, 0)).toISOString().slice(0, 10);
   const [from, to] = type === 'date' ? ['', ''] : [' 00:00:00', ' 23:59:59'];

@@ -1,12 +1,17 @@
 import { castValue } from '../../expr/common/domains';
-import type { Json } from '../../expr/types';
 import type { RecordValues } from '../../records/types';
+import { isRecord } from '../answers';
 
 /** Conditions on members by their path, all of which hold: `{state: {$eq: 'open'}}`. */
 export interface Selector {
   $and?: Selector[];
   $or?: Selector[];
-  [path: string]: Json;
+  [path: string]: Conditions | Selector[] | undefined;
+}
+
+/** By the names of the operators. */
+interface Conditions {
+  [operator: string]: unknown;
 }
 
 export type Test = (values: RecordValues) => boolean;
@@ -47,9 +52,9 @@ const operators = new Map([
   ['not ilike', '$nilike'],
 ]);
 
-const is_date = (value: Json) => typeof value === 'string' && /^\d{4}-\d\d-\d\d/.test(value);
+const is_date = (value: unknown) => typeof value === 'string' && /^\d{4}-\d\d-\d\d/.test(value);
 
-export function clause_selector([path, operator, value]: Json[], type: string | false): Selector {
+export function clause_selector([path, operator, value]: readonly unknown[], type: string | false): Selector {
   const name = operators.get(String(operator).toLowerCase());
   if (!name || typeof path !== 'string') throw not_searchable(operator);
   if ((type === 'date' || type === 'datetime') && typeof value === 'string' && value && !is_date(value))
@@ -58,10 +63,10 @@ export function clause_selector([path, operator, value]: Json[], type: string | 
 }
 
 /** Names and empty values are no whole numbers; everything else of a whole-number field becomes one. */
-function cast(type: string | false, name: string, value: Json): Json {
+function cast(type: string | false, name: string, value: unknown): unknown {
   const listed = name === '$in' || name === '$nin';
   if (!type || name.endsWith('like')) return value;
-  const whole = (item: Json) =>
+  const whole = (item: unknown) =>
     item === null || item === '' || item === false || Number.isNaN(Number.parseInt(String(item), 10))
       ? item
       : castValue(type, item, '=');
@@ -81,11 +86,11 @@ export function all_of(parts: Selector[]): Selector {
   return others.length ? { ...whole, $and: [...(whole.$and ?? []), ...others] } : whole;
 }
 
-const plain = (value: Json) => (value === undefined || value === '' ? null : value);
-const truth = (value: Json) => value === true || value === 1 || value === '1' || value === 'true';
+const plain = (value: unknown) => (value === undefined || value === '' ? null : value);
+const truth = (value: unknown) => value === true || value === 1 || value === '1' || value === 'true';
 
 /** As the server compares: an empty text is no value, a flag may be sent as "1", an id as text. */
-function same(value: Json, wanted: Json): boolean {
+function same(value: unknown, wanted: unknown): boolean {
   const [one, other] = [plain(value), plain(wanted)];
   if (Array.isArray(one)) {
     if (Array.isArray(other)) return String(one) === String(other);
@@ -95,7 +100,7 @@ function same(value: Json, wanted: Json): boolean {
   return one === other || (one !== null && other !== null && String(one) === String(other));
 }
 
-function compare(value: Json, wanted: Json, holds: (difference: number) => boolean): boolean {
+function compare(value: unknown, wanted: unknown, holds: (difference: number) => boolean): boolean {
   const [one, other] = [plain(value), plain(wanted)];
   if (one === null || other === null) return false;
   if (typeof one === 'number') return holds(one - Number(other));
@@ -104,14 +109,14 @@ function compare(value: Json, wanted: Json, holds: (difference: number) => boole
 }
 
 /** Text without case and accents, as people search. */
-export const folded = (value: Json) =>
+export const folded = (value: unknown) =>
   String(value ?? '')
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase();
 
 /** "%" stands for anything; a text without it is looked for anywhere. */
-function pattern(wanted: Json, fold: (text: Json) => string): Test {
+function pattern(wanted: unknown, fold: (text: unknown) => string): (value: unknown) => boolean {
   const text = fold(wanted);
   if (!text.includes('%')) return value => fold(value).includes(text);
   const source = text.split('%').map(part => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
@@ -119,11 +124,13 @@ function pattern(wanted: Json, fold: (text: Json) => string): Test {
   return value => expression.test(fold(value));
 }
 
-const tests: { [name: string]: (wanted: Json) => (value: Json) => boolean } = {
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [value]);
+
+const tests: { [name: string]: (wanted: unknown) => (value: unknown) => boolean } = {
   $eq: wanted => value => same(value, wanted),
   $ne: wanted => value => !same(value, wanted),
-  $in: wanted => value => wanted.some((item: Json) => same(value, item)),
-  $nin: wanted => value => !wanted.some((item: Json) => same(value, item)),
+  $in: wanted => value => list(wanted).some(item => same(value, item)),
+  $nin: wanted => value => !list(wanted).some(item => same(value, item)),
   $lt: wanted => value => compare(value, wanted, by => by < 0),
   $lte: wanted => value => compare(value, wanted, by => by <= 0),
   $gt: wanted => value => compare(value, wanted, by => by > 0),
@@ -133,25 +140,25 @@ const tests: { [name: string]: (wanted: Json) => (value: Json) => boolean } = {
   $nlike: wanted => negated(tests.$like!(wanted)),
   $nilike: wanted => negated(tests.$ilike!(wanted)),
 };
-const negated = (test: (value: Json) => boolean) => (value: Json) => !test(value);
+const negated = (test: (value: unknown) => boolean) => (value: unknown) => !test(value);
 
 /** What a person sees of a value: the name of a linked record. */
-export function shown(values: RecordValues, path: string): Json {
+export function shown(values: RecordValues, path: string): unknown {
   const linked = values[`${path}.`];
   if (!linked) return read_path(values, path);
-  const name = (record: Json) => record?.rec_name ?? record?.name ?? '';
+  const name = (record: unknown) => (isRecord(record) && (record.rec_name ?? record.name)) || '';
   return Array.isArray(linked) ? linked.map(name).join(', ') : name(linked);
 }
 
 /** Through a relation, a path reads the linked record that came along. */
-export function read_path(values: RecordValues, path: string): Json {
+export function read_path(values: RecordValues, path: string): unknown {
   if (Object.hasOwn(values, path)) return values[path];
   const dot = path.indexOf('.');
   if (dot < 0) return undefined;
   const linked = values[`${path.slice(0, dot)}.`];
   const rest = path.slice(dot + 1);
   if (Array.isArray(linked)) return linked.map(record => read_path(record, rest));
-  return linked ? read_path(linked, rest) : undefined;
+  return isRecord(linked) ? read_path(linked, rest) : undefined;
 }
 
 /** A linked record that is missing everywhere tells nothing about its members. */
@@ -161,15 +168,12 @@ export function has_path(values: RecordValues, path: string): boolean {
 
 export function compile(selector: Selector): Test {
   const parts = Object.entries(selector).map(([path, condition]): Test => {
-    if (path === '$and') {
-      const all = condition.map(compile);
-      return values => all.every((test: Test) => test(values));
+    if (Array.isArray(condition)) {
+      const parts = condition.map(compile);
+      if (path === '$or') return values => parts.some(test => test(values));
+      return values => parts.every(test => test(values));
     }
-    if (path === '$or') {
-      const any = condition.map(compile);
-      return values => any.some((test: Test) => test(values));
-    }
-    const checks = Object.entries(condition).map(([name, wanted]) => {
+    const checks = Object.entries(condition ?? {}).map(([name, wanted]) => {
       const test = tests[name]!(wanted);
       const read = name.endsWith('like') ? shown : read_path;
       return (values: RecordValues) => test(read(values, path));
@@ -182,6 +186,6 @@ export function compile(selector: Selector): Test {
 /** The members that a selector speaks of. */
 export function paths_of(selector: Selector): string[] {
   return Object.entries(selector).flatMap(([path, condition]) =>
-    path === '$and' || path === '$or' ? condition.flatMap(paths_of) : [path],
+    Array.isArray(condition) ? condition.flatMap(paths_of) : [path],
   );
 }

@@ -1,29 +1,19 @@
-import type { Json } from '../../expr/types';
-import type { RecordValues } from '../../records/types';
+import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { isRecord } from '../answers';
-import type { OfflineRequest } from '../services';
+import type { OfflineArgs, OfflineRequest } from '../services';
 import { new_uuid } from '../uuid';
 import type { Database } from './database';
-import type { Document, Written } from './documents';
+import type { Document, PendingTransaction, RecordCopy, Written } from './documents';
 import type { Model } from './models';
 import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
 import { correct_refused } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
 
-/** One write made offline, on its way to the server. */
-export interface PendingTransaction {
-  _id: string;
-  status: string;
-  user: Json;
-  created_at: string;
-  doc_type: 'pending_transaction';
-  headers: { [name: string]: string };
-  type: string;
-  path: string;
-  args: Json;
-  /** From records made offline to the transactions that make them on the server. */
-  dependencies: { [record_id: string]: string };
+/** What the server tells of one that it has carried out: its revision at least. */
+interface DoneTransaction extends Document {
+  args?: OfflineArgs;
+  update_records?: PendingTransaction['update_records'];
 }
 
 /** It was made here, the server has it, and nothing tells which one it is: another save would make a second one. */
@@ -67,21 +57,24 @@ export async function register(
  * Saves records on the device. The answer is keyed by the ids that the request gave them, as the server's is, and
  * holds the lasting ones.
  */
-export async function save_offline(store: Database, request: OfflineRequest): Promise<Json> {
+export async function save_offline(
+  store: Database,
+  request: OfflineRequest,
+): Promise<{ [id: string]: RecordValues }> {
   // Found before anything is written: a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
-  for (const { id } of Object.values<RecordValues>(request.args.values ?? {})) {
+  for (const { id } of Object.values(request.args?.values ?? {})) {
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
   }
-  const { values, sent_as } = with_lasting_ids(request.args.values ?? {});
+  const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
   const args = { ...request.args, values };
   const shown = await with_links(store, model, values);
   return store.exclusively(async () => {
     const corrected = await correct_refused(store, { ...request, args });
     const pending_transaction = corrected?.written ?? (await register(store, { ...request, args }));
-    let saved: { [id: string]: RecordValues };
+    let saved: { [id: string]: StoredRow };
     try {
-      saved = await model.save({ model: model.name, values: shown, pending_transaction });
+      saved = await model.save({ values: shown, pending_transaction });
     } catch (error) {
       await take_back(store, pending_transaction, corrected?.former);
       throw error;
@@ -92,16 +85,16 @@ export async function save_offline(store: Database, request: OfflineRequest): Pr
   });
 }
 
-async function take_back(store: Database, { id, rev }: Written, former?: Document) {
-  await store.structure.put({ ...(former ?? { _id: id, _deleted: true }), _rev: rev });
+async function take_back(store: Database, { id, rev }: Written, former?: PendingTransaction) {
+  await store.structure.put({ ...(former ?? { _id: id!, _deleted: true }), _rev: rev });
   if (!former) store.pending.forget(id!);
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
 }
 
 /** A save sends the ids of linked records alone: their names come from their own copies, or from another record. */
-async function with_links(store: Database, model: Model, values: { [id: string]: RecordValues }) {
-  const result: { [id: string]: RecordValues } = {};
+async function with_links(store: Database, model: Model, values: { [id: string]: StoredRow }) {
+  const result: { [id: string]: StoredRow } = {};
   for (const [id, record] of Object.entries(values)) {
     const links: RecordValues = {};
     for (const [name, value] of Object.entries(record)) {
@@ -116,15 +109,15 @@ async function with_links(store: Database, model: Model, values: { [id: string]:
 }
 
 /** Copies that only these transactions have written. */
-export async function free_copies(store: Database, transactions: readonly string[]): Promise<Document[]> {
+export async function free_copies(store: Database, transactions: readonly string[]): Promise<RecordCopy[]> {
   const copies = await store.copies(store.pending.copies_of(transactions));
   return copies.filter(({ related_transactions: names }) => {
-    return names?.length && names.every((id: string) => transactions.includes(id));
+    return !!names?.length && names.every(id => transactions.includes(id));
   });
 }
 
 /** Carried out by the server, and no copy waits for another one besides. */
-async function find_ready(store: Database, done: readonly Document[]) {
+async function find_ready(store: Database, done: readonly DoneTransaction[]) {
   const ids = done.map(({ _id }) => _id);
   const free = new Map((await free_copies(store, ids)).map(copy => [copy._id, copy]));
   const existing = new Set((await store.copies(store.pending.copies_of(ids))).map(({ _id }) => _id));
@@ -141,7 +134,7 @@ async function find_ready(store: Database, done: readonly Document[]) {
  */
 export async function finish_done(store: Database): Promise<void> {
   const rows = await store.views.query('pending_transactions/done_ids');
-  const done = rows.map(({ id, value }) => ({ ...value, _id: id }) as Document);
+  const done = rows.map(({ id, value }): DoneTransaction => ({ ...(isRecord(value) && value), _id: id }));
   const first = await find_ready(store, done);
   if (!first.ready.length) return;
   const fresh = await read_again(store, first.ready, first.copies);
@@ -167,14 +160,18 @@ export async function finish_done(store: Database): Promise<void> {
   store.on_created();
 }
 
-function unmarked({ origin_transaction: _origin, related_transactions: _related, ...copy }: Document) {
-  return copy as Document;
+function unmarked({
+  origin_transaction: _origin,
+  related_transactions: _related,
+  ...copy
+}: RecordCopy): RecordCopy {
+  return copy;
 }
 
 /** The records that the transactions changed, by model, as the server has them now. */
-async function read_again(store: Database, done: readonly Document[], copies: readonly Document[]) {
-  const wanted = new Map<string, Set<Json>>();
-  const want = (name: string | undefined, ids: readonly Json[]) => {
+async function read_again(store: Database, done: readonly DoneTransaction[], copies: readonly RecordCopy[]) {
+  const wanted = new Map<string, Set<RecordId>>();
+  const want = (name: string | undefined, ids: readonly RecordId[]) => {
     if (!name || !(name in store.pool.models)) return;
     wanted.set(name, new Set([...(wanted.get(name) ?? []), ...ids]));
   };
@@ -182,18 +179,18 @@ async function read_again(store: Database, done: readonly Document[], copies: re
     if (updated) want(store.model_of_route(updated.view), updated.ids ?? []);
   }
   for (const { model_, id } of copies) if (id > 0) want(model_, [id]);
-  const fresh = new Map<string, RecordValues[]>();
+  const fresh = new Map<string, StoredRow[]>();
   for (const [name, ids] of wanted) fresh.set(name, await store.pool.get(name).fetch([...ids]));
   return fresh;
 }
 
 async function delete_done(
   store: Database,
-  done: readonly Document[],
-  fresh: ReadonlyMap<string, RecordValues[]>,
+  done: readonly DoneTransaction[],
+  fresh: ReadonlyMap<string, StoredRow[]>,
 ) {
   const created = done.flatMap(transaction => {
-    const rows = fresh.get(transaction.args?.model) ?? [];
+    const rows = fresh.get(transaction.args?.model ?? '') ?? [];
     const ids = ids_given(transaction, rows);
     return ids.length ? [store.pending.created_document(transaction._id, ids)] : [];
   });
@@ -209,9 +206,9 @@ async function delete_done(
  * The server's ids of the records that a transaction has made. It names the records that changed; the rows of
  * their lists were made in the order in which they were sent.
  */
-function ids_given(transaction: Document, rows: readonly RecordValues[]): [number, number][] {
-  const [record, ...others]: RecordValues[] = Object.values(transaction.args?.values ?? {});
-  const changed: number[] = transaction.update_records?.ids ?? [];
+function ids_given(transaction: DoneTransaction, rows: readonly StoredRow[]): [number, number][] {
+  const [record, ...others] = Object.values(transaction.args?.values ?? {});
+  const changed = transaction.update_records?.ids ?? [];
   if (!record || others.length || changed.length !== 1) return [];
   const [id] = changed as [number];
   const pairs: [number, number][] = is_lasting(record.id) ? [[record.id, id]] : [];

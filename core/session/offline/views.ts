@@ -1,11 +1,21 @@
 import { compile_script } from '../../expr/scripts';
-import type { Json } from '../../expr/types';
-import { type Documents, documents_of, ids_of, read_document } from './documents';
+import { type Document, type Documents, documents_of, ids_of, read_document } from './documents';
 
 export interface ViewRow {
   id: string;
-  key: Json;
-  value: Json;
+  key: unknown;
+  value: unknown;
+}
+
+/** How the server describes its views. */
+interface Design extends Document {
+  views?: { [name: string]: { map: string } };
+}
+
+/** The rows of a view, and of which documents they were made. */
+interface KeptRows extends Document {
+  state?: string;
+  rows?: ViewRow[];
 }
 
 /** How many documents go into the script engine at once: it has little memory and a time limit. */
@@ -59,15 +69,15 @@ export class DesignViews {
   private async run(name: string): Promise<ViewRow[]> {
     const [design, view] = name.split('/') as [string, string];
     const [{ views, _rev }, { rows: found }] = await Promise.all([
-      read_document(this.db, `_design/${design}`),
+      read_document<Design>(this.db, `_design/${design}`),
       this.db.allDocs(ids_of(design)),
     ]);
     // Without the function, the structure has not come yet.
     if (!views?.[view] || !found.length) return [];
     const state = [_rev, ...found.map(({ value }) => value?.rev.slice(0, 12))].join();
     const kept_as = `view_rows:${name}`;
-    const kept = await read_document(this.db, kept_as);
-    if (kept.state === state) return kept.rows;
+    const kept = await read_document<KeptRows>(this.db, kept_as);
+    if (kept.state === state && kept.rows) return kept.rows;
     const rows = await this.map(design, String(views[view].map));
     // Another query may have been faster.
     await this.db.put({ ...kept, _id: kept_as, no_sync_: true, state, rows }).catch(() => {});

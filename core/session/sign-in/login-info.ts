@@ -3,7 +3,7 @@ import type { Connection } from '../connection/connection';
 import { LOGIN_INFO_STORAGE_KEY } from '../storage';
 
 /** What the last sign-in on this server was filled in with, secrets left out. */
-export type LoginInfo = { [name: string]: any };
+export type LoginInfo = { [name: string]: unknown };
 
 export async function read_login_info(connection: Connection): Promise<LoginInfo | false> {
   try {

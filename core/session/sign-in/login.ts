@@ -1,7 +1,6 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { getDefaultLang } from '../../expr/common/language';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
@@ -17,6 +16,7 @@ import {
   isFormDefinition,
   set_form_record,
 } from '../stand-alone-form';
+import type { RequestArgs } from '../types';
 import {
   getDefaultForgotPasswordDefinition,
   getDefaultLoginDefinition,
@@ -95,7 +95,7 @@ export class Login {
     }
   }
 
-  getSignupView(): Promise<Json> {
+  getSignupView(): Promise<unknown> {
     return this.get_form('/auth/signup_request_view');
   }
 
@@ -116,7 +116,7 @@ export class Login {
     );
   }
 
-  getForgoPasswordView(): Promise<Json> {
+  getForgoPasswordView(): Promise<unknown> {
     return this.get_form('/auth/reset_password_request_view', { lang: getDefaultLang() });
   }
 
@@ -137,19 +137,19 @@ export class Login {
     );
   }
 
-  private get_form(path: string, args?: { [name: string]: Json }): Promise<Json> {
+  private get_form(path: string, args?: RequestArgs): Promise<unknown> {
     return this.connection.dispatch('GET', path, args, false, true);
   }
 
-  private without_secrets(values: { [name: string]: Json }) {
+  private without_secrets(values: RecordValues) {
     const secrets = new Set(['id', 'password', ...this.secret_fields]);
     return Object.fromEntries(Object.entries(values).filter(([name]) => !secrets.has(name)));
   }
 
   /** The modal closes only when the server has taken the request; else it keeps what was typed. */
-  private async submit_request(busy: Screen, path: string, body: Json, thanks: string) {
+  private async submit_request(busy: Screen, path: string, body: RequestArgs, thanks: string) {
     busy.set_processing(true);
-    let answer: Json;
+    let answer: unknown;
     try {
       answer = await this.connection.dispatch('POST', path, body);
     } finally {

@@ -26,7 +26,7 @@ export class PreLogin {
 
   async getEmailFromStorage(): Promise<string> {
     const info = await read_login_info(this.connection);
-    return (info && info.email) || '';
+    return String((info && info.email) || '');
   }
 
   async setEmailFromStorage(): Promise<void> {
