@@ -44,7 +44,7 @@ export class Creation {
   private async ids_of(name: string): Promise<number[]> {
     const { model } = this.screen;
     const rows = await this.screen.search_read(model, { fields: ['name'], domain: [['name', '=', name]] });
-    return rows.map(({ id }) => id);
+    return rows.flatMap(({ id }) => id ?? []);
   }
 }
 

@@ -1,9 +1,9 @@
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import { failedAtNetwork, isRecord, Unreachable } from '../session/answers';
 import { tellUnsent } from '../session/network-failure';
 import { is_session_over, write } from '../session/own-session';
 import type { Shape } from '../session/reading';
+import { expect_answer } from './files/package';
 import { message_of } from './tasks';
 
 const failed = 'Request failed';
@@ -23,7 +23,7 @@ export async function request<T>(
   screen: Screen,
   method: 'GET' | 'POST',
   path: string,
-  args: Json,
+  args: object,
   fits: Shape<T>,
   { otherwise = failed, silent = false }: RequestOptions = {},
 ): Promise<T> {
@@ -38,9 +38,8 @@ export async function request<T>(
     if (!silent) tellUnsent(screen.connection);
     throw new LostAnswer(failed);
   }
-  if (answer === false || answer?.error) throw new Error(String(answer?.error || failed));
-  if (!fits(answer)) throw new Error(otherwise);
-  return answer;
+  if (answer === false) throw new Error(failed);
+  return expect_answer(answer, fits, otherwise);
 }
 
 /** What an editor shows in its own place for errors. */

@@ -1,8 +1,7 @@
 import { reaction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import { CodeEditorScreen } from '../code/code-editor';
-import { is_new, link_id } from '../files/package';
+import { is_new, type LinkId, link_id } from '../files/package';
 
 /** A tool for agents: a record that is always marked as custom, and the code it links to. */
 export class AgentToolEditorScreen extends CodeEditorScreen {
@@ -26,7 +25,7 @@ export class AgentToolEditorScreen extends CodeEditorScreen {
   get isNewTool(): boolean {
     return is_new(this.active_record);
   }
-  override _resolvePackageRecordId(): Json {
+  override _resolvePackageRecordId(): LinkId {
     const record = this.active_record;
     return record && !this.isNewTool ? link_id(record.get_value('tool_code')) : null;
   }
@@ -54,7 +53,7 @@ export class AgentToolEditorScreen extends CodeEditorScreen {
   override get is_dirty(): boolean {
     return !this.is_blank && super.is_dirty;
   }
-  saveTool(): Promise<Json> {
+  saveTool(): Promise<Record[] | false> {
     return this.saveRecord();
   }
 }

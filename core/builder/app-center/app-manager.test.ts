@@ -34,8 +34,8 @@ test('an app is staged, committed, pushed, updated with a conflict, and merged',
 
   app(1).contents['Sales list'] = 'number, state';
   await center.updateFromLocal(trading());
-  expect([center.activeTab, center.detail!.versions[0]!.state]).toEqual(['versions', 'draft']);
-  const [draft] = center.detail!.versions;
+  expect([center.activeTab, center.detail!.versions![0]!.state]).toEqual(['versions', 'draft']);
+  const [draft] = center.detail!.versions!;
   center.toggleVersion(draft!.uuid);
   await until(() => Array.isArray(center.changelogDetails[draft!.uuid]));
   expect(center.changelogDetails[draft!.uuid]).toMatchObject([{ record: 'Sales list' }]);

@@ -1,11 +1,10 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { Record } from '../../records/record/record';
 import { Screen } from '../../screens/screen/screen';
-import type { MaybeSearch, ViewDefinition } from '../../screens/types';
+import type { ActionTitles, FilterDomain, MaybeSearch, ViewDefinition } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { write } from '../../session/own-session';
-import { is_done } from '../files/package';
+import { type Answer, expect_answer, is_done } from '../files/package';
 import { log, message_of, Tasks } from '../tasks';
 import {
   type AppDetail,
@@ -14,6 +13,8 @@ import {
   completenessMessage,
   type FailedStep,
   helpMessage,
+  is_app_list,
+  is_detail,
 } from './apps';
 import { base_path, type CallResult, call, type StepOptions, take_step } from './steps';
 import * as versions from './versions';
@@ -42,7 +43,7 @@ export class AppManagerScreen extends Screen {
   @observable accessor activeTab = 'contents';
   @observableRef accessor expandedGroups: { readonly [group: string]: boolean } = {};
   @observableRef accessor expandedVersions: { readonly [uuid: string]: boolean } = {};
-  @observableRef accessor changelogDetails: { readonly [uuid: string]: 'loading' | Json[] } = {};
+  @observableRef accessor changelogDetails: { readonly [uuid: string]: 'loading' | readonly unknown[] } = {};
   @observableRef accessor completeness: Completeness | null = null;
   /** The steps under way. */
   @observableRef accessor running: readonly { label: string }[] = [];
@@ -68,7 +69,7 @@ export class AppManagerScreen extends Screen {
   @action override setup(
     view: ViewDefinition,
     state: MaybeSearch,
-    titles: Json,
+    titles: ActionTitles,
     type: string | false = false,
     again = false,
     bypass_cache = false,
@@ -87,10 +88,8 @@ export class AppManagerScreen extends Screen {
   // Reading
 
   /** An object. Otherwise it throws what the server says. */
-  async read(path: string): Promise<{ [name: string]: Json }> {
-    const answer = await write(this, 'GET', base_path + path, {});
-    if (is_done(answer)) return answer;
-    throw new Error(answer?.error);
+  async read(path: string): Promise<Answer> {
+    return expect_answer(await write(this, 'GET', base_path + path, {}), is_done, '');
   }
 
   async loadApps(keep_selection = true): Promise<void> {
@@ -101,7 +100,7 @@ export class AppManagerScreen extends Screen {
     });
     try {
       const { apps, origin_configured } = await this.read('');
-      if (!Array.isArray(apps)) throw new Error();
+      if (!is_app_list(apps)) throw new Error();
       if (!is_wanted()) return;
       runInAction(() => {
         this.apps = apps;
@@ -152,8 +151,8 @@ export class AppManagerScreen extends Screen {
       this.detailError = null;
     });
     try {
-      const detail = (await this.read(`/${uuid}`)) as AppDetail;
-      if (detail.uuid !== uuid) throw new Error();
+      const detail = await this.read(`/${uuid}`);
+      if (!is_detail(detail) || detail.uuid !== uuid) throw new Error();
       if (!is_wanted()) return false;
       this.show_detail(detail);
       return detail;
@@ -190,13 +189,14 @@ export class AppManagerScreen extends Screen {
   async loadChangelogDetail(version: string): Promise<void> {
     const uuid = this.selectedUuid;
     const is_latest = this.tasks.begin(`changelog ${version}`);
-    const show = (entry: 'loading' | Json[]) => {
+    const show = (entry: 'loading' | readonly unknown[]) => {
       this.changelogDetails = { ...this.changelogDetails, [version]: entry };
     };
     show('loading');
     const asked = this.read(`/${uuid}/changelog/${version}`);
     const answer = await asked.catch(log('AppManagerScreen.loadChangelogDetail'));
-    if (is_latest() && uuid === this.selectedUuid) show(Array.isArray(answer?.detail) ? answer.detail : []);
+    if (is_latest() && uuid === this.selectedUuid)
+      show(answer && Array.isArray(answer.detail) ? answer.detail : []);
   }
   forget_changelog(version: string): void {
     const { [version]: _, ...others } = this.changelogDetails;
@@ -228,13 +228,18 @@ export class AppManagerScreen extends Screen {
 
   // Steps
 
-  _call(method: string, path: string, body?: Json): Promise<CallResult> {
+  _call(method: string, path: string, body?: object): Promise<CallResult> {
     return call(this, method, path, body);
   }
-  take_step(path: string, options?: StepOptions): Promise<Json> {
+  take_step(path: string, options?: StepOptions): Promise<unknown> {
     return take_step(this, path, options);
   }
-  _post(path: string, body?: Json, done: string | null = null, busy: string | null = null): Promise<Json> {
+  _post(
+    path: string,
+    body?: object,
+    done: string | null = null,
+    busy: string | null = null,
+  ): Promise<unknown> {
     return this.take_step(path, { body, done, busy });
   }
   private name_of(uuid: string): string {
@@ -259,7 +264,7 @@ export class AppManagerScreen extends Screen {
     }).catch(log('AppManagerScreen.uninstall'));
   }
 
-  async addExtra(uuid: string, model_name: string, domain: Json): Promise<boolean> {
+  async addExtra(uuid: string, model_name: string, domain: FilterDomain): Promise<boolean> {
     const path = `${base_path}/${uuid}/extra_records`;
     try {
       await this._post(path, { model_name, domain }, null, 'Adding records to the app…');
@@ -269,7 +274,7 @@ export class AppManagerScreen extends Screen {
     await this.look_again(uuid);
     return true;
   }
-  async deleteExtra(uuid: string, extra: Json): Promise<void> {
+  async deleteExtra(uuid: string, extra: number | string): Promise<void> {
     const { ok, error } = await this._call('DELETE', `${base_path}/${uuid}/extra_records/${extra}`);
     if (ok) await this.look_again(uuid);
     else this.setToast(`Could not remove it: ${error}`, 'error');
@@ -278,7 +283,7 @@ export class AppManagerScreen extends Screen {
     await this.loadDetail(uuid);
     if (uuid === this.selectedUuid) in_background(this.loadCompleteness(uuid));
   }
-  async previewExtra(model_name: string, domain: Json): Promise<Json> {
+  async previewExtra(model_name: string, domain: FilterDomain): Promise<unknown> {
     const path = `${base_path}/${this.selectedUuid}/extra_records/preview`;
     const { ok, body, error } = await this._call('POST', path, { model_name, domain });
     return ok ? body : { error };
@@ -375,7 +380,7 @@ export class AppManagerScreen extends Screen {
   resumeMerge(uuid: string): Promise<void> {
     return versions.resume_merge(this, uuid);
   }
-  setResolution(conflict: string | number, resolution: Json): void {
+  setResolution(conflict: string | number, resolution: unknown): void {
     const dialog = this.acModal;
     if (dialog?.type !== 'merge') return;
     this.acModal = { ...dialog, resolutions: { ...dialog.resolutions, [conflict]: resolution } };

@@ -1,9 +1,9 @@
-import type { Json } from '../../expr/types';
+import { is_text, list_of, object_with, optional } from '../../session/reading';
 
 export interface AppSummary {
   uuid: string;
   is_base?: boolean;
-  [more: string]: Json;
+  [more: string]: unknown;
 }
 
 export interface AppVersion {
@@ -16,11 +16,19 @@ export interface AppVersion {
 
 export interface AppDetail extends AppSummary {
   /** Of the app's own record. */
-  id: number;
+  id?: number;
   name: string;
-  versions: AppVersion[];
+  versions?: AppVersion[];
   sync: { installed?: boolean; update_available?: boolean };
 }
+
+export const is_app_list = list_of(object_with<AppSummary>({ uuid: is_text }));
+/** Every step that changes an app answers the app as it is now. */
+export const is_detail = object_with<AppDetail>({
+  uuid: is_text,
+  versions: optional(list_of(object_with<AppVersion>({ uuid: is_text }))),
+  sync: object_with({}),
+});
 
 /** What the app ships without what it needs. */
 export interface CompletenessReport {
@@ -31,7 +39,7 @@ export interface CompletenessReport {
 
 export interface FailedStep {
   action?: string;
-  error?: Json;
+  error?: string;
 }
 
 export const draft_of = (detail: { versions?: AppVersion[] } | null | undefined) =>

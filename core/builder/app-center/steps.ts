@@ -1,17 +1,16 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write } from '../../session/own-session';
 import { message_of } from '../tasks';
 import type { AppManagerScreen } from './app-manager';
-import { type AppDetail, actionLabel } from './apps';
+import { type AppDetail, actionLabel, is_detail } from './apps';
 
 export interface CallResult {
   ok: boolean;
   status?: number;
-  body: Json;
+  body: unknown;
   error?: string;
   /** Nobody knows whether the server did it. */
   lost?: boolean;
@@ -21,7 +20,7 @@ export interface CallResult {
 export class StepFailed extends Error {
   constructor(
     message: string,
-    readonly body: Json,
+    readonly body: unknown,
   ) {
     super(message);
   }
@@ -31,23 +30,27 @@ export const base_path = '/app_center/apps';
 const unreachable = 'Could not reach the server — try again';
 const failed = { ok: false, body: null };
 
+/** Hosts bring responses of their own. */
+const is_response = (answer: unknown): answer is Pick<Response, 'status' | 'text'> =>
+  typeof (answer as Response | null)?.text === 'function';
+
 /** One request whose refusals are read, too: they describe the app as it is now. */
 export async function call(
   screen: AppManagerScreen,
   method: string,
   path: string,
-  body: Json = {},
+  body: object = {},
 ): Promise<CallResult> {
   const { connection } = screen;
   const { token } = connection;
   try {
     const answer = await write(screen, method, path, { ...body }, true);
-    if (typeof answer?.text !== 'function') {
-      if (answer?.success === true) return { ok: true, status: 204, body: null };
+    if (!is_response(answer)) {
+      if (isRecord(answer) && answer.success === true) return { ok: true, status: 204, body: null };
       const lost = failedAtNetwork(answer);
       return { ...failed, lost, error: lost ? unreachable : 'Request failed' };
     }
-    const { status } = answer as Response;
+    const { status } = answer;
     // Somebody else may have signed in since.
     if (status === 401 && token && token === connection.token) connection.logout(true);
     return read_answer(status, await answer.text());
@@ -69,14 +72,16 @@ function read_answer(status: number, text: string): CallResult {
     status,
     body,
     lost,
-    error: body?.error || body?.message || `Request failed (${status})`,
+    error: refusalOf(body) || message_in(body) || `Request failed (${status})`,
   };
 }
 
-const is_detail = (body: Json): body is AppDetail => isRecord(body) && Boolean(body.uuid && body.sync);
+const message_in = (body: unknown) => (isRecord(body) && body.message ? String(body.message) : '');
+/** Refusals may tell the app as it is. */
+const app_in = (body: unknown) => (isRecord(body) ? body.app : undefined);
 
 export interface StepOptions {
-  body?: Json;
+  body?: object;
   /** Shown when it worked. */
   done?: string | null;
   /** Shown while it runs. */
@@ -90,7 +95,7 @@ export async function take_step(
   screen: AppManagerScreen,
   path: string,
   { body = {}, done, busy, was_done }: StepOptions = {},
-): Promise<Json> {
+): Promise<unknown> {
   const is_shown = () => path.startsWith(`${base_path}/${screen.selectedUuid}/`);
   const before = is_shown() ? screen.detail : null;
   const running = { label: busy || 'Working…' };
@@ -99,12 +104,12 @@ export async function take_step(
   });
   let result = await screen._call('POST', path, body);
   runInAction(() => {
-    const detail = result.ok ? result.body : result.body?.app;
+    const detail = result.ok ? result.body : app_in(result.body);
     if (is_shown() && is_detail(detail)) screen.show_detail(detail);
     screen.running = screen.running.filter(other => other !== running);
   });
   in_background(screen.refreshApps());
-  if (!result.ok && !result.body?.app && screen.selectedUuid) {
+  if (!result.ok && !app_in(result.body) && screen.selectedUuid) {
     const now = await screen.loadDetail(screen.selectedUuid);
     if (result.lost && before && now && is_shown() && was_done?.(before, now))
       result = { ok: true, body: now };

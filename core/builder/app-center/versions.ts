@@ -1,17 +1,18 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { is_id, list_of, object_with } from '../../session/reading';
+import type { Answer } from '../files/package';
 import { log } from '../tasks';
 import type { AppManagerScreen } from './app-manager';
-import { type AppDetail, draft_of } from './apps';
-import { base_path, type StepFailed, type StepOptions } from './steps';
+import { type AppDetail, draft_of, is_detail } from './apps';
+import { base_path, StepFailed, type StepOptions } from './steps';
 
 /** The server sends more, which the host shows as it comes. */
 export interface Conflict {
   id: string | number;
-  resolution?: Json;
-  [more: string]: Json;
+  resolution?: unknown;
+  [more: string]: unknown;
 }
 
 /** Dialogs belong to the app for which they were opened. */
@@ -26,7 +27,7 @@ export interface MergeDialog {
   type: 'merge';
   uuid: string;
   conflicts: Conflict[];
-  resolutions: { [conflict: string]: Json };
+  resolutions: { [conflict: string]: unknown };
 }
 
 /** A step of one app. False when it failed, of which people have been told. */
@@ -36,11 +37,12 @@ async function step(
   name: string,
   options: StepOptions,
   on_failure?: (failure: StepFailed) => void,
-): Promise<{ [name: string]: Json } | false> {
+): Promise<Answer | false> {
   try {
-    return (await screen.take_step(`${base_path}/${uuid}/${name}`, options)) ?? {};
+    const answer = await screen.take_step(`${base_path}/${uuid}/${name}`, options);
+    return isRecord(answer) ? answer : {};
   } catch (error) {
-    on_failure?.(error as StepFailed);
+    if (error instanceof StepFailed) on_failure?.(error);
     return false;
   }
 }
@@ -52,7 +54,7 @@ function show_versions(screen: AppManagerScreen, uuid: string, toast: string) {
 
 const has_draft = (detail: AppDetail) => Boolean(draft_of(detail));
 const state_of_draft = (before: AppDetail, now: AppDetail) =>
-  now.versions.find(({ uuid }) => uuid === draft_of(before)?.uuid)?.state;
+  now.versions?.find(({ uuid }) => uuid === draft_of(before)?.uuid)?.state;
 const is_updated = (before: AppDetail, now: AppDetail) =>
   Boolean(before.sync.update_available && !now.sync.update_available);
 
@@ -66,12 +68,12 @@ export async function start(screen: AppManagerScreen, uuid: string): Promise<voi
 export async function stage(screen: AppManagerScreen, uuid: string): Promise<void> {
   const busy = 'Scanning the local app for changes — this can take a moment…';
   const answer = await step(screen, uuid, 'update_from_local', { busy }, ({ body }) => {
-    if (body?.no_changes) screen.setToast('No local changes detected — nothing to stage');
+    if (isRecord(body) && body.no_changes) screen.setToast('No local changes detected — nothing to stage');
   });
   if (!answer) return;
   const is_shown = screen.selectedUuid === uuid;
   if (is_shown) screen.setTab('versions');
-  const draft = draft_of(answer as AppDetail);
+  const draft = is_detail(answer) && draft_of(answer);
   if (is_shown && draft) {
     if (screen.expandedVersions[draft.uuid]) await screen.loadChangelogDetail(draft.uuid);
     else screen.forget_changelog(draft.uuid);
@@ -88,7 +90,7 @@ export function save_draft(
   screen: AppManagerScreen,
   uuid: string,
   what: string,
-  keys_for: (draft: { message?: string }) => Json,
+  keys_for: (draft: { message?: string }) => object,
 ): Promise<void> {
   const shown = () => (screen.detail?.uuid === uuid ? screen.detail : undefined);
   const before = shown();
@@ -97,7 +99,7 @@ export function save_draft(
     const keys = keys_for(draft_of(known) ?? {});
     const { ok, body, error } = await screen._call('POST', `${base_path}/${uuid}/draft_message`, keys);
     if (!ok) screen.setToast(`Could not save ${what}: ${error}`, 'error');
-    if (!ok || body?.uuid !== uuid) return known;
+    if (!ok || !is_detail(body) || body.uuid !== uuid) return known;
     if (screen.selectedUuid === uuid) screen.show_detail(body);
     return body;
   };
@@ -154,17 +156,18 @@ export async function pull(screen: AppManagerScreen, uuid: string): Promise<void
     return;
   }
   let next = '';
-  if (answer.sync?.installed) next = ', then Install update';
-  else if (answer.sync?.update_available)
-    next = ', then Apply update to bring it into the records authored here';
+  const { installed, update_available } = is_detail(answer) ? answer.sync : {};
+  if (installed) next = ', then Install update';
+  else if (update_available) next = ', then Apply update to bring it into the records authored here';
   show_versions(screen, uuid, `Fetched — review the new version below${next}`);
 }
 
-const conflicts_in = (answer: Json): Conflict[] =>
-  isRecord(answer) && Array.isArray(answer.conflicts) ? answer.conflicts : [];
+const is_conflicts = list_of(object_with<Conflict>({ id: is_id }));
+const conflicts_in = (answer: unknown): Conflict[] =>
+  isRecord(answer) && is_conflicts(answer.conflicts) ? answer.conflicts : [];
 
 /** Answers whether somebody has to choose. */
-function ask_about(screen: AppManagerScreen, uuid: string, answer: Json): boolean {
+function ask_about(screen: AppManagerScreen, uuid: string, answer: unknown): boolean {
   const conflicts = conflicts_in(answer);
   if (!conflicts.length) return false;
   if (screen.selectedUuid === uuid) screen.openMerge(conflicts);

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { connection, server, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
@@ -26,7 +25,7 @@ test('two files are edited, tested, committed and put back', async () => {
   await type(editor, 'helpers.py', 'RATE = 10\n');
   expect([editor.is_dirty, [...editor.dirtyFiles]]).toEqual([true, ['methods.py', 'helpers.py']]);
   await editor.runTests();
-  expect(editor.output.tests.map(({ result }: Json) => result)).toEqual(['pass', 'fail']);
+  expect(editor.output?.tests?.map(({ result }) => result)).toEqual(['pass', 'fail']);
   expect([editor.is_dirty, sale().text('helpers.py')]).toEqual([false, 'RATE = 10\n']);
   await editor.runCode();
   expect(editor.output).toEqual({ success: true, result: 'Hello again' });
@@ -166,7 +165,7 @@ test('uploads show in open tabs; a name leads nowhere else', async () => {
   const editor = await open_sale();
   const file = (name: string, text: string) => ({ name, readed: true, data: `data:;base64,${btoa(text)}` });
   await type(editor, 'helpers.py', 'older');
-  const unreadable = { name: 'b.py', data: {} };
+  const unreadable: any = { name: 'b.py', data: {} };
   const files = [file('x\\helpers.py', 'uploaded'), unreadable, file('../c.py', 'c'), file('..', 'd')];
   expect(await editor.uploadFiles(files)).toEqual({ ok: 2, failed: ['b.py', '..'] });
   expect([editor.fileContents['helpers.py'], editor.activeTab, editor.is_dirty]).toEqual([
@@ -191,7 +190,7 @@ test("an agent's work shows at once, beside what the person has typed elsewhere"
   server.world.faults.add({ path: '*/file', method: 'GET', delay: 30 });
   editor.scheduleResetAndLoadFiles();
   await editor.runCode();
-  expect(editor.output.result).toBe('by the agent');
+  expect(editor.output?.result).toBe('by the agent');
   expect({ ...editor.fileContents }).toMatchObject({
     'methods.py': "def greet(record):\n    return 'by the agent'\n",
     'tests/test_methods.py': 'by the agent',

@@ -1,10 +1,10 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
 import { FormScreen } from '../../screens/form';
 import type { SaveOptions } from '../../screens/types';
 import { in_background } from '../../session/background';
-import { CodePackage, link_id } from '../files/package';
-import { normalize_path, upload_path } from '../files/paths';
+import { CodePackage, is_done, type LinkId, link_id } from '../files/package';
+import { type FileEntry, type GivenFile, normalize_path, upload_path } from '../files/paths';
 import { PutAside } from '../files/put-aside';
 import { Tabs } from '../files/tabs';
 import { type BinaryFileInfo, type UploadOutcome, WorkingCopy } from '../files/working-copy';
@@ -20,7 +20,7 @@ export interface OpenPackage {
 }
 
 export interface TaskTools {
-  ask(method: string, path: string, keys?: Json): Promise<Json>;
+  ask(method: string, path: string, keys?: object): Promise<unknown>;
   /** Changes what the screen shows, while somebody still waits for it. */
   show(change: () => void): void;
 }
@@ -34,19 +34,19 @@ export class CodeEditorScreen extends FormScreen {
   readonly tasks = new Tasks();
   private readonly put_aside = new PutAside(this.notifications);
 
-  @observableRef accessor output: Json = null;
+  @observableRef accessor output: running.RunOutput | null = null;
   @observable accessor loading = false;
   @observable accessor committing = false;
-  @observableRef accessor commitHistory: Json[] = [];
+  @observableRef accessor commitHistory: readonly history.Commit[] = [];
   @observable accessor historyLoading = false;
   @observable accessor hasUncommitted = false;
   @observable accessor historyPanelOpen = false;
   @observable accessor selectedCommit: string | null = null;
-  @observableRef accessor commitDetail: { sha: string; diff: Json } | null = null;
+  @observableRef accessor commitDetail: history.CommitDetail | null = null;
   @observable accessor commitDetailLoading = false;
   @observableRef accessor fileAtContent: { sha: string; path: string; content: string } | null = null;
   @observable accessor fileAtLoading = false;
-  @observableRef accessor diffMode: Json = null;
+  @observableRef accessor diffMode: string | null = null;
   @observable accessor modelContextName: string | null = null;
   @observable accessor modelContextLoading = false;
   @observable accessor modelContextLoaded = false;
@@ -81,13 +81,13 @@ export class CodeEditorScreen extends FormScreen {
   get _devWorkspaceKind(): 'model' | 'package' | null {
     return this.view?.model === 'portal.model' ? 'model' : null;
   }
-  _resolvePackageRecordId(): Json {
+  _resolvePackageRecordId(): LinkId {
     return this.active_record ? (this.active_record.id ?? null) : null;
   }
-  _extractLinkId(value: Json): Json {
+  _extractLinkId(value: unknown): LinkId {
     return link_id(value);
   }
-  @computed get transformerId(): Json {
+  @computed get transformerId(): LinkId {
     return this._resolvePackageRecordId();
   }
   /** Null for a record without a package. Unset while nobody knows: a record that is being read again stays shown. */
@@ -176,7 +176,7 @@ export class CodeEditorScreen extends FormScreen {
     const show = (change: () => void) => {
       if (is_wanted()) runInAction(change);
     };
-    const set = (name: string, value: Json) => show(() => Object.assign(this, { [name]: value }));
+    const set = (name: string, value: unknown) => show(() => Object.assign(this, { [name]: value }));
     try {
       const unsaved = await this.save_first();
       if (unsaved) throw new Error(unsaved);
@@ -195,16 +195,16 @@ export class CodeEditorScreen extends FormScreen {
       await this.active_record.reload_values({ keep_changes: true }).catch(log(operation));
   }
   /** To the package that is shown when it is called. */
-  transformerRequest(method: string, path: string, keys: Json = {}): Promise<Json> {
+  transformerRequest(method: string, path: string, keys: object = {}): Promise<unknown> {
     return this.shown.copy.pkg.request(method, path, keys);
   }
 
   // Files and tabs
 
-  get files(): readonly Json[] {
+  get files(): readonly FileEntry[] {
     return this.shown.copy.listing.files;
   }
-  get folders(): readonly Json[] {
+  get folders(): readonly FileEntry[] {
     return this.shown.copy.listing.folders;
   }
   get openTabs(): readonly string[] {
@@ -240,7 +240,7 @@ export class CodeEditorScreen extends FormScreen {
   _normalizeRelativePath(value: unknown): string {
     return normalize_path(value);
   }
-  _uploadTargetPath(file: Json, folder = ''): string {
+  _uploadTargetPath(file: GivenFile | null | undefined, folder = ''): string {
     return upload_path(file, folder);
   }
   @action setActiveTab(path: string): void {
@@ -293,7 +293,7 @@ export class CodeEditorScreen extends FormScreen {
     await this.load_files_of(place);
     return true;
   }
-  async uploadFiles(given: ArrayLike<Json> | null | undefined, folder = ''): Promise<UploadOutcome> {
+  async uploadFiles(given: ArrayLike<GivenFile> | null | undefined, folder = ''): Promise<UploadOutcome> {
     const files = Array.from(given ?? []);
     const place = this.shown;
     if (!files.length || !place.copy.exists)
@@ -335,14 +335,14 @@ export class CodeEditorScreen extends FormScreen {
   override has_pending_changes(): boolean {
     return this.dirtyFiles.size > 0 || super.has_pending_changes();
   }
-  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
+  override async save_active_record(options: SaveOptions = {}): Promise<unknown> {
     return (await this.save_files()) && super.save_active_record(options);
   }
   override async discard_changes(): Promise<void> {
     await this.shown.copy.discard();
   }
 
-  async saveRecord(): Promise<Json> {
+  async saveRecord(): Promise<Record[] | false> {
     const record = this.active_record;
     if (!record) return false;
     const save = this.default_save_action;
@@ -391,7 +391,7 @@ export class CodeEditorScreen extends FormScreen {
     const answer = await this.transformerRequest('GET', '/model_context').catch(() => null);
     if (!is_wanted()) return;
     runInAction(() => {
-      this.modelContextName = answer?.model_name || null;
+      this.modelContextName = (is_done(answer) && String(answer.model_name || '')) || null;
       this.modelContextLoaded = true;
       if (!this.modelContextName) this.modelBrowserOpen = false;
       this.modelContextLoading = false;
@@ -400,7 +400,7 @@ export class CodeEditorScreen extends FormScreen {
 
   // Runs and versions
 
-  runCode(): Promise<Json> {
+  runCode(): Promise<unknown> {
     return running.run(this, this.shown.copy.pkg, '/run', { inputs: {} });
   }
   runTests(): Promise<void> {

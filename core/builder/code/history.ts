@@ -1,17 +1,34 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { isRecord } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { is_text, list_of, object_with } from '../../session/reading';
 import { type CodePackage, is_done } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { log, type Tasks } from '../tasks';
 import type { CodeEditorScreen } from './code-editor';
 
+/** The server sends more, which the host shows as it comes. */
+export interface Commit {
+  sha: string;
+  [more: string]: unknown;
+}
+export interface CommitDetail {
+  sha: string;
+  diff: unknown;
+}
+
+/** What a package's history answers; nothing where it could not be read. */
+export function commits_in(answer: unknown): { commits: Commit[]; has_uncommitted: boolean } | null {
+  if (!is_done(answer) || !is_commits(answer.commits)) return null;
+  return { commits: answer.commits, has_uncommitted: Boolean(answer.has_uncommitted) };
+}
+const is_commits = list_of(object_with<Commit>({ sha: is_text }));
+
 /** Who shows one commit, and a file as it was then. */
 export interface CommitViewer {
   readonly tasks: Tasks;
   selectedCommit: string | null;
-  commitDetail: { sha: string; diff: Json } | null;
+  commitDetail: CommitDetail | null;
   commitDetailLoading: boolean;
   fileAtContent: { sha: string; path: string; content: string } | null;
   fileAtLoading: boolean;
@@ -26,9 +43,10 @@ export async function load_history(screen: CodeEditorScreen): Promise<void> {
   if (!is_wanted()) return;
   runInAction(() => {
     screen.historyLoading = false;
-    if (!Array.isArray(answer?.commits)) return;
-    screen.commitHistory = answer.commits;
-    screen.hasUncommitted = Boolean(answer.has_uncommitted);
+    const history = commits_in(answer);
+    if (!history) return;
+    screen.commitHistory = history.commits;
+    screen.hasUncommitted = history.has_uncommitted;
   });
 }
 
@@ -90,7 +108,7 @@ export async function revert_package(copy: WorkingCopy, sha: string, forget: () 
 export async function commit_package(copy: WorkingCopy, message: string): Promise<boolean> {
   const answer = await copy.as_a_whole(() => copy.pkg.request('POST', '/commit', { message }));
   tellNetworkFailure(copy.pkg.connection, answer);
-  return is_done(answer) && ['ok', 'nothing_to_commit'].includes(answer.status);
+  return is_done(answer) && (answer.status === 'ok' || answer.status === 'nothing_to_commit');
 }
 
 export async function revert(screen: CodeEditorScreen, sha: string): Promise<boolean> {

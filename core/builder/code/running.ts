@@ -1,13 +1,30 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import type { CodePackage } from '../files/package';
 import { message_of, type Tasks } from '../tasks';
 
+export interface TestResult {
+  file?: string;
+  test?: string;
+  /** "pass", "fail" or "error". */
+  result?: string;
+  error?: unknown;
+  [more: string]: unknown;
+}
+/** What a run or the tests put out. The host shows more of it than is named here. */
+export interface RunOutput {
+  success?: boolean;
+  error?: unknown;
+  isTestResult?: boolean;
+  summary?: string;
+  tests?: readonly TestResult[];
+  [more: string]: unknown;
+}
+
 /** Who shows what a run put out. */
 export interface Runner {
   readonly tasks: Tasks;
-  output: Json;
+  output: RunOutput | null;
   loading: boolean;
   /** Saves the files: why it can't go on, or nothing. */
   save_first(): Promise<string | undefined>;
@@ -22,11 +39,11 @@ export async function run(
   screen: Runner,
   pkg: CodePackage,
   endpoint: string,
-  keys: Json,
-  marks: Json = {},
+  keys: object,
+  marks: Pick<RunOutput, 'isTestResult'> = {},
 ): Promise<void> {
   const is_wanted = screen.tasks.begin('run');
-  const show = (output: Json) => {
+  const show = (output: RunOutput | null) => {
     if (is_wanted()) screen.output = output;
   };
   const fail = (error: string) => show({ success: false, error, ...marks });
@@ -39,7 +56,7 @@ export async function run(
     });
     const answer = await pkg.request('POST', endpoint, keys);
     if (!isRecord(answer) || failedAtNetwork(answer)) fail('Request failed');
-    else show({ ...(answer.error && { success: false }), ...answer, ...marks });
+    else show({ ...(answer.error ? { success: false } : {}), ...answer, ...marks });
   } catch (error) {
     fail(message_of(error));
   } finally {

@@ -62,7 +62,7 @@ test('the palette stands beside the view in design mode', async () => {
   const editor = await open_new();
   await editor.saveView();
   await until(() => editor.previewScreen);
-  const mode = () => [editor.centerView, editor.previewScreen!.editor.design_mode];
+  const mode = () => [editor.centerView, (editor.previewScreen!.editor as any).design_mode];
   editor.setLeftTab('fields');
   expect(mode()).toEqual(['preview', true]);
   editor.setCenterView('code');

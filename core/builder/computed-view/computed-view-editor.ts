@@ -1,14 +1,15 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { ViewWizard } from '../../design/editor-config';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write } from '../../session/own-session';
+import { is_anything, is_text, list_of, object_with, optional } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
 import { CodeEditorScreen } from '../code/code-editor';
 import { make_preview } from '../custom-view/preview';
-import { is_new, link_id } from '../files/package';
+import { is_new, type LinkId, link_id } from '../files/package';
 import { message_of } from '../tasks';
 import { create_view } from './creation';
 import * as fields from './fields';
@@ -18,8 +19,24 @@ import { open_settings } from './settings';
 export interface FieldContract {
   keys_without_field?: { key: string; inferred?: string }[];
   fields_without_key?: { field: string }[];
-  type_hints?: Json[];
+  type_hints?: readonly unknown[];
 }
+const is_contract = object_with<FieldContract>({
+  keys_without_field: optional(list_of(object_with({ key: is_text }))),
+  fields_without_key: optional(list_of(object_with({ field: is_text }))),
+  type_hints: optional(list_of(is_anything)),
+});
+
+/** The host shows more of it than is named here. */
+export interface DataRun {
+  success?: boolean;
+  error?: unknown;
+  calls?: readonly unknown[];
+  contract?: unknown;
+  [more: string]: unknown;
+}
+
+const is_texts = list_of(is_text);
 
 /** A view whose rows come from a function: its code, its settings, and the view itself, live. */
 export class ComputedViewEditorScreen extends CodeEditorScreen {
@@ -27,7 +44,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
   @observable accessor centerView = 'code';
   @observableRef accessor previewScreen: Screen | null = null;
   @observable accessor previewError: string | null = null;
-  @observableRef accessor runResult: Json = null;
+  @observableRef accessor runResult: DataRun | null = null;
   @observable accessor running = false;
   @observable accessor creating = false;
   _mountingPreviewFor?: number;
@@ -53,9 +70,10 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     return 'main.py';
   }
   override get excludedFieldTypes(): string[] {
-    return this.view?.computed_disallowed_ftypes || [];
+    const types = this.view?.computed_disallowed_ftypes;
+    return is_texts(types) ? types : [];
   }
-  override _resolvePackageRecordId(): Json {
+  override _resolvePackageRecordId(): LinkId {
     const record = this.active_record;
     return record && record.id > 0 ? link_id(record.get_value('source_transformer')) : null;
   }
@@ -70,23 +88,28 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     return this._previewScreenGroup;
   }
   @computed get designMode(): boolean {
-    return Boolean(this.previewScreen?.editor?.design_mode);
+    const editor = this.previewScreen?.editor;
+    return editor ? editor.design_mode : false;
   }
   get canEditFields(): boolean {
     return Boolean(this.previewScreen?.editable_view);
   }
-  @computed get viewSettingsWizard(): Json {
+  @computed get viewSettingsWizard(): ViewWizard | null {
     const { previewScreen: preview } = this;
     if (!preview?.editor || !preview.editable_view) return null;
-    const wizards: Json[] = preview.editor.available_view_edition_wizards ?? [];
-    return wizards.find(({ id, view }) => id !== 'shared_view_attributes' && view) ?? null;
+    return (
+      preview.editor.available_view_edition_wizards.find(
+        ({ id, view }) => id !== 'shared_view_attributes' && view,
+      ) ?? null
+    );
   }
 
-  @computed get runCalls(): Json[] {
+  @computed get runCalls(): readonly unknown[] {
     return this.runResult?.calls ?? [];
   }
   get contract(): FieldContract | null {
-    return this.runResult?.contract ?? null;
+    const contract = this.runResult?.contract;
+    return is_contract(contract) ? contract : null;
   }
   @computed get missingKeys() {
     return this.contract?.keys_without_field ?? [];
@@ -94,7 +117,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
   @computed get orphanFields() {
     return this.contract?.fields_without_key ?? [];
   }
-  @computed get typeHints(): Json[] {
+  @computed get typeHints(): readonly unknown[] {
     return this.contract?.type_hints ?? [];
   }
   @computed get driftCount(): number {
@@ -113,7 +136,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     this.running = false;
     this.previewError = null;
     if (!shown) return;
-    if (shown.editor?.design_mode) shown.editor.toogle_design_mode();
+    if (shown.editor && shown.editor.design_mode) shown.editor.toogle_design_mode();
     this.previewScreenGroup.removeScreen(shown.view.id);
     this.previewScreen = null;
     this.leftTab = 'settings';
@@ -144,10 +167,10 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
 
   // The view itself
 
-  async saveView(): Promise<Json> {
+  async saveView(): Promise<number | Record[] | false> {
     return this.isNewView ? this.createView() : this.saveRecord();
   }
-  createView(): Promise<Json> {
+  createView(): Promise<number | false> {
     return create_view(this);
   }
   async _bindCreatedView(id: number): Promise<void> {
@@ -194,7 +217,10 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
       this.previewScreen = null;
       return this._mountPreview();
     }
-    if (!with_fields) return preview.do_search();
+    if (!with_fields) {
+      await preview.do_search();
+      return;
+    }
     await preview.reinitialize({ bypassFieldsCache: true });
     await preview.running_setup;
   }
@@ -204,14 +230,14 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
 
   // Runs
 
-  override runCode(): Promise<Json> {
+  override runCode(): Promise<DataRun | false> {
     return this.runDataFunction();
   }
   clearRunResult(): void {
     this.runResult = null;
   }
   /** The queries that the preview sends for its own rows, as texts. */
-  _previewQueries(): Json {
+  _previewQueries(): { data_query?: unknown; count_query?: unknown } {
     const data = this.previewScreen?.data;
     if (!data) return {};
     const count = data.get_count_args();
@@ -221,14 +247,14 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     };
   }
   /** Runs the function on a sample of what the preview asks for. */
-  async runDataFunction(): Promise<Json> {
+  async runDataFunction(): Promise<DataRun | false> {
     const id = this._editedViewId;
     if (id === null) return false;
     const is_latest = this.tasks.begin('run');
     const is_wanted = () => is_latest() && this._editedViewId === id;
     const show = (changes: Partial<this>) => runInAction(() => is_wanted() && Object.assign(this, changes));
     const fail = (error: string) => ({ success: false, error });
-    let result: Json;
+    let result: DataRun;
     try {
       const unsaved = await this.save_first();
       if (unsaved) result = fail(unsaved);
@@ -247,7 +273,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
 
   // Fields
 
-  addFieldForKey(key: string, type?: string): Promise<Json> {
+  addFieldForKey(key: string, type?: string): Promise<boolean> {
     return fields.add_for_key(this, this.previewScreen, key, type);
   }
   async addAllMissingFields(): Promise<void> {
@@ -267,10 +293,13 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
   _dropKeyFromContract(key: string): void {
     this.change_contract('keys_without_field', entry => entry.key !== key);
   }
-  change_contract(list: 'keys_without_field' | 'fields_without_key', keep: (entry: Json) => boolean): void {
+  change_contract(
+    list: 'keys_without_field' | 'fields_without_key',
+    keep: (entry: { key?: string; field?: string }) => boolean,
+  ): void {
     const { contract } = this;
     if (!contract) return;
-    const rest = ((contract[list] ?? []) as Json[]).filter(keep);
+    const rest = (contract[list] ?? []).filter(keep);
     this.runResult = { ...this.runResult, contract: { ...contract, [list]: rest } };
   }
 }

@@ -1,17 +1,20 @@
-import type { Clause, Json } from '../../expr/types';
+import type { Clause } from '../../expr/types';
 import { find_sent, search_for_sent } from '../../records/record/lost-creation';
 import type { Record } from '../../records/record/record';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
 import { write } from '../../session/own-session';
+import { is_number, object_with } from '../../session/reading';
 import { link_id } from '../files/package';
 import { message_of } from '../tasks';
 import type { ComputedViewEditorScreen } from './computed-view-editor';
+
+const is_view = object_with<{ id: number }>({ id: is_number });
 
 /** What earlier tries to create a record's view have left on the server. */
 const created = new WeakMap<Record, number>();
 const unanswered = new WeakMap<Record, Clause[]>();
 
-export async function create_view(editor: ComputedViewEditorScreen): Promise<Json> {
+export async function create_view(editor: ComputedViewEditorScreen): Promise<number | false> {
   const record = editor.active_record;
   if (!record || editor.creating) return false;
   if (!record.validate()) {
@@ -59,6 +62,6 @@ async function post(editor: ComputedViewEditorScreen, record: Record): Promise<n
   const answer = await write(editor, 'POST', '/view_handler/wizards/new_computed_view', body);
   if (failedAtNetwork(answer)) unanswered.set(record, search_for_sent(record, values));
   const view = isRecord(answer) && !answer.error ? (answer['-1'] ?? Object.values(answer)[0]) : undefined;
-  if (view?.id) return view.id;
-  editor._notify(answer?.error || 'The view could not be created.', 'error');
+  if (is_view(view)) return view.id;
+  editor._notify(refusalOf(answer) || 'The view could not be created.', 'error');
 }

@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { log, message_of } from '../tasks';
@@ -30,7 +29,7 @@ export async function add_for_key(
   preview: Screen | null,
   key: string,
   type = 'char',
-): Promise<Json> {
+): Promise<boolean> {
   const fail = (message: string) => {
     editor._notify(message, 'error');
     return false;

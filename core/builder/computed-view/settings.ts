@@ -6,9 +6,9 @@ import type { ComputedViewEditorScreen } from './computed-view-editor';
 /** Opens the form of the view's settings over the preview. Its save changes the preview as well. */
 export function open_settings(editor: ComputedViewEditorScreen): Screen | false {
   const { previewScreen: preview, viewSettingsWizard: wizard } = editor;
-  if (!preview || !wizard) return false;
+  if (!preview?.editor || !wizard) return false;
   if (editor.centerView !== 'preview') editor.setCenterView('preview');
-  const form: Screen | undefined = preview.editor.openViewScreen(wizard.view);
+  const form = preview.editor.openViewScreen(wizard.view);
   if (!form) return false;
   form.on_load_actions = () => {
     const save = form.default_save_action;

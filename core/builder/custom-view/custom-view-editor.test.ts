@@ -1,7 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { connection, server, settled, until, with_server } from '../../screens/testing';
-import type { ScreenGroup } from '../../session/screen-group';
 import { code_of, open_editor, requests } from '../testing';
 import { type CustomViewEditorScreen, preview_views } from './custom-view-editor';
 
@@ -16,8 +14,8 @@ class Bundles {
   invalidate(key: string) {
     for (const channel of ['published', 'preview']) this.kept.delete(`${key}:${channel}`);
   }
-  async ensure({ id, key }: Json, channel = 'published') {
-    const bundle = await connection.dispatch('GET', `/custom-view/${id}/bundle`, { channel });
+  async ensure({ id, key }: any, channel = 'published'): Promise<any> {
+    const bundle: any = await connection.dispatch('GET', `/custom-view/${id}/bundle`, { channel });
     if (!bundle?.js) throw new Error('This custom view has not been published yet');
     this.kept.set(`${key}:${channel}`, bundle);
     return bundle;
@@ -30,7 +28,7 @@ beforeEach(() => {
 
 async function open_cards() {
   const editor = await open_editor<CustomViewEditorScreen>(307, 1);
-  (editor.group as ScreenGroup).custom_views = bundles;
+  (editor.group as any).custom_views = bundles;
   return editor;
 }
 const cards = () => code_of('custom-view', 1);
@@ -45,8 +43,8 @@ test('a view is built, tried on real records, and published', async () => {
   const editor = await open_cards();
   expect(editor.publishState).toBe('never_published');
   await editor.preview();
-  expect([editor.buildResult.status, editor.previewError]).toEqual([
-    'ok',
+  expect([editor.buildResult, editor.previewError]).toMatchObject([
+    { status: 'ok' },
     'Select a preview view to render.',
   ]);
 

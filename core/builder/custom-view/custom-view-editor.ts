@@ -1,10 +1,11 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
+import { is_id, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
 import { CodeEditorScreen, type OpenPackage } from '../code/code-editor';
 import { is_done, is_new, link_id } from '../files/package';
@@ -12,30 +13,42 @@ import { log, message_of } from '../tasks';
 import { make_preview } from './preview';
 
 export interface PreviewView {
-  id: Json;
+  id: ViewId;
   label: string;
 }
+/** Which builds of the component the server holds. */
+export interface BundleMeta {
+  published_hash?: string | null;
+  preview_hash?: string | null;
+  preview_stale?: boolean;
+}
+const is_bundle_meta = object_with<BundleMeta>({});
+const is_made = object_with<{ id: ViewId }>({ id: is_id });
 
 /** Lists of views come as ids, as pairs of id and name, or as objects. */
-export function preview_views(views: Json): PreviewView[] {
+export function preview_views(views: unknown): PreviewView[] {
   if (!Array.isArray(views)) return [];
-  return views.flatMap(entry => {
-    const view = typeof entry === 'number' ? { id: entry } : entry;
-    if (Array.isArray(view)) return { id: view[0], label: String(view[1] ?? `View ${view[0]}`) };
-    if (!isRecord(view) || view.id === undefined || view.id === null) return [];
-    return { id: view.id, label: view.rec_name || view.title || view.name || `View ${view.id}` };
+  return views.flatMap((view: unknown) => {
+    const { id, label } = described(view);
+    return is_id(id) ? { id, label: String(label || `View ${id}`) } : [];
   });
+}
+function described(view: unknown): { id?: unknown; label?: unknown } {
+  if (Array.isArray(view)) return { id: view[0], label: view[1] };
+  if (!isRecord(view)) return { id: typeof view === 'number' ? view : undefined };
+  return { id: view.id, label: view.rec_name || view.title || view.name };
 }
 
 /** The source of a view's component: built and tried here, then published for every view that uses it. */
 export class CustomViewEditorScreen extends CodeEditorScreen {
   readonly canRun = false;
   @observable accessor centerView = 'code';
-  @observableRef accessor buildResult: Json = null;
+  /** Whatever the last build answered: the host shows it as a whole. */
+  @observableRef accessor buildResult: unknown = null;
   @observable accessor building = false;
   @observable accessor publishing = false;
   @observable accessor publishConfirmOpen = false;
-  @observableRef accessor bundleMeta: Json = null;
+  @observableRef accessor bundleMeta: BundleMeta | null = null;
   @observableRef accessor previewView: ViewId | null = null;
   @observable accessor previewRecordId = '';
   @observableRef accessor previewScreen: Screen | null = null;
@@ -51,14 +64,15 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   override get protectedFiles(): string[] {
     return ['index.js', 'package.json'];
   }
-  private value_of(name: string): Json {
+  private value_of(name: string): unknown {
     return (this.active_record && this.active_record.get_value(name)) || null;
   }
   get isNewPackage(): boolean {
     return is_new(this.active_record);
   }
   get custom_package_key(): string | null {
-    return this.value_of('key');
+    const key = this.value_of('key');
+    return key ? String(key) : null;
   }
   @computed get modeMismatch(): boolean {
     const [made_for, shown_as] = [this.value_of('scaffold_mode'), this.value_of('record_mode')];
@@ -127,7 +141,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     const is_wanted = this.tasks.begin('bundle state');
     const asked = this.transformerRequest('GET', '/bundle/meta');
     const answer = await asked.catch(log('CustomViewEditorScreen.loadBundleMeta'));
-    if (is_wanted() && is_done(answer)) this.bundleMeta = answer;
+    if (is_wanted() && is_bundle_meta(answer)) this.bundleMeta = answer;
   }
 
   private forget_bundles() {
@@ -136,7 +150,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   }
 
   /** Builds what is in the editor, and shows it. */
-  async preview({ force = false }: { force?: boolean } = {}): Promise<Json> {
+  async preview({ force = false }: { force?: boolean } = {}): Promise<unknown> {
     if (this.building) return this.buildResult;
     const { pkg } = this.shown.copy;
     const is_wanted = this.tasks.begin('build');
@@ -168,7 +182,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   private async load_preview_bundle(): Promise<void> {
     const { custom_package_key: key, transformerId: id } = this;
     const { custom_views } = this.group;
-    if (!key || !custom_views) return;
+    if (!key || id === null || !custom_views) return;
     this.forget_bundles();
     await custom_views.ensure?.({ id, key }, 'preview', { force: true });
   }
@@ -195,15 +209,15 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   }
 
   /** Nothing but a clear answer counts as published. */
-  async publish(message = ''): Promise<Json> {
+  async publish(message = ''): Promise<unknown> {
     const place = this.shown;
-    const is_good = (result: Json) => is_done(result) && result.status === 'ok';
+    const is_good = (result: unknown) => is_done(result) && result.status === 'ok';
     const result = is_good(this.buildResult) ? this.buildResult : await this.preview();
     // The person may have turned to another package while this one was built.
     if (!is_good(result) || this.shown !== place) return false;
     return this.publish_build(place, message);
   }
-  private async publish_build({ copy }: OpenPackage, message: string): Promise<Json> {
+  private async publish_build({ copy }: OpenPackage, message: string): Promise<unknown> {
     const is_wanted = this.tasks.begin('publish');
     this.publishing = true;
     try {
@@ -214,7 +228,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
         await this.loadBundleMeta();
       }
       if (!is_done(answer)) {
-        const reason = !failedAtNetwork(answer) && answer?.error;
+        const reason = !failedAtNetwork(answer) && refusalOf(answer);
         if (reason) this.notify(reason, 'error');
         return false;
       }
@@ -232,18 +246,19 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     }
   }
 
-  async createPreviewView(name?: string): Promise<Json> {
+  async createPreviewView(name?: string): Promise<ViewId | false> {
     const is_wanted = this.tasks.begin('new view');
     const label = 'CustomViewEditorScreen.createPreviewView';
     const known = this.availablePreviewViews.map(({ id }) => id);
     try {
       const answer = await this.transformerRequest('POST', '/preview_view', name ? { name } : {});
-      if (!is_wanted()) return is_done(answer) ? (answer.id ?? false) : false;
+      const answered = is_made(answer) && answer.id;
+      if (!is_wanted()) return answered;
       await this.reload_record(`${label} reload`);
-      if (!is_wanted()) return is_done(answer) ? (answer.id ?? false) : false;
+      if (!is_wanted()) return answered;
       // It may have been made although its answer got lost.
       const made = this.availablePreviewViews.find(({ id }) => !known.includes(id));
-      const id = is_done(answer) ? answer.id : made?.id;
+      const id = is_done(answer) ? answered : made?.id;
       if (!id) {
         tellNetworkFailure(this.connection, answer);
         return false;
@@ -256,7 +271,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     }
   }
 
-  savePackage(): Promise<Json> {
+  savePackage(): Promise<Record[] | false> {
     return this.saveRecord();
   }
   async previewAfterAgentChange(): Promise<void> {

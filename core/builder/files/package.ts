@@ -1,10 +1,19 @@
-import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
-import { isRecord } from '../../session/answers';
+import { isRecord, refusalOf } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import { is_id, type Shape } from '../../session/reading';
+
+/** An answer whose members the host shows as they come, or that the reader looks at one by one. */
+export type Answer = Record<string, unknown>;
 
 /** Did the server do it? Any `error` is a failure, and so is whatever is no object. */
-export const is_done = (answer: unknown): answer is Record<string, Json> => isRecord(answer) && !answer.error;
+export const is_done = (answer: unknown): answer is Answer => isRecord(answer) && !answer.error;
+
+/** What a path answers. Anything else throws: what the server says, or `failure`. */
+export function expect_answer<T>(answer: unknown, fits: Shape<T>, failure: string): T {
+  if (fits(answer)) return answer;
+  throw new Error(refusalOf(answer) || failure);
+}
 
 /** The address of one package of code on the server. */
 export class CodePackage {
@@ -19,22 +28,34 @@ export class CodePackage {
   }
 
   /** What a person began ends with their session: the next one on this device must not send it. */
-  async request(method: string, endpoint: string, keys: Json = {}): Promise<Json> {
+  async request(method: string, endpoint: string, keys: object = {}): Promise<unknown> {
     if (!this.path) throw new Error('No active record');
     if (this.connection.token !== this.token) throw new Error('The session has ended');
     const abort = new AbortController();
     return this.connection.dispatch(method, this.path + endpoint, { ...keys }, false, false, false, abort);
   }
+  /** The same, for what can't go on without the answer. */
+  async expect<T>(
+    method: string,
+    endpoint: string,
+    keys: object,
+    fits: Shape<T>,
+    failure: string,
+  ): Promise<T> {
+    return expect_answer(await this.request(method, endpoint, keys), fits, failure);
+  }
 }
 
+export type LinkId = number | string | null;
+
 /** The id in the value of a link field, however the link is written. */
-export function link_id(value: Json): Json {
-  if (value === null || value === undefined) return null;
-  if (typeof value === 'number') return value;
-  if (Array.isArray(value)) return value[0] ?? null;
-  if (typeof value === 'object') return value.id ?? null;
-  const id = Number.parseInt(value, 10);
-  return Number.isNaN(id) ? null : id;
+export function link_id(value: unknown): LinkId {
+  if (typeof value === 'string') {
+    const id = Number.parseInt(value, 10);
+    return Number.isNaN(id) ? null : id;
+  }
+  const id = Array.isArray(value) ? value[0] : isRecord(value) ? value.id : value;
+  return is_id(id) ? id : null;
 }
 
 /** A record that the server does not know yet owns no code. */

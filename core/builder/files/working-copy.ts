@@ -1,11 +1,20 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
-import type { Json } from '../../expr/types';
+import { refusalOf } from '../../session/answers';
 import { latestOnly } from '../../session/latest';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { message_of } from '../tasks';
-import { type CodePackage, is_done } from './package';
-import { name_of, normalize_path, path_in, path_of, place_of, upload_path } from './paths';
+import { type Answer, type CodePackage, is_done } from './package';
+import {
+  type FileEntry,
+  type GivenFile,
+  name_of,
+  normalize_path,
+  path_in,
+  path_of,
+  place_of,
+  upload_path,
+} from './paths';
 import { type Turns, turns_of } from './turns';
 
 export interface BinaryFileInfo {
@@ -16,8 +25,8 @@ export interface BinaryFileInfo {
 }
 
 export interface Listing {
-  files: Json[];
-  folders: Json[];
+  files: FileEntry[];
+  folders: FileEntry[];
 }
 
 export interface UploadOutcome {
@@ -35,7 +44,7 @@ export interface FilesView {
   status?(status: string): void;
 }
 
-const has_place = (entries: readonly Json[], path: string) => {
+const has_place = (entries: readonly FileEntry[], path: string) => {
   const place = place_of(path);
   return entries.some(entry => place_of(path_of(entry)) === place);
 };
@@ -96,7 +105,7 @@ export class WorkingCopy {
     try {
       const answer = await this.pkg.request('GET', '/files');
       if (!is_done(answer) || !Array.isArray(answer.files)) {
-        this.list_error = String(answer?.error ?? '');
+        this.list_error = refusalOf(answer);
         return false;
       }
       const listing = { files: answer.files, folders: Array.isArray(answer.dirs) ? answer.dirs : [] };
@@ -114,9 +123,9 @@ export class WorkingCopy {
       return false;
     }
   }
-  @action private take_status(answer: Json) {
+  @action private take_status(answer: unknown) {
     if (!is_done(answer) || !('methods_status' in answer)) return;
-    this.methods_status = answer.methods_status || 'ok';
+    this.methods_status = String(answer.methods_status || 'ok');
     this.view.status?.(this.methods_status);
   }
 
@@ -136,7 +145,7 @@ export class WorkingCopy {
     await Promise.all([...paths].map(path => this.turns.take([path], () => this.read(path, theirs_first))));
   }
 
-  private async ask(path: string): Promise<Json> {
+  private async ask(path: string): Promise<unknown> {
     try {
       return await this.pkg.request('GET', '/file', { path });
     } catch (error) {
@@ -146,7 +155,7 @@ export class WorkingCopy {
   private async read(path: string, theirs_first: boolean): Promise<void> {
     await this.take(path, await this.ask(path), theirs_first);
   }
-  private async take(path: string, answer: Json, theirs_first: boolean): Promise<void> {
+  private async take(path: string, answer: unknown, theirs_first: boolean): Promise<void> {
     if (answer === undefined) return;
     if (is_done(answer) && answer.binary === true) this.take_binary(path, answer);
     else if (is_done(answer) && typeof answer.content === 'string') {
@@ -161,13 +170,13 @@ export class WorkingCopy {
     else this.missing.add(path);
   }
 
-  @action private take_binary(path: string, answer: Json) {
+  @action private take_binary(path: string, answer: Answer) {
     const typed = this.is_changed(path) && this.texts.get(path);
     this.forget(path);
     this.binaries.set(path, {
-      mime: answer.mime || 'application/octet-stream',
-      size: answer.size || 0,
-      dataUri: answer.data_uri ?? null,
+      mime: String(answer.mime || 'application/octet-stream'),
+      size: Number(answer.size) || 0,
+      dataUri: typeof answer.data_uri === 'string' ? answer.data_uri : null,
       tooLarge: Boolean(answer.too_large),
     });
     if (typeof typed === 'string') this.view.replaced(path, typed);
@@ -256,7 +265,7 @@ export class WorkingCopy {
   }
 
   /** Never rejects; `is_done` tells whether it worked. */
-  private async write(method: string, endpoint: string, keys: Json): Promise<Json> {
+  private async write(method: string, endpoint: string, keys: object): Promise<unknown> {
     try {
       const answer = await this.pkg.request(method, endpoint, keys);
       this.take_status(answer);
@@ -266,7 +275,7 @@ export class WorkingCopy {
       return false;
     }
   }
-  private async put(keys: Json): Promise<boolean> {
+  private async put(keys: object): Promise<boolean> {
     return is_done(tellNetworkFailure(this.pkg.connection, await this.write('PUT', '/file', keys)));
   }
 
@@ -314,7 +323,7 @@ export class WorkingCopy {
   private change_tree(
     paths: string[],
     is_free_for: ((before: Listing) => boolean) | null,
-    write: () => Promise<Json>,
+    write: () => Promise<unknown>,
     was_done: (after: Listing) => boolean,
     take_over?: () => void,
   ): Promise<boolean> {
@@ -338,9 +347,13 @@ export class WorkingCopy {
 
   @action private rename(from: string, to: string) {
     this.forget(to);
-    for (const kept of [this.texts, this.binaries, this.stored] as Map<string, Json>[]) {
-      if (kept.has(from)) kept.set(to, kept.get(from));
-    }
+    const carry = <T>(kept: Pick<Map<string, T>, 'get' | 'set'>) => {
+      const value = kept.get(from);
+      if (value !== undefined) kept.set(to, value);
+    };
+    carry(this.texts);
+    carry(this.binaries);
+    carry(this.stored);
     const is_dirty = this.dirty.has(from);
     this.forget(from);
     if (is_dirty) this.dirty.add(to);
@@ -369,7 +382,7 @@ export class WorkingCopy {
   }
 
   /** One after another. A file that is open shows what was uploaded, unless somebody has typed there since. */
-  async upload(files: readonly Json[], folder: string): Promise<UploadOutcome & { last: string }> {
+  async upload(files: readonly GivenFile[], folder: string): Promise<UploadOutcome & { last: string }> {
     this.uploads++;
     const row = files.flatMap(file => {
       const path = this.exists && upload_path(file, folder);
@@ -387,7 +400,7 @@ export class WorkingCopy {
       last: uploaded.at(-1)?.path ?? '',
     };
   }
-  private async upload_one(file: Json, path: string, before: string | undefined): Promise<boolean> {
+  private async upload_one(file: GivenFile, path: string, before: string | undefined): Promise<boolean> {
     let content: string;
     try {
       content = await common.readFile(file, 'data_url');
@@ -407,7 +420,7 @@ export class WorkingCopy {
     // Without a clear answer the server may have it all the same.
     const answer = is_open ? await this.ask(path) : undefined;
     if (!is_typed_since()) await this.take(path, answer, true);
-    else if (typeof answer?.content === 'string') this.stored.set(path, [answer.content]);
+    else if (is_done(answer) && typeof answer.content === 'string') this.stored.set(path, [answer.content]);
     return is_written;
   }
 

@@ -1,8 +1,10 @@
 import { action, observable } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
+import { is_text, object_with, optional } from '../../session/reading';
 import { CodeEditorScreen } from '../code/code-editor';
-import { is_done, is_new } from '../files/package';
+import type { RunOutput } from '../code/running';
+import { expect_answer, is_new } from '../files/package';
 import { path_of } from '../files/paths';
 import { log } from '../tasks';
 import { reference_for } from './references';
@@ -21,6 +23,11 @@ const previewed_files = new Map([
   ['html', /\.html?$/i],
 ]);
 
+const is_preview = object_with<{ html?: string; pdf?: string }>({
+  html: optional(is_text),
+  pdf: optional(is_text),
+});
+
 /** A package that other code, reports and templates make use of. */
 export class PackageEditorScreen extends CodeEditorScreen {
   @observable accessor centerView = 'code';
@@ -33,7 +40,7 @@ export class PackageEditorScreen extends CodeEditorScreen {
   @observable accessor copiedReference = '';
 
   private value_of(name: string): string {
-    return (this.active_record && this.active_record.get_value(name)) || '';
+    return String((this.active_record && this.active_record.get_value(name)) || '');
   }
   get packageKind(): string {
     return this.value_of('kind') || 'python';
@@ -87,10 +94,10 @@ export class PackageEditorScreen extends CodeEditorScreen {
     this.copiedReference = snippet;
     return snippet;
   }
-  savePackage(): Promise<Json> {
+  savePackage(): Promise<Record[] | false> {
     return this.saveRecord();
   }
-  async runPackageTests(): Promise<Json> {
+  async runPackageTests(): Promise<RunOutput | null> {
     await this.runTests();
     await this.reload_record('PackageEditorScreen.runPackageTests');
     return this.output;
@@ -112,8 +119,8 @@ export class PackageEditorScreen extends CodeEditorScreen {
     if (!this.hasPreview || this.isNewPackage) return;
     const { previewFormat: format, previewFile: file } = this;
     await this.task('preview', 'previewLoading', 'previewError', async ({ ask, show }) => {
-      const answer = await ask('POST', '/preview', { format, ...(file && { file }) });
-      if (!is_done(answer)) throw new Error(answer?.error || 'Render failed');
+      const asked = await ask('POST', '/preview', { format, ...(file && { file }) });
+      const answer = expect_answer(asked, is_preview, 'Render failed');
       show(() => {
         if (format === 'pdf') this.previewPdfUri = answer.pdf || '';
         else this.previewHtml = answer.html || '';

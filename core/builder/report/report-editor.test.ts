@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import type { Json } from '../../expr/types';
 import { connection, server, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
@@ -50,7 +49,7 @@ test('a report is previewed as it is typed, in its language', async () => {
 
 test("a workbook is downloaded once, at the end of an agent's turn", async () => {
   const editor = await open_editor<ReportEditorScreen>(306, 2);
-  const link: Json = { click: vi.fn(), remove: vi.fn() };
+  const link: any = { click: vi.fn(), remove: vi.fn() };
   vi.stubGlobal('document', { createElement: () => link, body: { appendChild: () => {} } });
   editor.scheduleResetAndLoadFiles();
   await editor.previewAfterAgentChange();

@@ -1,11 +1,13 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { downloadFile } from '../../expr/common/files';
-import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
 import type { SaveOptions } from '../../screens/types';
-import { failedAtNetwork } from '../../session/answers';
+import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { is_text, object_with, optional } from '../../session/reading';
 import { CodeEditorScreen } from '../code/code-editor';
-import { is_done, is_new } from '../files/package';
+import { expect_answer, is_done, is_new } from '../files/package';
+import type { GivenFile } from '../files/paths';
 import { message_of } from '../tasks';
 import { ReportSections, type SectionList, type Sections } from './sections';
 import { ReportTranslations } from './translations';
@@ -15,6 +17,12 @@ export function parse_ids(text: string): number[] {
   const pieces = text.replace(/[[\]]/g, ' ').split(/[\s,]+/);
   return pieces.map(piece => Number.parseInt(piece, 10)).filter(id => !Number.isNaN(id));
 }
+
+const is_pdf = object_with<{ pdf?: string }>({ pdf: optional(is_text) });
+const is_workbook = object_with<{ xlsx?: string; filename?: string }>({
+  xlsx: optional(is_text),
+  filename: optional(is_text),
+});
 
 export class ReportEditorScreen extends CodeEditorScreen {
   @observable accessor centerView = 'code';
@@ -51,7 +59,7 @@ export class ReportEditorScreen extends CodeEditorScreen {
     return is_new(this.active_record);
   }
   get outputType(): string {
-    return (this.active_record && this.active_record.get_value('output_type')) || 'html';
+    return String((this.active_record && this.active_record.get_value('output_type')) || 'html');
   }
   get isXlsx(): boolean {
     return this.outputType === 'xlsx';
@@ -81,7 +89,7 @@ export class ReportEditorScreen extends CodeEditorScreen {
   override has_pending_changes(): boolean {
     return this.texts.is_dirty || this.section_lists.is_unsaved || super.has_pending_changes();
   }
-  override async save_active_record(options: SaveOptions = {}): Promise<Json> {
+  override async save_active_record(options: SaveOptions = {}): Promise<unknown> {
     if (this.texts.is_dirty && !(await this.texts.save())) return false;
     if (this.section_lists.is_unsaved) await this.section_lists.save();
     return !this.section_lists.is_unsaved && super.save_active_record(options);
@@ -136,19 +144,19 @@ export class ReportEditorScreen extends CodeEditorScreen {
     await this.task('html', 'previewLoading', 'previewError', async ({ ask, show }) => {
       const answer = await ask('POST', '/run', keys);
       if (answer === false || failedAtNetwork(answer)) throw new Error('Request failed');
-      if (answer?.success !== true) throw new Error(answer?.error || answer?.traceback || 'Render failed');
+      const { success, traceback, result } = isRecord(answer) ? answer : {};
+      if (success !== true) throw new Error(refusalOf(answer) || String(traceback || 'Render failed'));
       show(() => {
-        this.previewHtml = answer.result || '';
+        this.previewHtml = String(result || '');
       });
     });
   }
   async generatePdfPreview(): Promise<void> {
     const keys = { ...this.preview_keys, ...this.locale_key };
     await this.task('pdf', 'pdfPreviewLoading', 'pdfPreviewError', async ({ ask, show }) => {
-      const answer = await ask('POST', '/preview_pdf', keys);
-      if (!is_done(answer)) throw new Error(answer?.error || 'Render failed');
+      const { pdf } = expect_answer(await ask('POST', '/preview_pdf', keys), is_pdf, 'Render failed');
       show(() => {
-        this.pdfPreviewUri = answer.pdf || '';
+        this.pdfPreviewUri = pdf || '';
       });
     });
   }
@@ -156,14 +164,15 @@ export class ReportEditorScreen extends CodeEditorScreen {
     const keys = this.preview_keys;
     await this.task('xlsx', 'xlsxPreviewLoading', 'xlsxPreviewError', async ({ ask, show }) => {
       const answer = await ask('POST', '/preview_xlsx', keys);
-      if (!is_done(answer)) throw new Error(answer?.error || answer?.traceback || 'Render failed');
-      if (answer.xlsx) show(() => downloadFile(answer.xlsx, answer.filename || 'report.xlsx'));
+      const { xlsx, filename } = expect_answer(answer, is_workbook, 'Render failed');
+      if (xlsx) show(() => downloadFile(xlsx, filename || 'report.xlsx'));
     });
   }
   async loadPreviewModel(): Promise<void> {
     const is_wanted = this.tasks.begin('preview model');
     const answer = await this.transformerRequest('GET', '/model_context').catch(() => undefined);
-    if (is_wanted() && answer !== undefined) this.previewModelName = answer?.model_name || '';
+    if (is_wanted() && answer !== undefined)
+      this.previewModelName = is_done(answer) ? String(answer.model_name || '') : '';
   }
 
   async publishToTryton(): Promise<void> {
@@ -176,14 +185,14 @@ export class ReportEditorScreen extends CodeEditorScreen {
       if (!(await this.saveRecord())) return this.notify(failed, 'error');
       const answer = await pkg.request('POST', '/publish_to_tryton', {});
       if (is_done(answer)) this.notify('Published to the Tryton print menu.', 'success');
-      else this.notify((!failedAtNetwork(answer) && answer?.error) || failed, 'error');
+      else this.notify((!failedAtNetwork(answer) && refusalOf(answer)) || failed, 'error');
     } catch (error) {
       this.notify(message_of(error) || failed, 'error');
     } finally {
       this.publishing = false;
     }
   }
-  saveReport(): Promise<Json> {
+  saveReport(): Promise<Record[] | false> {
     return this.saveRecord();
   }
 
@@ -221,10 +230,10 @@ export class ReportEditorScreen extends CodeEditorScreen {
   saveSections(): Promise<void> {
     return this.section_lists.save();
   }
-  addSection(list: SectionList, file: Json): Promise<void> {
+  addSection(list: SectionList, file: GivenFile): Promise<void> {
     return this.addSectionFiles(list, [file]);
   }
-  addSectionFiles(list: SectionList, files: ArrayLike<Json>): Promise<void> {
+  addSectionFiles(list: SectionList, files: ArrayLike<GivenFile>): Promise<void> {
     return this.section_lists.add(list, Array.from(files ?? []));
   }
   removeSection(list: SectionList, position: number): Promise<void> {

@@ -1,21 +1,28 @@
 import { observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
-import type { Json } from '../../expr/types';
+import { is_text, list_of, object_with, optional } from '../../session/reading';
 import { is_done } from '../files/package';
-import { path_of, upload_path } from '../files/paths';
+import { type GivenFile, path_of, upload_path } from '../files/paths';
 import type { WorkingCopy } from '../files/working-copy';
 import { message_of } from '../tasks';
 
 export type SectionList = 'pre' | 'post';
 export interface SectionEntry {
   file: string;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 export interface Sections {
   pre: readonly SectionEntry[];
   post: readonly SectionEntry[];
   available: readonly string[];
 }
+
+const is_entries = optional(list_of(object_with<SectionEntry>({ file: is_text })));
+const is_sections = object_with<Partial<Sections>>({
+  pre: is_entries,
+  post: is_entries,
+  available: optional(list_of(is_text)),
+});
 
 /** The files that go before and after a report's own text. */
 export class ReportSections {
@@ -32,8 +39,8 @@ export class ReportSections {
     this.loading = true;
     if (!this.is_unsaved) this.error = null;
     try {
-      const answer = await this.ask('GET', '/sections', {}, 'Load failed');
-      const { pre = [], post = [], available = [] } = answer;
+      const answer = await this.copy.pkg.expect('GET', '/sections', {}, is_sections, 'Load failed');
+      const [pre, post, available] = [answer.pre ?? [], answer.post ?? [], answer.available ?? []];
       runInAction(() => {
         // What could not be saved stays, with its reason.
         this.lists = this.is_unsaved ? { ...this.lists, available } : { pre, post, available };
@@ -43,12 +50,6 @@ export class ReportSections {
     } finally {
       this.loading = false;
     }
-  }
-
-  private async ask(method: string, path: string, keys: Json, fallback: string): Promise<Json> {
-    const answer = await this.copy.pkg.request(method, path, keys);
-    if (!is_done(answer)) throw new Error(answer?.error || fallback);
-    return answer;
   }
 
   private async change(work: () => Promise<void>): Promise<void> {
@@ -72,7 +73,9 @@ export class ReportSections {
     const { lists } = this;
     const names = (entries: readonly SectionEntry[]) => entries.map(({ file }) => ({ file }));
     const manifest = { pre: names(lists.pre), post: names(lists.post) };
-    await this.copy.as_a_whole(() => this.ask('PUT', '/sections', manifest, 'Save failed'));
+    await this.copy.as_a_whole(() =>
+      this.copy.pkg.expect('PUT', '/sections', manifest, is_done, 'Save failed'),
+    );
     if (this.lists.pre === lists.pre && this.lists.post === lists.post) this.is_unsaved = false;
   }
 
@@ -80,15 +83,15 @@ export class ReportSections {
     return this.change(() => this.write());
   }
 
-  async add(list: SectionList, given: readonly Json[]): Promise<void> {
-    const files = given.filter(Boolean);
+  async add(list: SectionList, given: readonly (GivenFile | null | undefined)[]): Promise<void> {
+    const files = given.filter(file => !!file);
     if (!files.length) return;
     await this.change(async () => {
       for (const file of files) await this.add_one(list, file);
       await this.write();
     });
   }
-  private async add_one(list: SectionList, file: Json): Promise<void> {
+  private async add_one(list: SectionList, file: GivenFile): Promise<void> {
     const name = upload_path(file, '');
     if (!name) throw new Error('Could not read file');
     if (!this.lists.available.includes(name)) await this.upload(file, name);
@@ -100,7 +103,7 @@ export class ReportSections {
       available: available.includes(name) ? available : [...available, name],
     };
   }
-  private async upload(file: Json, name: string): Promise<void> {
+  private async upload(file: GivenFile, name: string): Promise<void> {
     const path = `sections/${name}`;
     // Somebody else may have brought one of that name since.
     const listing = await this.copy.list();
@@ -108,7 +111,8 @@ export class ReportSections {
     const content = await common.readFile(file, 'data_url').catch(() => {
       throw new Error('Could not read file');
     });
-    await this.ask('PUT', '/file', { path, encoding: 'base64', content }, 'Upload failed');
+    const keys = { path, encoding: 'base64', content };
+    await this.copy.pkg.expect('PUT', '/file', keys, is_done, 'Upload failed');
   }
 
   remove(list: SectionList, position: number): Promise<void> {

@@ -1,6 +1,6 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { latestOnly } from '../../session/latest';
+import { is_text, list_of, object_with, optional } from '../../session/reading';
 import { is_done } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { message_of } from '../tasks';
@@ -9,20 +9,18 @@ export interface Catalogue {
   readonly [source: string]: string;
 }
 export interface Translations {
-  sources: Json[];
-  locales: string[];
+  sources: readonly unknown[];
+  locales: readonly string[];
   catalogs: { readonly [locale: string]: Catalogue };
-  available_langs: Json[];
+  available_langs: readonly unknown[];
 }
+
+const nothing: Translations = { sources: [], locales: [], catalogs: {}, available_langs: [] };
+const is_translations = object_with<Partial<Translations>>({ locales: optional(list_of(is_text)) });
 
 /** A report's texts in other languages. What was typed stays until the server has it. */
 export class ReportTranslations {
-  @observableRef accessor stored: Translations = {
-    sources: [],
-    locales: [],
-    catalogs: {},
-    available_langs: [],
-  };
+  @observableRef accessor stored: Translations = nothing;
   @observableRef private accessor typed: { readonly [locale: string]: Catalogue } = {};
   @observable accessor loading = false;
   @observable accessor saving = false;
@@ -46,20 +44,13 @@ export class ReportTranslations {
     this.typed = {};
   }
 
-  private async ask(method: string, path: string, keys: Json, fallback: string): Promise<Json> {
-    const answer = await this.copy.pkg.request(method, path, keys);
-    if (!is_done(answer)) throw new Error(answer?.error || fallback);
-    return answer;
-  }
-
   async load(): Promise<void> {
     const is_latest = this.loads();
     this.loading = true;
     this.error = null;
     try {
-      const answer = await this.ask('GET', '/i18n', {}, 'Load failed');
-      const { sources = [], locales = [], catalogs = {}, available_langs = [] } = answer;
-      if (is_latest()) this.stored = { sources, locales, catalogs, available_langs };
+      const answer = await this.copy.pkg.expect('GET', '/i18n', {}, is_translations, 'Load failed');
+      if (is_latest()) this.stored = { ...nothing, ...answer };
     } catch (error) {
       if (is_latest()) this.error = message_of(error);
     } finally {
@@ -68,6 +59,7 @@ export class ReportTranslations {
   }
 
   async save(): Promise<boolean> {
+    const { pkg } = this.copy;
     runInAction(() => {
       this.saving = true;
       this.error = null;
@@ -75,7 +67,8 @@ export class ReportTranslations {
     try {
       for (const locale of this.stored.locales) {
         const entries = this.draft[locale] ?? {};
-        await this.copy.as_a_whole(() => this.ask('PUT', '/i18n', { locale, entries }, 'Save failed'));
+        const keys = { locale, entries };
+        await this.copy.as_a_whole(() => pkg.expect('PUT', '/i18n', keys, is_done, 'Save failed'));
         this.note_saved(locale, entries);
       }
     } catch (error) {
@@ -99,7 +92,7 @@ export class ReportTranslations {
   async add_language(code: string): Promise<void> {
     if (!code) return;
     try {
-      await this.ask('POST', '/i18n/language', { code }, 'Add language failed');
+      await this.copy.pkg.expect('POST', '/i18n/language', { code }, is_done, 'Add language failed');
     } catch (error) {
       this.error = message_of(error);
       return;

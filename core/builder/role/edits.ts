@@ -1,15 +1,14 @@
-import type { Json } from '../../expr/types';
 import type { RoleEditorScreen, RoleLinkedView } from './role-editor';
-import { type FlatNode, type NodeId, type Position, roleTree, type Tree } from './role-tree';
+import { type FlatNode, type NodeId, type Position, type RoleView, roleTree, type Tree } from './role-tree';
 
 /** Edits of a role's draft. None is taken while it is being read or saved, and only what has an effect counts. */
 
 export interface NewItem {
   kind: string;
-  view?: Json;
+  view?: RoleView;
 }
 
-export function set_role_value(editor: RoleEditorScreen, name: string, value: Json) {
+export function set_role_value(editor: RoleEditorScreen, name: string, value: unknown) {
   if (editor.busy) return;
   editor.roleDraft = { ...editor.roleDraft, [name]: value };
   editor._touch();
@@ -116,7 +115,7 @@ export function promote(
   return true;
 }
 
-export function grant(editor: RoleEditorScreen, { id }: Json) {
+export function grant(editor: RoleEditorScreen, { id }: { id: number }) {
   if (editor.busy || editor.grants.some(({ view }) => view === id)) return;
   editor.grants = [...editor.grants, { view: id }];
   editor._touch();

@@ -1,15 +1,42 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
-import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import {
+  is_anything,
+  is_id,
+  is_number,
+  list_of,
+  object_with,
+  optional,
+  type Shape,
+} from '../../session/reading';
+import { type Answer, is_done } from '../files/package';
 import { request } from '../request';
 import type { RoleEditorScreen, ViewPickerState } from './role-editor';
-import type { NodeId } from './role-tree';
+import type { NodeId, RoleView } from './role-tree';
 
 /** What stands around the menu: suggestions, icons, the view picker, the access matrix and the preview. */
 
-const is_object = (value: unknown): value is Json => isRecord(value);
-const is_list = (value: unknown): value is Json[] => Array.isArray(value);
+/** Views that may be missing in the menu. */
+export interface Suggestions {
+  suggested: readonly RoleView[];
+  [name: string]: unknown;
+}
+export interface Icons {
+  records?: readonly unknown[];
+  bundled?: readonly unknown[];
+}
+/** The menu as one user gets it. The host shows more of it than is named here. */
+export interface MenuPreview {
+  user?: { id: number | string } | null;
+  [name: string]: unknown;
+}
+
+const is_list = list_of(is_anything);
+const is_views = list_of(object_with<RoleView>({ id: is_number }));
+const is_suggestions = object_with<Partial<Suggestions>>({ suggested: optional(is_views) });
+const is_icons = object_with<Icons>({ records: optional(is_list), bundled: optional(is_list) });
+const is_preview = object_with<MenuPreview>({ user: optional(object_with({ id: is_id })) });
+const is_found = object_with<{ results: RoleView[]; total?: number }>({ results: is_views });
 
 const page_size = 50;
 const filter_delay = 250;
@@ -17,21 +44,22 @@ const filter_delay = 250;
 interface Reading {
   /** The flag that is set meanwhile. */
   busy?: 'matrixLoading' | 'previewLoading';
-  args?: Json;
+  args?: object;
 }
 
 /** Reads something of the role. Only the newest answer counts, and none of a role that was left. */
-async function read(
+async function read<T>(
   editor: RoleEditorScreen,
   path: string,
-  show: (answer: Json) => void,
+  fits: Shape<T>,
+  show: (answer: T) => void,
   { busy, args = {} }: Reading = {},
 ): Promise<void> {
   const id = editor.roleId;
   if (!id) return;
   const is_latest = editor.tasks.begin(path);
   if (busy) editor[busy] = true;
-  const answer = await request(editor, 'GET', `/role/${id}/${path}`, args, is_object).catch(() => undefined);
+  const answer = await request(editor, 'GET', `/role/${id}/${path}`, args, fits).catch(() => undefined);
   if (!is_latest()) return;
   runInAction(() => {
     if (answer && editor.roleId === id) show(answer);
@@ -40,15 +68,15 @@ async function read(
 }
 
 export function load_suggestions(editor: RoleEditorScreen): Promise<void> {
-  return read(editor, 'views', answer => {
-    editor.catalog = is_list(answer.suggested) ? answer : { suggested: [] };
+  return read(editor, 'views', is_suggestions, answer => {
+    editor.catalog = { ...answer, suggested: answer.suggested ?? [] };
   });
 }
 
 export async function load_icons(editor: RoleEditorScreen): Promise<void> {
   const { records, bundled } = editor.icons;
-  if (records.length || bundled.length) return;
-  const icons = await request(editor, 'GET', '/role/icons', {}, is_object).catch(() => undefined);
+  if (records?.length || bundled?.length) return;
+  const icons = await request(editor, 'GET', '/role/icons', {}, is_icons).catch(() => undefined);
   if (icons) editor.icons = { records: icons.records ?? [], bundled: icons.bundled ?? [] };
 }
 
@@ -57,7 +85,7 @@ export async function load_of_view(
   editor: RoleEditorScreen,
   name: 'viewFields' | 'viewActions',
   path: string,
-  view_id: Json,
+  view_id: number,
 ): Promise<void> {
   if (!view_id || Object.hasOwn(editor[name], view_id)) return;
   const list = await request(editor, 'GET', `${path}/${view_id}`, {}, is_list).catch(() => []);
@@ -106,24 +134,24 @@ export async function fetch_picker(editor: RoleEditorScreen, first: boolean): Pr
     dev: hideDev ? 0 : 1,
   };
   const is_latest = editor.tasks.begin('picker');
-  const answer = await request(editor, 'GET', `/role/${id}/views`, args, is_object).catch(() => undefined);
+  const answer = await request(editor, 'GET', `/role/${id}/views`, args, is_found).catch(() => undefined);
   const { picker } = editor;
   const is_wanted =
     picker && picker.query === query && picker.type === type && picker.hideDev === hideDev && is_latest();
   if (!is_wanted) return;
-  if (!is_list(answer?.results)) {
+  if (!answer) {
     editor.picker = { ...picker, loading: false };
     return;
   }
   editor.picker = {
     ...picker,
     results: first ? answer.results : [...picker.results, ...answer.results],
-    total: answer.total,
+    total: answer.total ?? 0,
     loading: false,
   };
 }
 
-export function toggle_picked(editor: RoleEditorScreen, view: Json) {
+export function toggle_picked(editor: RoleEditorScreen, view: RoleView) {
   const { picker } = editor;
   if (!picker) return;
   const others = picker.selected.filter(({ id }) => id !== view.id);
@@ -152,17 +180,17 @@ export function add_picked(editor: RoleEditorScreen): NodeId[] {
 // Matrix and preview
 
 export function load_matrix(editor: RoleEditorScreen): Promise<void> {
-  const show = (answer: Json) => {
+  const show = (answer: Answer) => {
     editor.matrix = answer;
   };
-  return read(editor, 'matrix', show, { busy: 'matrixLoading' });
+  return read(editor, 'matrix', is_done, show, { busy: 'matrixLoading' });
 }
 
 export async function set_matrix_level(
   editor: RoleEditorScreen,
-  role: Json,
-  view_id: Json,
-  level: Json,
+  role: number,
+  view_id: number,
+  level: string,
 ): Promise<void> {
   const id = editor.roleId;
   if (!id) return;
@@ -174,7 +202,7 @@ export async function set_matrix_level(
   const is_latest = editor.tasks.begin('matrix');
   editor.matrixLoading = false;
   try {
-    const matrix = await request(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_object);
+    const matrix = await request(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_done);
     if (is_latest() && editor.roleId === id) editor.matrix = matrix;
     if (role === id && editor.roleId === id && !editor.dirty) await editor.loadRole(id);
   } catch {
@@ -182,15 +210,19 @@ export async function set_matrix_level(
   }
 }
 
-export async function load_preview(editor: RoleEditorScreen, user?: Json, env?: string): Promise<void> {
+export async function load_preview(
+  editor: RoleEditorScreen,
+  user?: number | string | null,
+  env?: string,
+): Promise<void> {
   if (!editor.roleId) return;
   if (user !== undefined) editor.previewUser = user;
   if (env) editor.previewEnv = env;
   const { previewUser, previewEnv } = editor;
-  const show = (answer: Json) => {
+  const show = (answer: MenuPreview) => {
     editor.previewData = answer;
     if (answer.user && editor.previewUser === null) editor.previewUser = answer.user.id;
   };
   const args = { env: previewEnv, ...(previewUser && { user: previewUser }) };
-  await read(editor, 'preview', show, { busy: 'previewLoading', args });
+  await read(editor, 'preview', is_preview, show, { busy: 'previewLoading', args });
 }

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import { requests } from '../testing';
@@ -9,7 +8,7 @@ with_server();
 
 async function open(id?: number): Promise<RoleEditorScreen> {
   const search = id ? { current_search: [['id', '=', id]] } : {};
-  const editor = await open_view<RoleEditorScreen>(connection, 350, search as Json);
+  const editor = await open_view<RoleEditorScreen>(connection, 350, search as any);
   if (id) await until(() => editor.roleId === id && !editor.busy, 'the role');
   return editor;
 }
@@ -23,10 +22,10 @@ test('new entries in a new group are saved at their place, and stay selected', a
   const inner = editor.dropNew({ kind: 'view', view: { id: 30, name: 'Tasks' } }, group, 'inside')!;
   editor.removeNode(1);
   expect([editor.selectedId, editor.is_dirty]).toEqual([inner, true]);
-  expect(editor.savePayload().nodes.find((node: Json) => node.id === inner).parent).toBe(group);
+  expect(editor.savePayload().nodes.find(node => node.id === inner)?.parent).toBe(group);
   expect(await editor.save()).toBe(true);
   expect(outline(editor)).toEqual(['Sales', 'Parties', 'New group', '-Tasks', 'Rest']);
-  expect([typeof editor.selectedId, editor.selected!.view.name, editor.dirty]).toEqual([
+  expect([typeof editor.selectedId, editor.selected!.view!.name, editor.dirty]).toEqual([
     'number',
     'Tasks',
     false,
@@ -144,7 +143,7 @@ test('the picker asks once for what was typed in one go, and adds what was ticke
   for (const view of [editor.picker!.results[0], { id: 1, name: 'Sales' }]) editor.togglePicked(view);
   expect(editor.addPicked()).toHaveLength(1);
   expect([editor.picker, snackTexts(connection)]).toEqual([null, ['1 view added']]);
-  expect(editor.selected!.name || editor.selected!.view.name).toContain('Tasks');
+  expect(editor.selected!.name || editor.selected!.view!.name).toContain('Tasks');
   editor.destroy();
 });
 
@@ -156,13 +155,13 @@ test('matrix and preview belong to the role that is shown', async () => {
   await editor.setMatrixLevel(1, 4, 'read');
   expect(snackTexts(connection)).toEqual(['Save or discard your menu changes first']);
   await editor.setMatrixLevel(2, 4, 'read');
-  expect(editor.matrix.rows[1].views).toEqual([4]);
+  expect((editor.matrix as any).rows[1].views).toEqual([4]);
   editor.setMode('preview');
   await until(() => editor.previewData);
-  expect([editor.previewUser, editor.previewData.env]).toEqual([1, 'web']);
+  expect([editor.previewUser, editor.previewData!.env]).toEqual([1, 'web']);
   await editor.discard();
   expect(editor.previewUser).toBe(1);
   await editor.loadRole(2);
   await until(() => editor.previewData);
-  expect(editor.previewData.menu).toEqual([]);
+  expect(editor.previewData!.menu).toEqual([]);
 });

@@ -1,8 +1,8 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { in_background } from '../../session/background';
 import { Creation } from '../creation';
 import { DraftEditorScreen } from '../draft-editor';
+import type { Answer } from '../files/package';
 import * as edits from './edits';
 import * as panes from './panes';
 import {
@@ -11,6 +11,7 @@ import {
   type NodeId,
   type Position,
   type RoleMenuNode,
+  type RoleView,
   roleTree,
   type Tree,
 } from './role-tree';
@@ -19,44 +20,44 @@ import * as saving from './saving';
 export interface Role {
   id: number;
   name?: string;
-  custom_home_view?: Json;
-  sequence?: Json;
+  custom_home_view?: unknown;
+  sequence?: number | null;
   readonly?: boolean;
-  [name: string]: Json;
+  [name: string]: unknown;
 }
 /** A view that the role may open although its menu doesn't have it. */
 export interface RoleSupportingLine {
   id: number;
-  view: Json;
-  [name: string]: Json;
+  view: RoleView | null;
+  [name: string]: unknown;
 }
 export interface RoleLinkedView {
   /** The role's line that grants the view. */
   line?: number | null;
-  view: { id: Json };
+  view: { id: number };
 }
 export interface ViewPickerState {
   query: string;
   type: string;
   /** Leaves out views that are being developed. */
   hideDev: boolean;
-  results: Json[];
+  results: readonly RoleView[];
   total: number;
   loading: boolean;
   /** In the order in which they were ticked. */
-  selected: Json[];
+  selected: readonly RoleView[];
 }
 
 /** What one role may see and open. Everything is a draft until it is saved as a whole. */
 export class RoleEditorScreen extends DraftEditorScreen {
   // The draft. Lists and objects are replaced, never changed in place.
   @observableRef accessor role: Role | null = null;
-  @observableRef accessor roleDraft: { [name: string]: Json } = {};
+  @observableRef accessor roleDraft: { readonly [name: string]: unknown } = {};
   @observableRef accessor menu: Tree = [];
   @observableRef accessor supporting: readonly RoleSupportingLine[] = [];
   @observableRef accessor linked: { [key: string]: RoleLinkedView } = {};
   @observableRef accessor deleted: readonly NodeId[] = [];
-  @observableRef accessor grants: readonly { view: Json }[] = [];
+  @observableRef accessor grants: readonly { view: number }[] = [];
   @observableRef accessor revokes: readonly number[] = [];
   @observable accessor selectedId: NodeId | null = null;
   @observableRef accessor collapsed: Collapsed = {};
@@ -65,24 +66,24 @@ export class RoleEditorScreen extends DraftEditorScreen {
   stored: saving.RoleEditorPayload | null = null;
 
   // A new role
-  @observableRef accessor newRole: { name: string; group: Json } = { name: '', group: '' };
-  @observableRef accessor roleGroups: Json[] | null = null;
+  @observableRef accessor newRole: { name: string; group: number | string } = { name: '', group: '' };
+  @observableRef accessor roleGroups: readonly unknown[] | null = null;
   @observable accessor creating = false;
   @observable accessor createError: string | null = null;
   readonly creation = new Creation(this);
 
   // The panes around the menu
   @observable accessor mode = 'menu';
-  @observableRef accessor catalog: { suggested: Json[]; [name: string]: Json } = { suggested: [] };
+  @observableRef accessor catalog: panes.Suggestions = { suggested: [] };
   @observableRef accessor picker: ViewPickerState | null = null;
-  @observableRef accessor icons: { records: Json[]; bundled: Json[] } = { records: [], bundled: [] };
-  @observableRef accessor viewFields: { [view_id: string]: Json[] } = {};
-  @observableRef accessor viewActions: { [view_id: string]: Json[] } = {};
-  @observableRef accessor matrix: Json = null;
+  @observableRef accessor icons: panes.Icons = { records: [], bundled: [] };
+  @observableRef accessor viewFields: { readonly [view_id: string]: readonly unknown[] } = {};
+  @observableRef accessor viewActions: { readonly [view_id: string]: readonly unknown[] } = {};
+  @observableRef accessor matrix: Answer | null = null;
   @observable accessor matrixLoading = false;
-  @observableRef accessor previewData: Json = null;
+  @observableRef accessor previewData: panes.MenuPreview | null = null;
   @observable accessor previewLoading = false;
-  @observable accessor previewUser: Json = null;
+  @observable accessor previewUser: number | string | null = null;
   @observable accessor previewEnv = 'web';
   picker_timer?: ReturnType<typeof setTimeout>;
 
@@ -126,8 +127,9 @@ export class RoleEditorScreen extends DraftEditorScreen {
   @computed get rows(): MenuRow[] {
     return roleTree.visibleRows(this.menu, this.collapsed);
   }
-  @computed get usedViewIds(): Set<Json> {
-    return new Set([...roleTree.viewIdsIn(this.menu), ...this.supporting.map(({ view }) => view?.id)]);
+  @computed get usedViewIds(): Set<number> {
+    const supporting = this.supporting.flatMap(({ view }) => view?.id ?? []);
+    return new Set([...roleTree.viewIdsIn(this.menu), ...supporting]);
   }
   @computed get menuNotes(): Map<NodeId, string[]> {
     return roleTree.menuNotes(this.menu);
@@ -144,13 +146,13 @@ export class RoleEditorScreen extends DraftEditorScreen {
   async discard(): Promise<void> {
     if (this.roleId) await this.loadRole(this.roleId);
   }
-  savePayload(): Json {
+  savePayload(): saving.RoleDraft {
     return saving.body_of(this);
   }
   save(): Promise<boolean> {
     return saving.save(this);
   }
-  @action setNewRoleValue(name: string, value: Json): void {
+  @action setNewRoleValue(name: 'name' | 'group', value: string): void {
     this.newRole = { ...this.newRole, [name]: value };
     this.createError = null;
   }
@@ -175,7 +177,7 @@ export class RoleEditorScreen extends DraftEditorScreen {
   }
 
   // Edits
-  @action setRoleValue(name: string, value: Json): void {
+  @action setRoleValue(name: string, value: unknown): void {
     edits.set_role_value(this, name, value);
   }
   @action updateNode(id: NodeId, patch: Parameters<typeof roleTree.updateNode>[2]): void {
@@ -198,14 +200,14 @@ export class RoleEditorScreen extends DraftEditorScreen {
   ): NodeId | null {
     return edits.drop_new(this, item, target, position, !!options.quiet);
   }
-  @action addView(view: Json): NodeId | null {
+  @action addView(view: RoleView): NodeId | null {
     const target = this.addTargetNode;
     return this.dropNew({ kind: 'view', view }, target?.id ?? null, target ? 'inside' : 'after');
   }
   @action promoteSupporting(line_id: number, target: NodeId | null, position: Position): void {
     edits.promote(this, line_id, target, position);
   }
-  @action grantLinked(view: Json): void {
+  @action grantLinked(view: { id: number }): void {
     edits.grant(this, view);
   }
   @action revokeLine(line_id: number): void {
@@ -238,7 +240,7 @@ export class RoleEditorScreen extends DraftEditorScreen {
     const { picker } = this;
     if (picker && !picker.loading && picker.results.length < picker.total) await this._fetchPicker(false);
   }
-  @action togglePicked(view: Json): void {
+  @action togglePicked(view: RoleView): void {
     panes.toggle_picked(this, view);
   }
   @action addPicked(): NodeId[] {
@@ -250,19 +252,19 @@ export class RoleEditorScreen extends DraftEditorScreen {
   _loadIcons(): Promise<void> {
     return panes.load_icons(this);
   }
-  loadViewFields(view_id: Json): Promise<void> {
+  loadViewFields(view_id: number): Promise<void> {
     return panes.load_of_view(this, 'viewFields', '/role/view_fields', view_id);
   }
-  loadViewActions(view_id: Json): Promise<void> {
+  loadViewActions(view_id: number): Promise<void> {
     return panes.load_of_view(this, 'viewActions', '/role/view_actions', view_id);
   }
   loadMatrix(): Promise<void> {
     return panes.load_matrix(this);
   }
-  setMatrixLevel(role_id: Json, view_id: Json, level: Json): Promise<void> {
+  setMatrixLevel(role_id: number, view_id: number, level: string): Promise<void> {
     return panes.set_matrix_level(this, role_id, view_id, level);
   }
-  loadPreview(user?: Json, env?: string): Promise<void> {
+  loadPreview(user?: number | string | null, env?: string): Promise<void> {
     return panes.load_preview(this, user, env);
   }
 }

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { type FlatNode, roleTree, type Tree } from './role-tree';
 
-const entry = (id: number | string, type: string, parent: Json = null, more: Json = {}): FlatNode => ({
+const entry = (id: number | string, type: string, parent: any = null, more: any = {}): FlatNode => ({
   id,
   type,
   parent,

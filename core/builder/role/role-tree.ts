@@ -1,5 +1,3 @@
-import type { Json } from '../../expr/types';
-
 /** A number once the server has the entry, a text before. */
 export type NodeId = number | string;
 export type Position = 'before' | 'after' | 'inside';
@@ -12,6 +10,13 @@ export interface RoleFieldRule {
   required: string;
 }
 
+export interface RoleView {
+  id: number;
+  name?: string;
+  visible_menu?: boolean;
+  [name: string]: unknown;
+}
+
 /** An entry of a role's menu. The server has them in a flat list, each with its parent and its place. */
 export interface FlatNode {
   id: NodeId;
@@ -19,12 +24,12 @@ export interface FlatNode {
   parent?: NodeId | null;
   sequence?: number | null;
   name?: string;
-  view?: Json;
+  view?: RoleView | null;
   /** "1" shows the entry and "0" hides it; without either the view decides. */
   visible_menu?: string;
-  child_records_view?: Json;
+  child_records_view?: RoleView | null;
   fields?: RoleFieldRule[];
-  [name: string]: Json;
+  [name: string]: unknown;
 }
 export interface RoleMenuNode extends FlatNode {
   children: Tree;
@@ -227,16 +232,16 @@ const unnamed = new Map([
 const nodeLabel = (node?: FlatNode | null): string =>
   node ? node.name || node.view?.name || (unnamed.get(node.type) ?? '') : '';
 
-function view_nodes(tree: Tree): RoleMenuNode[] {
-  const found: RoleMenuNode[] = [];
+function view_nodes(tree: Tree): { node: RoleMenuNode; view: RoleView }[] {
+  const found: { node: RoleMenuNode; view: RoleView }[] = [];
   walk(tree, node => {
-    if (node.type === 'view' && node.view) found.push(node);
+    if (node.type === 'view' && node.view) found.push({ node, view: node.view });
   });
   return found;
 }
 const findViewNode = (tree: Tree, view_id: unknown): RoleMenuNode | null =>
-  view_nodes(tree).find(({ view }) => view.id === view_id) ?? null;
-const viewIdsIn = (tree: Tree): Set<Json> => new Set(view_nodes(tree).map(({ view }) => view.id));
+  view_nodes(tree).find(({ view }) => view.id === view_id)?.node ?? null;
+const viewIdsIn = (tree: Tree): Set<number> => new Set(view_nodes(tree).map(({ view }) => view.id));
 
 function nextTri(value: unknown): string {
   if (value === '1') return '0';

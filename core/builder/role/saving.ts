@@ -1,8 +1,15 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { is_id, list_of, object_with, optional, type Shape } from '../../session/reading';
+import {
+  is_anything,
+  is_id,
+  is_number,
+  list_of,
+  object_with,
+  optional,
+  type Shape,
+} from '../../session/reading';
 import { LostAnswer, reason_of, request } from '../request';
 import type { Role, RoleEditorScreen, RoleLinkedView, RoleSupportingLine } from './role-editor';
 import { type FlatNode, type NodeId, roleTree } from './role-tree';
@@ -16,13 +23,22 @@ export interface RoleEditorPayload {
   saved?: { ids?: { [temporary_id: string]: number } };
 }
 
-const with_id = object_with<Json>({ id: is_id });
+/** What a save sends. */
+export interface RoleDraft {
+  role: { readonly [name: string]: unknown };
+  nodes: FlatNode[];
+  deleted: readonly NodeId[];
+  grant: readonly { view: number }[];
+  revoke: readonly number[];
+}
+
+const is_made = object_with<{ id: number }>({ id: is_number });
 export const is_payload: Shape<RoleEditorPayload> = object_with<RoleEditorPayload>({
-  role: with_id,
-  nodes: optional(list_of(with_id)),
-  supporting: optional(list_of(with_id)),
+  role: object_with<Role>({ id: is_number }),
+  nodes: optional(list_of(object_with<FlatNode>({ id: is_id }))),
+  supporting: optional(list_of(object_with<RoleSupportingLine>({ id: is_number }))),
 });
-const is_list = (value: unknown): value is Json[] => Array.isArray(value);
+const is_groups = list_of(is_anything);
 
 const path_of = (id: number) => `/role/${id}/editor`;
 const unreadable = 'Could not load the role (only view editors can configure roles).';
@@ -83,7 +99,7 @@ function apply(editor: RoleEditorScreen, payload: RoleEditorPayload) {
   if (selectedId !== 'role' && !roleTree.findNode(editor.menu, selectedId)) editor.selectedId = null;
 }
 
-export function body_of(editor: RoleEditorScreen): Json {
+export function body_of(editor: RoleEditorScreen): RoleDraft {
   return {
     role: editor.roleDraft,
     nodes: roleTree.flatten(editor.menu),
@@ -163,7 +179,7 @@ const look_of = ({ type, name, view, child_records_view }: FlatNode, parent: unk
 
 export async function load_groups(editor: RoleEditorScreen): Promise<void> {
   if (editor.roleGroups) return;
-  const groups = await request(editor, 'GET', '/role/groups', {}, is_list).catch(() => []);
+  const groups = await request(editor, 'GET', '/role/groups', {}, is_groups).catch(() => []);
   editor.roleGroups = groups;
 }
 
@@ -183,7 +199,7 @@ export async function create(editor: RoleEditorScreen): Promise<number | null> {
   const group = editor.newRole.group ? Number(editor.newRole.group) : null;
   try {
     const id = await editor.creation.create_and_open(name, () =>
-      request(editor, 'POST', '/role/new', { name, group }, with_id, { otherwise: not_created }),
+      request(editor, 'POST', '/role/new', { name, group }, is_made, { otherwise: not_created }),
     );
     editor.newRole = { name: '', group: '' };
     editor._snack('Role created: add its menu', 'success');

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import type { AgentToolEditorScreen } from '../agent-tool/agent-tool-editor';
@@ -12,7 +11,7 @@ test('a scenario runs, and its runs can be looked at again', async () => {
   const editor = await open_editor<ScenarioEditorScreen>(304, 1);
   editor.onCodeChange("def test_sale():\n    assert 'nowhere' in read('gone.py')\n");
   const output = await editor.runScenario();
-  expect(output.tests).toMatchObject([{ test: 'test_sale', result: 'error', error: 'No file gone.py' }]);
+  expect(output?.tests).toMatchObject([{ test: 'test_sale', result: 'error', error: 'No file gone.py' }]);
   await until(() => editor.runs.length);
   expect([editor.runs.length, editor.testEnvironment, editor.runBlockedByEnv]).toEqual([1, true, false]);
   editor.clearOutput();
@@ -28,7 +27,7 @@ test('a new tool of an agent is marked as custom, and gets its code with its fir
   record().set_value('name', 'Weather');
   expect(await editor.saveTool()).toHaveLength(1);
   await until(() => editor.canEdit('main.py'));
-  const row = server.world.db.all('portal.agent.tool')[0] as Json;
+  const row = server.world.db.all('portal.agent.tool')[0] as any;
   editor.onCodeChange('mine');
   await editor.saveAll();
   expect([row.custom_tool, code_of('transformer', row.tool_code).text('main.py')]).toEqual([true, 'mine']);

@@ -1,16 +1,20 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
+import { list_of, object_with } from '../../session/reading';
 import { CodeEditorScreen } from '../code/code-editor';
-import { is_new } from '../files/package';
+import type { RunOutput } from '../code/running';
+import { is_done, is_new } from '../files/package';
 import { log } from '../tasks';
 
 export interface ScenarioRun {
   status: string;
   summary?: string;
-  results?: { case: string; passed: boolean; error?: Json; traceback?: string; message?: string }[];
-  [key: string]: Json;
+  results?: { case: string; passed: boolean; error?: unknown; traceback?: string; message?: string }[];
+  [key: string]: unknown;
 }
+
+const is_runs = list_of(object_with<ScenarioRun>({}));
 
 export class ScenarioEditorScreen extends CodeEditorScreen {
   @observableRef accessor runs: readonly ScenarioRun[] = [];
@@ -49,7 +53,7 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
     }
     try {
       const answer = await this.connection.dispatch('GET', `${this._urlPrefix}/env`, {});
-      this.testEnvironment = answer?.test_environment === true;
+      this.testEnvironment = is_done(answer) && answer.test_environment === true;
     } catch (error) {
       log('ScenarioEditorScreen._loadTestEnvironment')(error);
     }
@@ -64,11 +68,11 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
       : undefined;
     if (!is_wanted()) return;
     runInAction(() => {
-      this.runs = Array.isArray(answer?.runs) ? answer.runs : [];
+      this.runs = is_done(answer) && is_runs(answer.runs) ? answer.runs : [];
       this.runsLoading = false;
     });
   }
-  async runScenario(): Promise<Json> {
+  async runScenario(): Promise<RunOutput | null> {
     await this.runTests();
     await this.reload_record('ScenarioEditorScreen.runScenario');
     await this.loadRuns();
@@ -92,7 +96,7 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
   previewAfterAgentChange(): void {
     in_background(this.loadRuns());
   }
-  saveScenario(): Promise<Json> {
+  saveScenario(): Promise<Record[] | false> {
     return this.saveRecord();
   }
 }

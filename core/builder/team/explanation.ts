@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { Level, TeamConfig } from './team-config';
 
 /** What one agent gets, and where it comes from. */
@@ -11,7 +10,7 @@ export interface TeamPreviewRow {
   iterations: number;
   iterations_source: string;
   tier_note?: string;
-  [name: string]: Json;
+  [name: string]: unknown;
 }
 
 const level_names: { [level in Level]: string } = { low: 'Low', medium: 'Medium', high: 'High' };

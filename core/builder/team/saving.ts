@@ -1,27 +1,38 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
-import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { is_id, list_of, object_with, optional, type Shape } from '../../session/reading';
+import { is_number, list_of, object_with, optional, type Shape } from '../../session/reading';
 import { open_record } from '../creation';
 import { LostAnswer, reason_of, request } from '../request';
 import { message_of } from '../tasks';
-import { fromPayload, lineFor, type TeamAgent, type TeamModel, toPayload } from './team-config';
-import type { TeamEditorScreen } from './team-editor';
+import {
+  fromPayload,
+  lineFor,
+  type StoredTeam,
+  type TeamAgent,
+  type TeamModel,
+  toPayload,
+} from './team-config';
+import type { TeamEditorScreen, TeamPreview } from './team-editor';
 
 export interface TeamEditorPayload {
-  team: Json;
+  team: StoredTeam;
   models?: TeamModel[];
   agents?: TeamAgent[];
-  tenant?: Json;
+  tenant?: TenantDefault | null;
+}
+/** Which team new sessions start on. */
+export interface TenantDefault {
+  configured?: number | null;
+  [name: string]: unknown;
 }
 
-const with_id = object_with<Json>({ id: is_id });
-const is_object = (value: unknown): value is Json => isRecord(value);
+const is_made = object_with<{ id: number; name?: string }>({ id: is_number });
+const is_preview = object_with<TeamPreview>({});
+const is_tenant = object_with<TenantDefault>({});
 const is_payload: Shape<TeamEditorPayload> = object_with<TeamEditorPayload>({
-  team: is_object,
-  models: optional(list_of(with_id)),
-  agents: optional(list_of(with_id)),
+  team: object_with({}),
+  models: optional(list_of(object_with<TeamModel>({ id: is_number }))),
+  agents: optional(list_of(object_with<TeamAgent>({ id: is_number }))),
 });
 
 export function load_team(editor: TeamEditorScreen, given?: number): Promise<void> {
@@ -80,7 +91,7 @@ export async function run_preview(editor: TeamEditorScreen): Promise<void> {
   editor.previewLoading = true;
   const body = { team: toPayload(draft), level: previewLevel, tier: previewTier || null };
   const options = { silent: true };
-  const answer = await request(editor, 'POST', '/ai/teams/preview', body, is_object, options).catch(
+  const answer = await request(editor, 'POST', '/ai/teams/preview', body, is_preview, options).catch(
     () => undefined,
   );
   if (!is_latest()) return;
@@ -118,7 +129,7 @@ export async function save(editor: TeamEditorScreen): Promise<boolean> {
 async function create(editor: TeamEditorScreen): Promise<boolean> {
   const draft = editor.draft!;
   const id = await editor.creation.create(draft.name ?? '', () =>
-    request(editor, 'POST', '/ai/teams/new', { team: toPayload(draft) }, with_id),
+    request(editor, 'POST', '/ai/teams/new', { team: toPayload(draft) }, is_made),
   );
   runInAction(() => {
     editor.draft = { ...draft, id };
@@ -153,7 +164,7 @@ export async function duplicate(editor: TeamEditorScreen): Promise<number | null
   if (!id || editor.busy || editor.dirty) return null;
   editor.working = true;
   try {
-    const copy = await request(editor, 'POST', `/ai/teams/${id}/duplicate`, {}, with_id);
+    const copy = await request(editor, 'POST', `/ai/teams/${id}/duplicate`, {}, is_made);
     await open_record(editor, copy.id);
     editor._snack(`Opened "${copy.name}": a local copy you can change`, 'success');
     return copy.id;
@@ -171,7 +182,7 @@ export async function set_tenant_default(editor: TeamEditorScreen, clear: boolea
   const name = editor.draft!.name;
   try {
     const body = { team_id: clear ? null : id };
-    editor.tenant = await request(editor, 'POST', '/ai/teams/tenant_default', body, is_object);
+    editor.tenant = await request(editor, 'POST', '/ai/teams/tenant_default', body, is_tenant);
     const where = clear ? 'the gateway default team' : `"${name}"`;
     editor._snack(`New sessions start on ${where}`, 'success');
   } catch {

@@ -12,7 +12,7 @@ const team = config.fromPayload({
     { agent_key: 'lost' },
   ],
   extra: true,
-});
+} as any);
 const agents = [
   { id: 1, key: 'a', base: true },
   { id: 2, key: 'b', members: [3] },
@@ -29,7 +29,7 @@ test('a team is cleaned when it comes, and goes back without the keys of the edi
   ]);
   const keys = team.lines.map(({ _k }) => _k);
   expect([keys[0], new Set(keys).size]).toEqual(['id12', 3]);
-  const sent = config.toPayload(team);
+  const sent: any = config.toPayload(team);
   expect([sent.extra, '_k' in sent.lines[0], sent.lines[0].effort]).toEqual([true, false, { high: 'none' }]);
 });
 

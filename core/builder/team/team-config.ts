@@ -1,4 +1,4 @@
-import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
 
 export const levels = ['low', 'medium', 'high'] as const;
 export const tiers = ['light', 'standard', 'deep'] as const;
@@ -9,30 +9,40 @@ export type Tier = (typeof tiers)[number];
 /** What a model or an agent gets at each level of a session; nothing where it has no setting. */
 export type EffortMap = { readonly [level in Level]?: string };
 
-export interface TeamLine {
-  id: number | null;
-  agent: number | null;
+/** What one agent gets in place of the team's own settings, as the server has it. */
+export interface StoredLine {
+  id?: number | null;
+  agent?: number | null;
   /** Finds the agent where its id doesn't. */
-  agent_key: string | null;
-  model: number | null;
+  agent_key?: string | null;
+  model?: number | null;
+  effort?: EffortMap | null;
+  iterations?: number | null;
+  min_tier?: Tier | null;
+}
+export interface TeamLine extends StoredLine {
   effort: EffortMap;
-  iterations: number | null;
-  min_tier: Tier | null;
   /** Known to the editor alone. */
   _k: string;
 }
 
-/** Which models and efforts the agents of a session get. Edits answer a new one and leave the given one alone. */
-export interface TeamConfig {
+/** Which models and efforts the agents of a session get, as the server has it. */
+export interface StoredTeam {
   id?: number | null;
   name: string;
   readonly: boolean;
   default_level: Level;
   default_model: number | null;
+  tiers?: { readonly [tier in Tier]?: number | null } | null;
+  efforts?: { readonly [model_id: string]: EffortMap } | null;
+  lines?: readonly StoredLine[] | null;
+  [name: string]: unknown;
+}
+/** Edits answer a new one and leave the given one alone. */
+export interface TeamConfig extends StoredTeam {
   tiers: { readonly [tier in Tier]: number | null };
   efforts: { readonly [model_id: string]: EffortMap };
   lines: readonly TeamLine[];
-  [name: string]: Json;
 }
 
 export interface TeamAgent {
@@ -41,8 +51,10 @@ export interface TeamAgent {
   /** Of the framework; the others are custom ones. */
   base?: boolean;
   members?: number[];
-  [name: string]: Json;
+  [name: string]: unknown;
 }
+/** Lists of the host give ids as texts. */
+export type ModelId = number | string | null | undefined;
 export interface TeamModel {
   id: number;
   name: string;
@@ -53,17 +65,21 @@ export interface TeamModel {
 let keys = 0;
 const new_key = () => `l${++keys}`;
 
-export const cleanCells = (cells?: Json): EffortMap =>
-  Object.fromEntries(levels.filter(level => efforts.has(cells?.[level])).map(level => [level, cells[level]]));
+export const cleanCells = (cells?: unknown): EffortMap =>
+  isRecord(cells)
+    ? Object.fromEntries(
+        levels.filter(level => efforts.has(cells[level])).map(level => [level, cells[level]]),
+      )
+    : {};
 
-export function fromPayload(team?: Json): TeamConfig {
+export function fromPayload(team: StoredTeam): TeamConfig {
   return {
     ...team,
-    tiers: { light: null, standard: null, deep: null, ...team?.tiers },
+    tiers: { light: null, standard: null, deep: null, ...team.tiers },
     efforts: Object.fromEntries(
-      Object.entries(team?.efforts ?? {}).map(([model, cells]) => [model, cleanCells(cells)]),
+      Object.entries(team.efforts ?? {}).map(([model, cells]) => [model, cleanCells(cells)]),
     ),
-    lines: (team?.lines ?? []).map((line: Json) => ({
+    lines: (team.lines ?? []).map(line => ({
       ...line,
       effort: cleanCells(line.effort),
       _k: line.id ? `id${line.id}` : new_key(),
@@ -71,12 +87,12 @@ export function fromPayload(team?: Json): TeamConfig {
   };
 }
 
-export const toPayload = (draft: TeamConfig): Json => ({
+export const toPayload = (draft: TeamConfig): StoredTeam => ({
   ...draft,
   lines: draft.lines.map(({ _k, ...line }) => line),
 });
 
-export const setField = (draft: TeamConfig, name: string, value: Json): TeamConfig => ({
+export const setField = (draft: TeamConfig, name: string, value: unknown): TeamConfig => ({
   ...draft,
   [name]: value,
 });
@@ -91,15 +107,15 @@ function with_cell(cells: EffortMap | undefined, level: Level, value: string): E
   return value ? { ...others, [level]: value } : others;
 }
 
-export const mapCell = ({ efforts }: TeamConfig, model: Json, level: Level): string =>
+export const mapCell = ({ efforts }: TeamConfig, model: ModelId, level: Level): string =>
   efforts[String(model)]?.[level] ?? '';
 
-export function dropMapRow(draft: TeamConfig, model: Json): TeamConfig {
+export function dropMapRow(draft: TeamConfig, model: ModelId): TeamConfig {
   const { [String(model)]: _row, ...others } = draft.efforts;
   return { ...draft, efforts: others };
 }
 
-export function setMapCell(draft: TeamConfig, model: Json, level: Level, value: string): TeamConfig {
+export function setMapCell(draft: TeamConfig, model: ModelId, level: Level, value: string): TeamConfig {
   const row = with_cell(draft.efforts[String(model)], level, value);
   if (!Object.keys(row).length) return dropMapRow(draft, model);
   return { ...draft, efforts: { ...draft.efforts, [String(model)]: row } };
@@ -131,7 +147,7 @@ const change_line = (draft: TeamConfig, key: string, change: (line: TeamLine) =>
   lines: draft.lines.map(line => (line._k === key ? change(line) : line)),
 });
 
-export const setLine = (draft: TeamConfig, key: string, name: string, value: Json): TeamConfig =>
+export const setLine = (draft: TeamConfig, key: string, name: string, value: unknown): TeamConfig =>
   change_line(draft, key, line => ({ ...line, [name]: value }));
 
 export const setLineEffort = (draft: TeamConfig, key: string, level: Level, value: string): TeamConfig =>
@@ -144,7 +160,7 @@ export function lineFor({ lines }: TeamConfig, { id, key }: TeamAgent): TeamLine
 
 export function modelsUsed(draft: TeamConfig): number[] {
   const { deep, standard, light } = draft.tiers;
-  const models: Json[] = [
+  const models: ModelId[] = [
     deep,
     standard,
     light,
@@ -155,7 +171,7 @@ export function modelsUsed(draft: TeamConfig): number[] {
   return [...new Set(models.filter(Boolean).map(Number))];
 }
 
-export const tiersOf = (draft: TeamConfig, model: Json): Tier[] =>
+export const tiersOf = (draft: TeamConfig, model: ModelId): Tier[] =>
   tiers.filter(tier => draft.tiers[tier] && Number(draft.tiers[tier]) === Number(model));
 
 export const inheritedLineEffort = (draft: TeamConfig, line: TeamLine, level: Level): string =>

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import { requests } from '../testing';
@@ -9,7 +8,7 @@ with_server();
 
 async function open(id?: number): Promise<TeamEditorScreen> {
   const search = id ? { current_search: [['id', '=', id]] } : {};
-  const editor = await open_view<TeamEditorScreen>(connection, 351, search as Json);
+  const editor = await open_view<TeamEditorScreen>(connection, 351, search as any);
   await until(() => editor.draft && !editor.busy, 'the team');
   await until(() => editor.preview && !editor.previewLoading, 'its preview');
   return editor;

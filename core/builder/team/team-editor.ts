@@ -1,5 +1,4 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { in_background } from '../../session/background';
 import { Creation } from '../creation';
 import { DraftEditorScreen } from '../draft-editor';
@@ -10,8 +9,8 @@ import * as config from './team-config';
 
 export interface TeamPreview {
   rows?: TeamPreviewRow[];
-  problems?: { level: string; [name: string]: Json }[];
-  ranges?: { [tier: string]: Json };
+  problems?: { level: string; [name: string]: unknown }[];
+  ranges?: { [tier: string]: unknown };
 }
 export interface ModelRow {
   id: number;
@@ -31,7 +30,7 @@ export class TeamEditorScreen extends DraftEditorScreen {
   @observableRef accessor models: readonly TeamModel[] = [];
   @observableRef accessor agents: readonly TeamAgent[] = [];
   /** Which team new sessions start on. */
-  @observableRef accessor tenant: Json = null;
+  @observableRef accessor tenant: saving.TenantDefault | null = null;
   @observable accessor working = false;
   @observableRef accessor preview: TeamPreview | null = null;
   @observable accessor previewLoading = false;
@@ -181,26 +180,26 @@ export class TeamEditorScreen extends DraftEditorScreen {
     this.draft = change(this.draft!);
     this.changes++;
   }
-  setField(name: string, value: Json): void {
+  setField(name: string, value: unknown): void {
     this.edit(draft => config.setField(draft, name, value));
   }
-  setTier(tier: Tier, model: Json): void {
+  setTier(tier: Tier, model: config.ModelId): void {
     this.edit(draft => config.setTier(draft, tier, model ? Number(model) : null));
   }
-  setMapCell(model: Json, level: Level, effort: string): void {
+  setMapCell(model: config.ModelId, level: Level, effort: string): void {
     this.edit(draft => config.setMapCell(draft, model, level, effort));
   }
-  dropMapRow(model: Json): void {
+  dropMapRow(model: config.ModelId): void {
     this.edit(draft => config.dropMapRow(draft, model));
   }
-  addLine(agent_id: Json): void {
+  addLine(agent_id: number | string): void {
     const agent = this.agentById.get(Number(agent_id));
     if (agent) this.edit(draft => config.addLines(draft, [agent]));
   }
   removeLine(key: string): void {
     this.edit(draft => config.removeLine(draft, key));
   }
-  setLine(key: string, name: string, value: Json): void {
+  setLine(key: string, name: string, value: unknown): void {
     this.edit(draft => config.setLine(draft, key, name, value));
   }
   setLineEffort(key: string, level: Level, effort: string): void {
@@ -211,10 +210,10 @@ export class TeamEditorScreen extends DraftEditorScreen {
   runPreview(): Promise<void> {
     return saving.run_preview(this);
   }
-  @action setPreview(kind: string, value: Json): void {
-    if (kind === 'level') this.previewLevel = value;
-    if (kind === 'tier') this.previewTier = value || '';
-    if (kind === 'agent') this.previewAgent = value;
+  @action setPreview(kind: string, value: string | number | boolean | null): void {
+    if (kind === 'level') this.previewLevel = config.levels.find(level => level === value) ?? null;
+    if (kind === 'tier') this.previewTier = String(value || '');
+    if (kind === 'agent') this.previewAgent = value ? Number(value) : null;
     if (kind === 'custom') this.previewCustom = !!value;
   }
   @action toggleCustom(): void {
@@ -223,11 +222,11 @@ export class TeamEditorScreen extends DraftEditorScreen {
   explain(row?: TeamPreviewRow | null): string[] {
     return row && this.draft ? explain(row, this.draft, this.level, this.previewTier) : [];
   }
-  tierRange(tier: string): Json {
+  tierRange(tier: string): unknown {
     const ranges = this.preview?.ranges;
     return ranges && (ranges[tier] ?? null);
   }
-  modelName(id: Json): string | null {
+  modelName(id: number | string): string | null {
     return this.modelById.get(Number(id))?.name ?? null;
   }
   inheritedLineEffort(line: TeamLine, level: Level): string {
@@ -243,7 +242,7 @@ export class TeamEditorScreen extends DraftEditorScreen {
   @action closeGraph(): void {
     this.graph = null;
   }
-  @action setGraphRoot(id: Json): void {
+  @action setGraphRoot(id: number | string): void {
     this.graph = { root: Number(id), skipped: [] };
   }
   @action toggleGraphPick(id: number): void {

@@ -1,6 +1,5 @@
 import { observable, observableRef, reaction, runInAction } from 'mobx';
 import { type Clock, real_clock } from '../../agents/clock';
-import type { Json } from '../../expr/types';
 import { FormScreen } from '../../screens/form';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -12,15 +11,15 @@ import { is_open, shown_record } from './shown';
 
 export interface PlanVerification {
   id: number | string;
-  status: Json;
-  result?: Json;
-  [name: string]: Json;
+  status: unknown;
+  result?: unknown;
+  [name: string]: unknown;
 }
 /** All that a plan holds. The host draws more of it than is named here. */
 export interface PlanContent {
   status?: string;
   verifications?: PlanVerification[];
-  [name: string]: Json;
+  [name: string]: unknown;
 }
 const is_content = object_with<PlanContent>({
   verifications: optional((value): value is PlanVerification[] => Array.isArray(value)),
@@ -101,7 +100,7 @@ export class AgentPlanViewerScreen extends FormScreen {
     await this.loadPlan();
   }
 
-  async markVerification(verification_id: number | string, status: Json, note = ''): Promise<Json> {
+  async markVerification(verification_id: number | string, status: string, note = ''): Promise<unknown> {
     const plan_id = this.currentPlanId;
     if (!plan_id || !verification_id) return undefined;
     const path = `/ai/plans/${plan_id}/verifications/${verification_id}`;

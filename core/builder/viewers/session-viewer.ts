@@ -1,7 +1,7 @@
 import { action, observable, observableRef, reaction, runInAction } from 'mobx';
 import type { AgentSessionRecord, ConversationEntry } from '../../agents/types';
 import { openPlanModal } from '../../agents/view-links';
-import type { Json } from '../../expr/types';
+import type { Record } from '../../records/record/record';
 import { FormScreen } from '../../screens/form';
 import { in_background } from '../../session/background';
 import { object_with, optional } from '../../session/reading';
@@ -12,11 +12,13 @@ import { shown_record } from './shown';
 export interface SessionContent {
   parsed?: ConversationEntry[];
   session?: AgentSessionRecord;
-  [name: string]: Json;
+  [name: string]: unknown;
 }
 const is_content = object_with<SessionContent>({
   parsed: optional((value): value is ConversationEntry[] => Array.isArray(value)),
 });
+
+const uuid_of = (record: Record | null) => String(record?.get_value('uuid') || '') || null;
 
 /** A session of an agent, to be read. */
 export class AgentSessionViewerScreen extends FormScreen {
@@ -31,7 +33,7 @@ export class AgentSessionViewerScreen extends FormScreen {
   override start(): void {
     super.start();
     this.stop_following = reaction(
-      () => shown_record(this)?.get_value('uuid') || null,
+      () => uuid_of(shown_record(this)),
       uuid => uuid && in_background(this.loadContent(uuid)),
       { fireImmediately: true },
     );
@@ -41,13 +43,13 @@ export class AgentSessionViewerScreen extends FormScreen {
     this.tasks.forget();
   }
 
-  get planRef(): { plan_id: Json; plan_view_key: string } | null {
-    const session: Json = this.sessionContent?.session;
+  get planRef(): { plan_id: number | string; plan_view_key: string } | null {
+    const session = this.sessionContent?.session;
     if (!session?.plan_id) return null;
     return { plan_id: session.plan_id, plan_view_key: session.plan_view_key || 'agent_plan' };
   }
 
-  private read(uuid: string): Promise<Json> {
+  private read(uuid: string): Promise<unknown> {
     return this.connection.dispatch('GET', `/ai/sessions/${uuid}/content`, {});
   }
   async loadContent(given?: string): Promise<void> {
@@ -72,14 +74,13 @@ export class AgentSessionViewerScreen extends FormScreen {
     }
   }
   async refresh(): Promise<void> {
-    const record = this.active_record;
-    await this.loadContent(this.currentUuid ?? ((record && record.get_value('uuid')) || undefined));
+    await this.loadContent(this.currentUuid ?? uuid_of(this.active_record || null) ?? undefined);
   }
   @action setMode(mode: string): void {
     this.presentationMode = mode;
   }
 
-  readonly openPlan = async (): Promise<Json> => {
+  readonly openPlan = async (): Promise<unknown> => {
     const plan = this.planRef;
     if (!plan) return null;
     return openPlanModal({

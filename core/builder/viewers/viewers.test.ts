@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { fast_clock } from '../../agents/testing';
-import type { Json } from '../../expr/types';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { remove_screen } from '../../session/screen-group';
 import { requests } from '../testing';
@@ -9,7 +8,7 @@ import type { AgentSessionViewerScreen } from './session-viewer';
 
 with_server();
 
-const of = (id: number): Json => ({ current_search: [['id', '=', id]] });
+const of = (id: number): any => ({ current_search: [['id', '=', id]] });
 const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
 function make_session(prompt: string): string {
@@ -30,7 +29,7 @@ test('a session shows what was said, and its plan', async () => {
   await until(() => viewer.sessionContent, 'the session');
   expect([viewer.currentUuid, viewer.sessionContent!.parsed![0]!.content]).toEqual([first, 'hello']);
   expect(viewer.planRef).toEqual({ plan_id: 1, plan_view_key: 'agent_plan' });
-  const plan = await viewer.openPlan();
+  const plan: any = await viewer.openPlan();
   await until(() => plan.active_record);
   expect(plan.active_record.id).toBe(1);
 

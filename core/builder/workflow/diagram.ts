@@ -1,7 +1,10 @@
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
+import type { Style } from '../../fields/types';
 import type { Record as Row } from '../../records/record/record';
+import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
+import { is_id, is_number, object_with } from '../../session/reading';
+import type { Answer } from '../files/package';
 import type { WorkflowEditorScreen } from './workflow-editor';
 
 export interface Point {
@@ -19,17 +22,17 @@ export interface DiagramNode extends Partial<Size> {
   type: string;
   position: Point;
   data: {
-    label: Json;
-    color: Json;
-    node_key: Json;
+    label: string | null;
+    color: string | null;
+    node_key: string | null;
     id: string;
-    icon: Json;
-    subtitle: Json;
+    icon: unknown;
+    subtitle: string | null;
     record: Row;
     main_screen: WorkflowEditorScreen;
-    [name: string]: Json;
+    [name: string]: unknown;
   };
-  style?: Json;
+  style?: Style;
   /** The loop that the node lies in. */
   parentId?: string;
   extent?: 'parent';
@@ -39,7 +42,7 @@ export interface DiagramNode extends Partial<Size> {
 export interface EdgeLegend {
   key: string;
   value: string;
-  style: Json;
+  style: Style;
 }
 
 export interface DiagramEdge {
@@ -54,10 +57,10 @@ export interface DiagramEdge {
   data: {
     record: Row;
     screen: WorkflowEditorScreen;
-    icons: Json[];
+    icons: readonly unknown[];
     legends: EdgeLegend[];
-    user_activated: Json;
-    automatic: Json;
+    user_activated: boolean;
+    automatic: boolean;
   };
 }
 
@@ -67,13 +70,32 @@ const loop_size: Size = { width: 560, height: 320 };
 const margin = 40;
 const least_loop_height = 170;
 
-export function attributes_of(row: Row, name = 'extended_attributes'): { [key: string]: Json } {
+export const is_point = object_with<Point>({ x: is_number, y: is_number });
+
+export function text_in(row: Row, name: string): string | null {
+  const value = row.get_value(name);
+  return typeof value === 'string' ? value : null;
+}
+
+/** What a node of an action shows of its kind. */
+export function action_of(row: Row): { node_type?: unknown; icon?: unknown; rec_name?: unknown } | null {
+  const action = row.get_value('integration.');
+  return isRecord(action) ? action : null;
+}
+/** The view that edits the settings of a node's action. Not every action has settings. */
+export function settings_view_of(row: Row): ViewId | null {
+  const action = row.get_value('integration.');
+  const view = isRecord(action) && action['edition_view.'];
+  return isRecord(view) && is_id(view.id) ? view.id : null;
+}
+
+export function attributes_of(row: Row, name = 'extended_attributes'): Answer {
   const value = read_json(row.get_value(name));
   return isRecord(value) ? value : {};
 }
 
 /** Only what is new counts as a change: somebody else may have moved the other nodes. */
-export function write_attributes(row: Row, values: { [key: string]: Json }) {
+export function write_attributes(row: Row, values: Answer) {
   const before = attributes_of(row);
   const after = { ...before, ...values };
   if (JSON.stringify(before) !== JSON.stringify(after))
@@ -82,7 +104,7 @@ export function write_attributes(row: Row, values: { [key: string]: Json }) {
 
 export function size_of_loop({ data }: DiagramNode): Size {
   const { width, height } = attributes_of(data.record);
-  return { width: width || loop_size.width, height: height || loop_size.height };
+  return { width: Number(width) || loop_size.width, height: Number(height) || loop_size.height };
 }
 
 const sizes = new Map<string, Size>([

@@ -1,11 +1,12 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
+import { read_json } from '../../expr/common/json';
+import type { Clause } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { read_rows_apart } from '../../records/group/apart';
 import type { Record as Row } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import { succeeded } from '../../session/answers';
+import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import {
   absolute_position,
@@ -21,6 +22,7 @@ import {
   parent_first,
   type Size,
   size_of_loop,
+  text_in,
   write_attributes,
 } from './diagram';
 import type { ActionTypeDefinition, WorkflowEditorScreen } from './workflow-editor';
@@ -69,7 +71,7 @@ function begin(editor: WorkflowEditorScreen, list: Screen) {
 
 // Adding
 
-const at = (position: Point, more: Json = {}) => JSON.stringify({ position, ...more });
+const at = (position: Point, more: Partial<Size> = {}) => JSON.stringify({ position, ...more });
 
 const free_place = (editor: WorkflowEditorScreen): Point =>
   editor.nodes.length ? { x: editor.max_x + gap, y: first_place.y } : first_place;
@@ -143,10 +145,13 @@ export function body_position(editor: WorkflowEditorScreen, loop: DiagramNode): 
 export function into_active_loop(editor: WorkflowEditorScreen, values: RecordValues): RecordValues {
   const loop = editor.active_for_each;
   if (!loop || values.is_trigger) return values;
-  const attributes = JSON.parse(values.extended_attributes || '{}');
+  const attributes = read_json(values.extended_attributes);
   return {
     ...values,
-    extended_attributes: JSON.stringify({ ...attributes, position: body_position(editor, loop) }),
+    extended_attributes: JSON.stringify({
+      ...(isRecord(attributes) && attributes),
+      position: body_position(editor, loop),
+    }),
     parent_loop: Number(loop.id),
   };
 }
@@ -255,7 +260,7 @@ async function delete_transitions(editor: WorkflowEditorScreen, rows: readonly R
   const list = field?.screen?.data;
   if (!field || !list || !rows.length) return;
   const ids = rows.map(({ id }) => id).filter(id => id > 0);
-  const search = [['id', 'in', ids]] as Json;
+  const search: Clause[] = [['id', 'in', ids]];
   const stored = ids.length
     ? await read_rows_apart(list, search, { limit: ids.length }).catch(() => false)
     : [];
@@ -275,17 +280,24 @@ export function ask_to_delete_transition(editor: WorkflowEditorScreen, { record 
 
 // Changing
 
-const set_if_new = (row: Row, name: string, value: Json) => {
-  if ((row.get_value(name) ?? null) !== (value ?? null)) row.set_value(name, value);
+const set_if_new = (row: Row, name: string, value: number) => {
+  if (row.get_value(name) !== value) row.set_value(name, value);
+};
+const set_text_if_new = (row: Row, name: string, text: string | null = null) => {
+  if (text_in(row, name) !== text) row.set_value(name, text);
 };
 
 /** Its rows keep what people read of a node, so that its form shows it. */
 function write_node(editor: WorkflowEditorScreen, { data }: DiagramNode) {
-  set_if_new(data.record, editor.nodes_rec_name, data.label);
-  set_if_new(data.record, 'key', data.node_key);
+  set_text_if_new(data.record, editor.nodes_rec_name, data.label);
+  set_text_if_new(data.record, 'key', data.node_key);
 }
 
-export function update_node(editor: WorkflowEditorScreen, { id }: DiagramNode, values: Json) {
+export function update_node(
+  editor: WorkflowEditorScreen,
+  { id }: DiagramNode,
+  values: Partial<DiagramNode['data']>,
+) {
   replace(editor, id, node => ({ ...node, data: { ...node.data, ...values } }));
   const node = find_node(editor.nodes, id);
   if (node) write_node(editor, node);
@@ -313,7 +325,7 @@ export function update_transition(
 
 // Saving
 
-export async function save(editor: WorkflowEditorScreen, records: readonly Row[]): Promise<Json> {
+export async function save(editor: WorkflowEditorScreen, records: readonly Row[]): Promise<unknown> {
   runInAction(() => {
     for (const node of editor.nodes) {
       write_attributes(node.data.record, { position: node.position });

@@ -1,16 +1,27 @@
-import type { Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { Action } from '../../records/action/action';
 import type { Record as Row } from '../../records/record/record';
-import type { Screen } from '../../screens/screen/screen';
+import { Screen } from '../../screens/screen/screen';
+import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
+import { settings_view_of } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';
 
+/** As browsers tell of it. On a phone, presses have no element. */
+export interface PressEvent {
+  target?: { getBoundingClientRect?(): { left: number; top: number } } | null;
+}
+export interface Place {
+  left: number;
+  top: number;
+}
+
 /** Beside what was pressed. */
-function beside(event: Json): { left: number; top: number } | undefined {
-  const box = event?.target?.getBoundingClientRect?.();
-  return box && { left: box.left + 30, top: box.top / 2 };
+function beside(event: PressEvent | false): Place | undefined {
+  const box = event && event.target?.getBoundingClientRect?.();
+  return box ? { left: box.left + 30, top: box.top / 2 } : undefined;
 }
 const middle = () => ({ left: Math.max(0, (globalThis.innerWidth ?? 0) / 2 - 200), top: 120 });
 
@@ -19,14 +30,14 @@ function open_popup(
   editor: WorkflowEditorScreen,
   field: One2ManyField | undefined,
   row: Row,
-  position: Json,
+  position: Place,
   delete_row: () => unknown,
 ): Screen | false {
   const remove = () => {
     if (form) remove_screen(form);
     return delete_row();
   };
-  const form: Screen | false = field?.openFormView(row, undefined, editor, { delete: remove }) ?? false;
+  const form = field?.openFormView(row, undefined, editor, { delete: remove }) ?? false;
   if (!form) return false;
   if (form.editor) form.editor.permissions = { view_edition: false, new_field: false };
   form.set_modal_attrs({ modal_target: 'popup', modal_attrs: { position, custom_style: { width: 400 } } });
@@ -36,8 +47,8 @@ function open_popup(
 export function open_transition(
   editor: WorkflowEditorScreen,
   row: Row,
-  event: Json,
-  position: Json,
+  event: PressEvent | false,
+  position: Place | false,
 ): Screen | false {
   return open_popup(editor, editor.transitions_field, row, position || beside(event) || middle(), () => {
     const edge = editor.transitions.find(({ id }) => Number(id) === row.id);
@@ -45,8 +56,8 @@ export function open_transition(
   });
 }
 
-export function open_node(editor: WorkflowEditorScreen, row: Row, event: Json) {
-  if (row.get_value('integration.')?.['edition_view.']) {
+export function open_node(editor: WorkflowEditorScreen, row: Row, event: PressEvent | false) {
+  if (settings_view_of(row)) {
     in_background(editor.open_node_action(false, row, event));
     return;
   }
@@ -58,10 +69,10 @@ export function open_node(editor: WorkflowEditorScreen, row: Row, event: Json) {
 
 /** The settings of an action are a record of their own, in a view that the kind of action names. */
 export async function open_settings(editor: WorkflowEditorScreen, row: Row): Promise<void> {
-  const view_id = row.get_value('integration.')?.['edition_view.']?.id;
+  const view_id = settings_view_of(row);
   if (!view_id) return;
   const [, stored_id] = String(row.get_value('integration_record') ?? '').split(',');
-  const search = stored_id ? [['id', '=', Number(stored_id)]] : [];
+  const search: Domain = stored_id ? [['id', '=', Number(stored_id)]] : [];
   const open = new Action(
     {
       id: '',
@@ -76,11 +87,11 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
   );
   const workflow = editor.active_record;
   const view = workflow && workflow.get_value('view.');
-  if (workflow && view) workflow.store({ model_object: view.model_object });
+  if (workflow && isRecord(view)) workflow.store({ model_object: view.model_object });
 
-  const settings: Screen | false = await open.execute([row], false, false, false, false, false, search);
-  if (!settings) return;
-  settings.on_load_data = (_screen: Json, [first]: readonly Row[]) => {
+  const settings = await open.execute([row], false, false, false, false, false, search);
+  if (!(settings instanceof Screen)) return;
+  settings.on_load_data = (_screen, [first]) => {
     if (first) in_background(read_inputs(editor, row, first));
   };
   settings.on_load_actions = () => {
@@ -111,6 +122,7 @@ async function read_inputs(editor: WorkflowEditorScreen, row: Row, settings: Row
   if (!view_id || row.id <= 0) return;
   const args = { view_id, search: [['id', '=', row.id]], order: [], group_by: [] };
   const answer = await editor.connection.dispatch('GET', '/data/get', args);
-  const inputs = Array.isArray(answer) && answer[0]?.all_previous_formatted_inputs;
+  const [first] = Array.isArray(answer) ? answer : [];
+  const inputs = isRecord(first) && first.all_previous_formatted_inputs;
   if (inputs) settings.store({ inputs });
 }

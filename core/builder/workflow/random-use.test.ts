@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { Dice } from '../../../devserver/data/seeding';
-import type { Json } from '../../expr/types';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { ScreenGroup } from '../../session/screen-group';
 import type { WorkflowEditorScreen } from './workflow-editor';
@@ -8,7 +7,7 @@ import type { WorkflowEditorScreen } from './workflow-editor';
 with_server();
 
 async function open(id: number): Promise<WorkflowEditorScreen> {
-  const search: Json = { current_search: [['id', '=', id]] };
+  const search: any = { current_search: [['id', '=', id]] };
   const group = new ScreenGroup(connection);
   const editor = await open_view<WorkflowEditorScreen>(connection, 340, search, {}, group);
   await until(() => editor.nodes.length, 'the nodes');
@@ -55,7 +54,7 @@ test.each([1, 3, 39, 50])('a person who draws, saves and loses the connection, %
     () => editor.add_transition({ source: node().id, target: node().id }),
     () => {
       const moved = node();
-      const option = dice.pick([...editor.get_node_container_targets(moved), {}]) as Json;
+      const option = dice.pick([...editor.get_node_container_targets(moved), {}]) as any;
       option.action?.();
     },
     () => {

@@ -1,14 +1,16 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Record as Row } from '../../records/record/record';
 import {
+  action_of,
   attributes_of,
   type DiagramEdge,
   type DiagramNode,
   type EdgeLegend,
   first_place,
+  is_point,
   parent_first,
   size_of_loop,
+  text_in,
 } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';
 
@@ -18,28 +20,29 @@ const step = 300;
 
 export function node_of(editor: WorkflowEditorScreen, row: Row, index: number): DiagramNode {
   const id = String(row.id);
-  const action = row.get_value('integration.');
+  const action = action_of(row);
   const is_trigger = row.get_value('is_trigger') || action?.node_type === 'trigger';
   const loop = row.get_value('parent_loop');
+  const { position } = attributes_of(row);
   const node: DiagramNode = {
     id,
-    type: is_trigger ? 'trigger' : row.get_value('type'),
-    position: attributes_of(row).position ?? { x: index * step + first_place.x, y: first_place.y },
+    type: is_trigger ? 'trigger' : (text_in(row, 'type') ?? ''),
+    position: is_point(position) ? position : { x: index * step + first_place.x, y: first_place.y },
     data: {
-      label: row.get_value(editor.nodes_rec_name),
-      color: row.get_value(editor.nodes_rec_color),
-      node_key: row.get_value('key'),
+      label: text_in(row, editor.nodes_rec_name),
+      color: text_in(row, editor.nodes_rec_color),
+      node_key: text_in(row, 'key'),
       id,
       icon: action?.icon ?? false,
-      subtitle: action?.rec_name ?? null,
+      subtitle: action?.rec_name ? String(action.rec_name) : null,
       record: row,
       main_screen: editor,
     },
-    ...(loop && { parentId: String(loop), extent: 'parent' }),
+    ...(loop ? { parentId: String(loop), extent: 'parent' } : {}),
   };
   if (node.type !== 'for_each') return node;
   const size = size_of_loop(node);
-  return { ...node, ...size, style: size };
+  return { ...node, ...size, style: { ...size } };
 }
 
 export function edge_of(editor: WorkflowEditorScreen, row: Row): DiagramEdge {
@@ -50,8 +53,8 @@ export function edge_of(editor: WorkflowEditorScreen, row: Row): DiagramEdge {
     id: String(row.id),
     source,
     target,
-    sourceHandle: sourceHandle ?? 'right_source',
-    targetHandle: targetHandle ?? 'left_target',
+    sourceHandle: String(sourceHandle ?? 'right_source'),
+    targetHandle: String(targetHandle ?? 'left_target'),
     record: row,
     zIndex: editor._transition_z_index(source, target),
     type: 'transition',
@@ -60,16 +63,17 @@ export function edge_of(editor: WorkflowEditorScreen, row: Row): DiagramEdge {
       screen: editor,
       icons: [],
       legends: legends_of(editor, row),
-      user_activated: row.get_value('user_activated'),
-      automatic: row.get_value('automatic'),
+      user_activated: !!row.get_value('user_activated'),
+      automatic: !!row.get_value('automatic'),
     },
   };
 }
 
-function condition_label(editor: WorkflowEditorScreen, row: Row): Json {
+function condition_label(editor: WorkflowEditorScreen, row: Row): string | null {
   const field = editor.transitions_field?.screen?.get_field_by_name('condition');
   const name = field?.widget_context?.context_field;
-  return name && attributes_of(row, name).expression_label;
+  const label = typeof name === 'string' && attributes_of(row, name).expression_label;
+  return label ? String(label) : null;
 }
 
 function legends_of(editor: WorkflowEditorScreen, row: Row): EdgeLegend[] {
@@ -79,7 +83,7 @@ function legends_of(editor: WorkflowEditorScreen, row: Row): EdgeLegend[] {
     const value = condition_label(editor, row) || 'Condition Applied';
     legends.push({ key: 'Invisible if: ', value, style: { color: '#1565c0' } });
   }
-  const method = row.get_value('method');
+  const method = text_in(row, 'method');
   if (method)
     legends.push({ key: 'Method: ', value: method, style: { backgroundColor: '#ff7043', color: 'white' } });
   return legends;
@@ -102,7 +106,7 @@ const columns = {
   ],
 };
 
-const looks = (row: Row, names: readonly string[], more: Json = null) =>
+const looks = (row: Row, names: readonly string[], more: string | null = null) =>
   JSON.stringify([names.map(name => row.get_value(name) ?? null), more]);
 
 const node_looks = (editor: WorkflowEditorScreen, row: Row) =>
@@ -116,7 +120,7 @@ const rows_of = (editor: WorkflowEditorScreen) => ({
 });
 
 /** Changes whenever the diagram has to. */
-export function signature(editor: WorkflowEditorScreen): Json[] {
+export function signature(editor: WorkflowEditorScreen): unknown[] {
   const { states, links } = rows_of(editor);
   return [
     ...states.flatMap(row => [row, node_looks(editor, row)]),

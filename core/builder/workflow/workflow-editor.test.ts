@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import type { Action } from '../../records/action/action';
 import type { Record as Row } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
@@ -15,7 +14,7 @@ with_server();
 async function open(id?: number): Promise<WorkflowEditorScreen> {
   const search = id ? { current_search: [['id', '=', id]] } : {};
   const group = new ScreenGroup(connection);
-  const editor = await open_view<WorkflowEditorScreen>(connection, 340, search as Json, {}, group);
+  const editor = await open_view<WorkflowEditorScreen>(connection, 340, search as any, {}, group);
   await until(() => editor.nodes.length, 'the diagram');
   for (const field of [editor.nodes_field!, editor.transitions_field!]) {
     const list = () => field.screen!;
@@ -176,7 +175,7 @@ test('what was changed in the form of a node is kept', async () => {
   const form = editor.current_modals[0] as Screen;
   await settled(form);
   await until(() => form.active_record && form.default_save_action, 'the form');
-  expect([form.modal_target, form.modal_attrs.custom_style.width]).toEqual(['popup', 400]);
+  expect([form.modal_target, form.modal_attrs.custom_style!.width]).toEqual(['popup', 400]);
   (form.active_record as Row).set_value('name', 'Book it');
   await form.default_save_action!.execute([form.active_record as Row]);
   expect(editor.current_modals).toEqual([]);
@@ -282,12 +281,19 @@ test('actions come from the kinds that the server lists, and have settings of th
   expect(editor.current_modals).toEqual([]);
 });
 
+test('a node whose kind of action has no settings opens as the others do', async () => {
+  const editor = await with_loop();
+  editor.add_action_node({ id: 99, name: 'Wait' });
+  editor.open_node_form(false, find(editor, 'Wait').data.record);
+  expect((editor.current_modals[0] as Screen | undefined)?.modal_target).toBe('popup');
+});
+
 test('a workflow whose nodes could not be read gets no second beginning', async () => {
   // The workflow itself comes, its states don't.
   server.world.faults.add({ path: '/data/get', delay: 1, times: 1 });
   server.world.faults.add({ path: '/data/get', status: 500, body: {} });
   const search = { current_search: [['id', '=', 1]] };
-  const editor = await open_view<WorkflowEditorScreen>(connection, 340, search as Json);
+  const editor = await open_view<WorkflowEditorScreen>(connection, 340, search as any);
   await until(() => editor.nodes_field?.screen?.data.load_failure, 'the failure');
   expect(editor.nodes).toEqual([]);
   server.world.faults.clear();
@@ -301,6 +307,6 @@ test.each([
   [['a', 'b', 'c'], { a: 'b', b: 'a' }, ['b', 'a', 'c']],
 ])('loops stand before what is in them: %s', async (ids, parents, sorted) => {
   const editor = await open(1);
-  const nodes = ids.map(id => ({ id, parentId: (parents as Json)[id] }) as DiagramNode);
+  const nodes = ids.map(id => ({ id, parentId: (parents as any)[id] }) as DiagramNode);
   expect(editor._sort_nodes_parent_first(nodes).map(({ id }) => id)).toEqual(sorted);
 });

@@ -1,5 +1,4 @@
 import { action, compareShallow, computed, observable, observableRef, reaction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { ContextMenuOption } from '../../fields/types';
@@ -7,7 +6,9 @@ import type { Record as Row } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
+import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
+import { is_number, list_of, object_with } from '../../session/reading';
 import type { Crossing, DiagramEdge, DiagramNode, Point, Size } from './diagram';
 import * as diagram from './diagram';
 import * as editing from './editing';
@@ -21,12 +22,14 @@ export interface ActionTypeDefinition {
   name?: string;
   rec_name?: string;
   /** The view that edits the settings of such an action. */
-  edition_view?: Json;
-  icon?: { id: Json } | null;
+  edition_view?: ViewId;
+  icon?: { id: number | string } | null;
   /** Triggers stand outside of loops. */
   node_type?: string;
   key?: string;
 }
+
+const is_action_types = list_of(object_with<ActionTypeDefinition>({ id: is_number }));
 
 /**
  * A workflow as a diagram: its states are the nodes, its transitions the edges. A loop is a node that holds others.
@@ -42,7 +45,7 @@ export class WorkflowEditorScreen extends FormScreen {
   @observableRef accessor nodes: readonly DiagramNode[] = [];
   @observableRef accessor transitions: readonly DiagramEdge[] = [];
   @observable accessor current_view = 'workflow';
-  @observableRef accessor action_categories: Json[] = [];
+  @observableRef accessor action_categories: readonly unknown[] = [];
   @observableRef accessor action_types: ActionTypeDefinition[] = [];
 
   override start(): void {
@@ -137,7 +140,7 @@ export class WorkflowEditorScreen extends FormScreen {
   _is_self_or_descendant(candidate: DiagramNode, node: DiagramNode): boolean {
     return [candidate, ...diagram.loops_around(this.nodes, candidate)].some(({ id }) => id === node.id);
   }
-  _transitions_crossing_after_move(node: DiagramNode, loop_id?: Json): Crossing[] {
+  _transitions_crossing_after_move(node: DiagramNode, loop_id?: string): Crossing[] {
     return diagram.crossings(this.nodes, this.transitions, node, loop_id);
   }
 
@@ -176,7 +179,7 @@ export class WorkflowEditorScreen extends FormScreen {
   add_transition(connection: editing.Connection): void {
     editing.connect(this, connection);
   }
-  @action update_node(node: DiagramNode, values: { [name: string]: Json }): void {
+  @action update_node(node: DiagramNode, values: Partial<DiagramNode['data']>): void {
     editing.update_node(this, node, values);
   }
   @action update_transition(edge: DiagramEdge, changes: Partial<DiagramEdge>): void {
@@ -189,7 +192,7 @@ export class WorkflowEditorScreen extends FormScreen {
     editing.move_to_loop(this, node, loop);
   }
   /** Answers what the save answers, as whoever saves before going on needs to know. */
-  save_workflow(records: readonly Row[]): Promise<Json> {
+  save_workflow(records: readonly Row[]): Promise<unknown> {
     return editing.save(this, records);
   }
 
@@ -201,7 +204,7 @@ export class WorkflowEditorScreen extends FormScreen {
   get_context_menu_options(node?: DiagramNode | false | null): ContextMenuOption[] {
     return menu.options_of(this, node);
   }
-  open_node_context_menu(node: DiagramNode, event: Json): void {
+  open_node_context_menu(node: DiagramNode, event: { currentTarget?: unknown }): void {
     const handler = this.group.context_menu_handler;
     if (handler) handler.open(this, event.currentTarget, node, node.data.label || '', event);
   }
@@ -209,33 +212,37 @@ export class WorkflowEditorScreen extends FormScreen {
     const handler = this.group?.context_menu_handler;
     if (handler) handler.close();
   }
-  open_node_form(_node: DiagramNode | false, row: Row, event: Json = false): void {
+  open_node_form(_node: DiagramNode | false, row: Row, event: forms.PressEvent | false = false): void {
     forms.open_node(this, row, event);
   }
-  async open_node_action(_node: DiagramNode | false, row: Row, _event: Json = false): Promise<void> {
+  async open_node_action(
+    _node: DiagramNode | false,
+    row: Row,
+    _event: forms.PressEvent | false = false,
+  ): Promise<void> {
     await forms.open_settings(this, row);
   }
   open_transition_form(
     _edge: DiagramEdge | false,
     row: Row,
-    event: Json,
-    position: Json = false,
+    event: forms.PressEvent | false,
+    position: forms.Place | false = false,
   ): Screen | false {
     return forms.open_transition(this, row, event, position);
   }
 
   // Kinds of actions
 
-  private read_list(path: string, cached = false): Promise<Json> {
+  private read_list(path: string, cached = false): Promise<unknown> {
     return this.connection.dispatch('GET', path, {}, false, cached, false, new AbortController());
   }
-  get_action_categories(): Promise<Json> {
+  get_action_categories(): Promise<unknown> {
     return this.read_list('/workflow/action_categories');
   }
-  get_action_types(): Promise<Json> {
+  get_action_types(): Promise<unknown> {
     return this.read_list('/workflow/action_types');
   }
-  get_action_types_by_category(category: Json): Promise<Json> {
+  get_action_types_by_category(category: string | number): Promise<unknown> {
     return this.read_list(`/workflow/action_types/${category}`, true);
   }
   async load_action_categories(): Promise<void> {
@@ -244,10 +251,10 @@ export class WorkflowEditorScreen extends FormScreen {
   async load_action_types(): Promise<void> {
     this.set_action_types(await this.get_action_types());
   }
-  @action set_action_categories(categories: Json): void {
+  @action set_action_categories(categories: unknown): void {
     this.action_categories = Array.isArray(categories) ? categories : [];
   }
-  @action set_action_types(types: Json): void {
-    this.action_types = Array.isArray(types) ? types : [];
+  @action set_action_types(types: unknown): void {
+    this.action_types = is_action_types(types) ? types : [];
   }
 }

@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { phoneConnection, snackTexts } from '../../session/testing';
 import { code_of, requests } from '../testing';
@@ -55,7 +54,7 @@ test('files of two roots are found among 2,000, edited side by side and committe
     '__init__.py · dates',
   ]);
   const results = await workspace.commitRoots(['m:1', 'p:1', 'x:1'], ' New rate ');
-  expect(results?.map(({ status }) => status)).toEqual(['ok', 'ok']);
+  expect(results?.map(({ status }: any) => status)).toEqual(['ok', 'ok']);
   expect([sale().last.message, sale().text('helpers.py'), dates().text('__init__.py')]).toEqual([
     'New rate',
     'RATE = 10\n',
@@ -72,7 +71,7 @@ test('what no index can be is a failure, and empties nothing', async () => {
     [{ error: 'Not now' }, 'Could not load the workspace'],
     [{ body: { error: 'Being rebuilt' } }, 'Being rebuilt'],
     [{ html: '<h1>Sign in</h1>' }, 'Could not load the workspace'],
-  ] as [Json, string][]) {
+  ] as [any, string][]) {
     server.world.faults.add({ path: '/dev-workspace/index', times: 1, ...fault });
     await workspace.loadIndex();
     expect([workspace.indexError, workspace.models, workspace.indexLoading]).toEqual([

@@ -1,14 +1,14 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import { Screen } from '../../screens/screen/screen';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
 import { write } from '../../session/own-session';
-import { load_commit, load_file_at } from '../code/history';
-import { run_tests } from '../code/running';
-import { is_done } from '../files/package';
-import { name_of } from '../files/paths';
+import type { Shape } from '../../session/reading';
+import { type Commit, type CommitDetail, load_commit, load_file_at } from '../code/history';
+import { type RunOutput, run_tests } from '../code/running';
+import { expect_answer } from '../files/package';
+import { type GivenFile, name_of } from '../files/paths';
 import { PutAside } from '../files/put-aside';
 import { Tabs } from '../files/tabs';
 import type { BinaryFileInfo, UploadOutcome, WorkingCopy } from '../files/working-copy';
@@ -16,6 +16,7 @@ import { log, message_of, Tasks } from '../tasks';
 import * as files from './files';
 import {
   type CodeSummary,
+  is_index,
   label_of,
   match_root,
   type RootMatch,
@@ -42,6 +43,15 @@ const nonce = () => Date.now() + Math.random();
 /** Files and models may be named like a member that every object has. */
 const by_name = <T>(entries: Iterable<readonly [string, T]>): { readonly [name: string]: T } =>
   Object.assign(Object.create(null), Object.fromEntries(entries));
+
+/** The list of a model's fields, opened over the code. */
+export interface FieldsBrowser {
+  modelName: string;
+  label: string;
+  rootKey: WorkspaceRootKey | null;
+  initialField: string | null;
+  nonce: number;
+}
 
 /** The code of all models and packages in one place. */
 export class DevWorkspaceScreen extends Screen {
@@ -74,23 +84,23 @@ export class DevWorkspaceScreen extends Screen {
   @observable accessor searchTruncated = false;
   @observable accessor searchFilesScanned = 0;
   @observableRef accessor modelFields: { readonly [model: string]: search.ModelFieldsEntry } = by_name([]);
-  @observableRef accessor fieldsBrowser: Json = null;
+  @observableRef accessor fieldsBrowser: FieldsBrowser | null = null;
   // Tests and versions
-  @observableRef accessor output: Json = null;
+  @observableRef accessor output: RunOutput | null = null;
   @observable accessor loading = false;
   /** How many commits are under way. */
   @observable accessor commits = 0;
   @observable accessor historyRootKey: WorkspaceRootKey | null = null;
-  @observableRef accessor commitHistory: readonly Json[] = [];
+  @observableRef accessor commitHistory: readonly Commit[] = [];
   @observable accessor historyLoading = false;
   @observable accessor hasUncommitted = false;
   @observable accessor historyPanelOpen = false;
   @observable accessor selectedCommit: string | null = null;
-  @observableRef accessor commitDetail: { sha: string; diff: Json } | null = null;
+  @observableRef accessor commitDetail: CommitDetail | null = null;
   @observable accessor commitDetailLoading = false;
   @observableRef accessor fileAtContent: { sha: string; path: WorkspacePath; content: string } | null = null;
   @observable accessor fileAtLoading = false;
-  @observableRef accessor diffMode: Json = null;
+  @observableRef accessor diffMode: string | null = null;
   @observableRef accessor changedRoots: readonly versions.ChangedRoot[] = [];
   @observable accessor changesLoading = false;
   @observable accessor changesOpen = false;
@@ -112,7 +122,7 @@ export class DevWorkspaceScreen extends Screen {
     in_background(this.loadChanges());
   }
   private async open_first(): Promise<void> {
-    const asked = environment() === 'web' ? readOpenRequest((globalThis as Json).location?.search) : null;
+    const asked = environment() === 'web' ? readOpenRequest(globalThis.location?.search) : null;
     await this.loadIndex();
     if (asked && this.rootInfo(asked.key)) this.openRoot(asked.key, asked.line);
   }
@@ -122,20 +132,23 @@ export class DevWorkspaceScreen extends Screen {
 
   // Requests
 
-  async _dispatch(method: string, path: string, args: Json = {}): Promise<Json> {
+  async _dispatch(method: string, path: string, args: object = {}): Promise<unknown> {
     return write(this, method, path, { ...args }, false, new AbortController());
   }
-  async rootRequest(key: WorkspaceRootKey, method: string, path: string, args: Json = {}): Promise<Json> {
+  async rootRequest(
+    key: WorkspaceRootKey,
+    method: string,
+    path: string,
+    args: object = {},
+  ): Promise<unknown> {
     return this.root(key).copy.pkg.request(method, path, args);
   }
-  _failed(answer: Json): boolean {
+  _failed(answer: unknown): boolean {
     return !answer || (typeof answer === 'object' && 'error' in answer);
   }
-  /** An object with one of these lists. Otherwise it throws what the server says, or `failure`. */
-  async read(path: string, keys: Json, lists: string[], failure: string): Promise<{ [name: string]: Json }> {
-    const answer = await this._dispatch('GET', path, keys);
-    if (is_done(answer) && lists.some(name => Array.isArray(answer[name]))) return answer;
-    throw new Error(answer?.error || failure);
+  /** What the path answers. Otherwise it throws what the server says, or `failure`. */
+  async read<T>(path: string, keys: object, fits: Shape<T>, failure: string): Promise<T> {
+    return expect_answer(await this._dispatch('GET', path, keys), fits, failure);
   }
 
   // The index
@@ -147,8 +160,8 @@ export class DevWorkspaceScreen extends Screen {
     };
     show({ indexLoading: true, indexError: null });
     try {
-      const lists = ['models', 'packages'];
-      const answer = await this.read('/dev-workspace/index', {}, lists, 'Could not load the workspace');
+      const failure = 'Could not load the workspace';
+      const answer = await this.read('/dev-workspace/index', {}, is_index, failure);
       show({ models: answer.models ?? [], packages: answer.packages ?? [] });
     } catch (error) {
       log('DevWorkspaceScreen.loadIndex')(error);
@@ -376,7 +389,7 @@ export class DevWorkspaceScreen extends Screen {
   override has_pending_changes(): boolean {
     return this.dirtyFiles.size > 0 || super.has_pending_changes();
   }
-  override async save_active_record(): Promise<Json> {
+  override async save_active_record(): Promise<boolean> {
     return this.saveAll();
   }
   override async discard_changes(): Promise<void> {
@@ -397,7 +410,7 @@ export class DevWorkspaceScreen extends Screen {
   moveFile(path: WorkspacePath, destination = ''): Promise<boolean> {
     return files.move_file(this, path, destination);
   }
-  uploadFiles(given: ArrayLike<Json> | null | undefined, target = ''): Promise<UploadOutcome> {
+  uploadFiles(given: ArrayLike<GivenFile> | null | undefined, target = ''): Promise<UploadOutcome> {
     return files.upload_files(this, given, target);
   }
 
@@ -430,7 +443,7 @@ export class DevWorkspaceScreen extends Screen {
   setSearchOpen(open: unknown): void {
     this.searchOpen = Boolean(open);
   }
-  setSearchOption(name: string, value: Json): void {
+  setSearchOption(name: string, value: string | boolean): void {
     const options = ['searchQuery', 'searchRegex', 'searchCase', 'searchKinds', 'searchPath'];
     if (options.includes(name)) Object.assign(this, { [name]: value });
   }
@@ -517,7 +530,7 @@ export class DevWorkspaceScreen extends Screen {
     this.changesOpen = Boolean(open);
     if (this.changesOpen) in_background(this.loadChanges());
   }
-  commitRoots(keys: readonly string[], message?: string): Promise<Json[] | null> {
+  commitRoots(keys: readonly string[], message?: string): Promise<unknown[] | null> {
     return versions.commit_roots(this, keys, message);
   }
 }

@@ -1,8 +1,7 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import { in_background } from '../../session/background';
-import { name_of, path_in } from '../files/paths';
+import { type GivenFile, name_of, path_in } from '../files/paths';
 import type { UploadOutcome } from '../files/working-copy';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import type { WorkspaceRoot } from './root';
@@ -42,9 +41,8 @@ export async function open_file(screen: DevWorkspaceScreen, path: WorkspacePath,
 }
 
 function may_discard(title: string): boolean {
-  const { confirm } = globalThis as Json;
-  if (environment() !== 'web' || typeof confirm !== 'function') return true;
-  return confirm.call(globalThis, `Discard unsaved changes to ${title}?`);
+  if (environment() !== 'web' || typeof globalThis.confirm !== 'function') return true;
+  return globalThis.confirm(`Discard unsaved changes to ${title}?`);
 }
 
 export function close_tab(screen: DevWorkspaceScreen, path: WorkspacePath) {
@@ -158,7 +156,7 @@ export async function move_file(
 
 export async function upload_files(
   screen: DevWorkspaceScreen,
-  given: ArrayLike<Json> | null | undefined,
+  given: ArrayLike<GivenFile> | null | undefined,
   target: string,
 ): Promise<UploadOutcome> {
   const files = Array.from(given ?? []);

@@ -1,5 +1,5 @@
-import type { Json } from '../../expr/types';
-import { path_of } from '../files/paths';
+import { is_number, list_of, object_with, optional } from '../../session/reading';
+import { type FileEntry, path_of } from '../files/paths';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
 export interface WorkspaceSymbol {
@@ -16,7 +16,7 @@ export interface WorkspaceRootInfo {
   kind: RootKind;
   name: string;
   symbols?: WorkspaceSymbol[];
-  files?: Json[];
+  files?: FileEntry[];
   main_file?: string;
   label?: string;
   model_name?: string;
@@ -27,6 +27,17 @@ export interface WorkspaceRootInfo {
   import_name?: string;
   package_kind?: string;
 }
+
+/** One of the lists may be missing, not both. */
+export const is_index = (
+  answer: unknown,
+): answer is { models?: WorkspaceRootInfo[]; packages?: WorkspaceRootInfo[] } =>
+  is_lists(answer) && Boolean(answer.models || answer.packages);
+const is_roots = optional(list_of(object_with<WorkspaceRootInfo>({ id: is_number })));
+const is_lists = object_with<{ models?: WorkspaceRootInfo[]; packages?: WorkspaceRootInfo[] }>({
+  models: is_roots,
+  packages: is_roots,
+});
 
 export interface CodeSummary {
   methods: WorkspaceSymbol[];
@@ -50,7 +61,7 @@ export const files_of = ({ files }: WorkspaceRootInfo): string[] => (files ?? []
 export function match_root(root: WorkspaceRootInfo, filter: string): RootMatch | null {
   const wanted = filter.trim().toLowerCase();
   if (!wanted) return null;
-  const fits = (value: Json) => Boolean(value) && String(value).toLowerCase().includes(wanted);
+  const fits = (value: string | undefined) => Boolean(value) && String(value).toLowerCase().includes(wanted);
   const { label, name, model_name, alias, import_name, refs = [] } = root;
   const self = [label, name, model_name, alias, import_name, ...refs].some(fits);
   const symbols = (root.symbols ?? []).filter(symbol => fits(symbol.name));

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { devWorkspacePath, parseRootKey, parseWsPath, readOpenRequest, rootKey, wsPath } from './roots';
 
 test.each<[string | undefined, object | null]>([
@@ -27,7 +26,7 @@ test('a path names its root and what lies in it', () => {
 });
 
 test('links lead to the workspace, where there is one', () => {
-  const to = (path: string): Json => ({
+  const to = (path: string): any => ({
     routes: [{ id: 4, type: 'dev_workspace' }],
     getRouteById: () => ({ id: 4, path }),
   });

@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { ViewDefinition } from '../../screens/types';
 import type { Connection } from '../../session/connection/connection';
 import { normalize_path } from '../files/paths';
@@ -32,7 +31,7 @@ const prefixes = new Map<unknown, string>([
   ['package', '/package'],
 ]);
 
-export function rootKey(kind: unknown, id: Json): WorkspaceRootKey | null {
+export function rootKey(kind: unknown, id: unknown): WorkspaceRootKey | null {
   const short = short_forms.get(kind);
   return short && id !== null && id !== undefined ? `${short}:${id}` : null;
 }
@@ -44,7 +43,7 @@ export function parseRootKey(key: string | null | undefined): ParsedRootKey | nu
 
 export const normalizeRel = normalize_path;
 
-export function wsPath(kind: unknown, id: Json, path?: unknown): WorkspacePath | null {
+export function wsPath(kind: unknown, id: unknown, path?: unknown): WorkspacePath | null {
   const key = rootKey(kind, id);
   const rel = normalizeRel(path);
   return key && rel ? `${key}/${rel}` : key;
@@ -70,7 +69,7 @@ export function devWorkspaceRoute(connection: Connection | null | undefined): Vi
 export function devWorkspacePath(
   connection: Connection | null | undefined,
   kind: unknown,
-  id: Json,
+  id: unknown,
   line: number | null = null,
 ): string | null {
   const route = devWorkspaceRoute(connection);

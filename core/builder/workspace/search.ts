@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { in_background } from '../../session/background';
+import { is_anything, is_number, is_text, list_of, object_with } from '../../session/reading';
 import { log, message_of } from '../tasks';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
@@ -13,7 +13,7 @@ export interface WorkspaceSearchHit {
   id: number;
   path: string;
   line?: number;
-  [more: string]: Json;
+  [more: string]: unknown;
 }
 
 export interface SearchResultGroup {
@@ -24,7 +24,16 @@ export interface SearchResultGroup {
 }
 
 export type ModelFieldsEntry =
-  { loading: true } | { fields: Json[]; source: Json; modelName: Json } | { error: string };
+  { loading: true } | { fields: readonly unknown[]; source: unknown; modelName: unknown } | { error: string };
+
+const is_found = object_with<{
+  results: WorkspaceSearchHit[];
+  truncated?: boolean;
+  files_scanned?: number;
+}>({ results: list_of(object_with<WorkspaceSearchHit>({ id: is_number, path: is_text })) });
+const has_fields = object_with<{ fields: unknown[]; source?: unknown; model_name?: unknown }>({
+  fields: list_of(is_anything),
+});
 
 const max_hits = 500;
 
@@ -49,9 +58,9 @@ export async function run_search(screen: DevWorkspaceScreen): Promise<void> {
     ...(path && { path }),
   };
   try {
-    const answer = await screen.read('/dev-workspace/search', keys, ['results'], 'Search failed');
+    const answer = await screen.read('/dev-workspace/search', keys, is_found, 'Search failed');
     show({
-      searchResults: answer.results ?? [],
+      searchResults: answer.results,
       searchTruncated: Boolean(answer.truncated),
       searchFilesScanned: answer.files_scanned ?? 0,
     });
@@ -96,8 +105,8 @@ export async function load_model_fields(
   show({ loading: true });
   try {
     const path = `/dev-workspace/models/${encodeURIComponent(model)}/fields`;
-    const answer = await screen.read(path, {}, ['fields'], 'Could not load fields');
-    show({ fields: answer.fields ?? [], source: answer.source, modelName: answer.model_name });
+    const answer = await screen.read(path, {}, has_fields, 'Could not load fields');
+    show({ fields: answer.fields, source: answer.source, modelName: answer.model_name });
   } catch (error) {
     log('DevWorkspaceScreen.loadModelFields')(error);
     show({ error: message_of(error) });

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { tellNetworkFailure } from '../../session/network-failure';
-import { commit_package, revert_package } from '../code/history';
+import { is_number, list_of, object_with } from '../../session/reading';
+import { type Commit, commit_package, commits_in, revert_package } from '../code/history';
 import { is_done } from '../files/package';
 import { log } from '../tasks';
 import type { DevWorkspaceScreen } from './dev-workspace';
@@ -13,9 +13,13 @@ import { parseRootKey, type RootKind, rootKey, type WorkspaceRootKey } from './r
 export interface ChangedRoot {
   kind: RootKind;
   id: number;
-  files: Json[];
-  [more: string]: Json;
+  files: readonly unknown[];
+  [more: string]: unknown;
 }
+
+const has_changes = object_with<{ dirty: ChangedRoot[] }>({
+  dirty: list_of(object_with<ChangedRoot>({ id: is_number })),
+});
 
 /**
  * Of the root whose file is shown. Until its commits are here, those of the former root stay, and with them
@@ -24,7 +28,7 @@ export interface ChangedRoot {
 export async function load_history(screen: DevWorkspaceScreen): Promise<void> {
   const key = screen.activeRootKey;
   const is_wanted = screen.tasks.begin('history');
-  const show = (root: WorkspaceRootKey | null, commits: Json[], has_uncommitted: boolean) => {
+  const show = (root: WorkspaceRootKey | null, commits: readonly Commit[], has_uncommitted: boolean) => {
     screen.historyRootKey = root;
     screen.commitHistory = commits;
     screen.hasUncommitted = has_uncommitted;
@@ -42,9 +46,10 @@ export async function load_history(screen: DevWorkspaceScreen): Promise<void> {
   if (!is_wanted()) return;
   runInAction(() => {
     screen.historyLoading = false;
-    if (!is_done(answer) || !Array.isArray(answer.commits)) return;
+    const history = commits_in(answer);
+    if (!history) return;
     if (key !== screen.historyRootKey) screen.clearCommitDetail();
-    show(key, answer.commits, Boolean(answer.has_uncommitted));
+    show(key, history.commits, history.has_uncommitted);
   });
 }
 
@@ -108,7 +113,7 @@ export async function commit_roots(
   screen: DevWorkspaceScreen,
   keys: readonly string[],
   given: string | undefined,
-): Promise<Json[] | null> {
+): Promise<unknown[] | null> {
   const message = String(given ?? '').trim();
   const chosen = keys.filter(key => parseRootKey(key));
   if (!chosen.length || !message) return null;
@@ -169,7 +174,7 @@ export async function load_changes(screen: DevWorkspaceScreen): Promise<void> {
   if (!is_wanted()) return;
   runInAction(() => {
     screen.changesLoading = false;
-    if (!is_done(answer) || !Array.isArray(answer.dirty)) return;
+    if (!has_changes(answer)) return;
     screen.changedRoots = answer.dirty;
     // The server may have looked before these were saved.
     for (const key of screen.marked_since) mark_changed(screen, key);
