@@ -1,9 +1,7 @@
 import { escape_text } from '../expr/common/html-scanner';
-import type { Json } from '../expr/types';
-import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { failedAtNetwork } from '../session/answers';
+import { failedAtNetwork, refusalOf } from '../session/answers';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
 import { ask, is_id, list_of, object_with } from '../session/reading';
@@ -11,6 +9,7 @@ import { remove_screen } from '../session/screen-group';
 import {
   build_form,
   default_values,
+  is_stored,
   open_server_form,
   post_record,
   save_button,
@@ -19,21 +18,21 @@ import {
 import type { ScreenEditor } from './screen-editor';
 
 export interface ActionRow {
-  id: number;
+  id: ViewId;
   name?: string;
   description?: string;
   type?: string;
 }
 export interface ActionOptions {
-  action_id?: Json;
+  action_id?: ViewId | false | null;
   action_type?: string | null;
 }
 export interface ActionForm {
   action_screen: Screen | false;
-  action_record_id: Json;
+  action_record_id: number | false;
 }
 
-const is_rows = list_of(object_with<ActionRow>({ id: is_id as never }));
+const is_rows = list_of(object_with<ActionRow>({ id: is_id }));
 const types_of = ({ config }: ScreenEditor): { value: string; label: string }[] =>
   config.action_contract?.types ?? [];
 
@@ -91,7 +90,7 @@ export function show_cards(editor: ScreenEditor, actions: ActionRow[]): void {
       actions,
       type_labels: editor._actionsTypeLabels,
       active_types,
-      on_new: (action_type?: string) =>
+      on_new: action_type =>
         editor.openContractActionScreen({
           action_type: typeof action_type === 'string' ? action_type : null,
         }),
@@ -104,7 +103,7 @@ export function show_cards(editor: ScreenEditor, actions: ActionRow[]): void {
 }
 
 export function confirm_deletion(editor: ScreenEditor, row: ActionRow): void {
-  if (!(row?.id > 0)) return;
+  if (!(Number(row?.id) > 0)) return;
   const name = escape_text(row.description || row.name || 'this action');
   const callback = () => {
     in_background(editor._deleteAction(row.id));
@@ -120,10 +119,11 @@ export function confirm_deletion(editor: ScreenEditor, row: ActionRow): void {
   );
 }
 
-export async function delete_action(editor: ScreenEditor, id: number): Promise<void> {
+export async function delete_action(editor: ScreenEditor, id: ViewId): Promise<void> {
   const answer = await write_design(editor.main_screen, '/view_handler/action/delete', { ids: [id] });
-  if (answer?.error && !failedAtNetwork(answer)) {
-    editor.screen.notifications.addSnack({ message: answer.error, level: 'error', persistant: false });
+  const refusal = refusalOf(answer);
+  if (refusal && !failedAtNetwork(answer)) {
+    editor.screen.notifications.addSnack({ message: refusal, level: 'error', persistant: false });
     return;
   }
   // It may be gone although the server refused or could not be heard.
@@ -147,7 +147,6 @@ export function build(
     type: action_type || 'link',
     view: editor._editedViewId,
   };
-  const is_action = object_with<RecordValues>({ id: is_id });
   const options = { tell: true };
   const form = build_form({
     id: `contract_action_${id}_${editor.getNextFieldId()}`,
@@ -159,7 +158,7 @@ export function build(
     read: async () =>
       is_new
         ? new_values
-        : ask(editor.connection, '/view_handler/action/get', { action_id: id }, is_action, options),
+        : ask(editor.connection, '/view_handler/action/get', { action_id: id }, is_stored, options),
     unreadable: remove_screen,
   });
   if (!form) return { action_screen: false, action_record_id: false };
@@ -183,7 +182,7 @@ export function open(editor: ScreenEditor, given: ActionOptions): ActionForm | u
   return made;
 }
 
-export async function save(editor: ScreenEditor, form: Screen, id: Json): Promise<boolean> {
+export async function save(editor: ScreenEditor, form: Screen, id: number | false): Promise<boolean> {
   const record = form.active_record;
   if (!record || !record.validate()) return false;
   const view_id = editor._editedViewId;
@@ -193,7 +192,7 @@ export async function save(editor: ScreenEditor, form: Screen, id: Json): Promis
     const saved = await post_record(screen, record, {
       path: '/view_handler/action/save',
       view_id,
-      key: record.id || id,
+      key: record.id || Number(id),
       known: () => [...editor.known_actions, ...screen.actions.map(action => action.id)],
       look: async () => {
         const rows = await read_rows(editor, view_id);

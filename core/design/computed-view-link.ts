@@ -1,14 +1,14 @@
-import type { Json } from '../expr/types';
-import type { ViewId } from '../screens/types';
+import type { ViewDefinition, ViewId } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/translated';
 import type { ScreenEditor } from './screen-editor';
 
 /** The route of the tool in which computed views are designed; null for people who don't have it. */
-export function computedViewEditorRoute(connection: Connection): Json {
+export function computedViewEditorRoute(connection: Connection): (ViewDefinition & { path: string }) | null {
   const definition = connection.routes.find(({ type }) => type === 'computed_view_editor');
   const route = definition && connection.getRouteById?.(definition.id);
-  return typeof route?.path === 'string' && route.path.startsWith('/') ? route : null;
+  const path = route?.path;
+  return route && typeof path === 'string' && path.startsWith('/') ? { ...route, path } : null;
 }
 
 export function computedViewEditorPath(connection: Connection, view_id: ViewId): string | null {
@@ -17,11 +17,11 @@ export function computedViewEditorPath(connection: Connection, view_id: ViewId):
 }
 
 /** Answers whether the view is designed elsewhere; then it goes there, or says that it can't. */
-export function open_elsewhere({ screen, left_toolbar_host }: ScreenEditor): boolean {
+export function open_elsewhere({ whole_screen: screen, left_toolbar_host }: ScreenEditor): boolean {
   if (screen?.data_origin !== 'computed' || left_toolbar_host) return false;
   const { connection } = screen;
   const path = computedViewEditorPath(connection, screen.view?.id ?? screen.id);
-  const navigate = screen.navigate || screen.root_screen?.navigate || connection.router.navigate;
+  const navigate = screen.navigate || screen.root_screen.navigate || connection.router.navigate;
   if (path && navigate) {
     navigate(path);
     return true;
@@ -30,6 +30,6 @@ export function open_elsewhere({ screen, left_toolbar_host }: ScreenEditor): boo
     screen.locale,
     "Computed views are designed in the Computed View Editor, which isn't available to you in this workspace.",
   );
-  screen.notifications?.addSnack?.({ message, level: 'error' });
+  screen.notifications.addSnack({ message, level: 'error' });
   return true;
 }

@@ -1,13 +1,12 @@
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { read_stored_fields } from '../fields/stored-fields';
-import type { FieldDefinition } from '../fields/types';
+import type { Attributes, FieldDefinition, FieldId } from '../fields/types';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
-import { ask, is_id, object_with } from '../session/reading';
+import { ask, is_id, is_text, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
-import { build_form, default_values, post_record, save_once } from './edition-forms';
+import { build_form, default_values, is_stored, post_record, save_once } from './edition-forms';
 import type { FieldContractType } from './editor-config';
 import { add_new_field, current, toolbar_buttons } from './field-edition';
 import type { ScreenEditor } from './screen-editor';
@@ -16,8 +15,8 @@ import { adopt_members } from './unsaved';
 export interface ContractFieldOptions {
   existing_field?: Field | null;
   field_type?: string | null;
-  all_attributes?: RecordValues;
-  parent?: Json;
+  all_attributes?: Attributes;
+  parent?: FieldId | false;
   host?: Screen;
 }
 
@@ -33,7 +32,7 @@ export const is_contract_form = (form: Screen | false) => !!form && String(form.
 export function inputs_for(
   { form_view, subtypes = [] }: FieldContractType,
   main_screen: Screen,
-  subtype: Json,
+  subtype: unknown,
   is_new: boolean,
 ): FieldDefinition[] {
   const { data_origin = '', model } = main_screen;
@@ -65,12 +64,12 @@ export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldF
   const inputs = inputs_for(contract, editor.main_screen, subtype, is_new);
   const container = field.parent_widget_id;
   const new_values = () => ({
-    id: field.id,
     ...default_values(inputs),
     ...all_attributes,
     type: field_type,
     view: editor._editedViewId,
     ...(container && { parent_widget: container }),
+    id: Number(field.id),
   });
   const form = build_form({
     id: `${prefix}${field.id}`,
@@ -104,34 +103,33 @@ function find_type({ config }: ScreenEditor, type: string): FieldContractType | 
 }
 
 const read = ({ connection }: ScreenEditor, { real_id }: Field): Promise<RecordValues | false> =>
-  ask(
-    connection,
-    '/view_handler/field/get',
-    { field_id: real_id },
-    object_with<RecordValues>({ id: is_id }),
-    {
-      tell: true,
-    },
-  );
+  ask(connection, '/view_handler/field/get', { field_id: real_id }, is_stored, { tell: true });
 
 function leave(editor: ScreenEditor): void {
   editor.show_default_toolbar();
   editor.set_field_in_edition(false);
 }
 
-export function open(editor: ScreenEditor, given: ContractFieldOptions & { field_id?: Json }): Json {
+export function open(
+  editor: ScreenEditor,
+  given: ContractFieldOptions & { field_id?: FieldId | false | null },
+): FieldForm | undefined {
   const { screen } = editor;
   if (!screen.editable_view) return undefined;
   const { field_id, field_type, all_attributes, parent } = given;
   const asked = field_id !== null && field_id !== undefined && field_id !== false;
-  const existing_field: Field | undefined = asked ? screen.get_field_by_id(field_id) : undefined;
+  const existing_field = asked ? screen.get_field_by_id(field_id) : undefined;
   if (asked ? !existing_field : !field_type) return undefined;
   const made = build(editor, { existing_field, field_type, all_attributes, parent });
   const { field_screen: form, new_field: field } = made;
   if (!form || !field) return undefined;
   editor.show_form(
     form,
-    toolbar_buttons(editor, field, field => editor.saveContractField(field)),
+    toolbar_buttons(
+      editor,
+      () => current(field),
+      () => editor.saveContractField(current(field)),
+    ),
   );
   editor.set_field_in_edition(field);
   return made;
@@ -141,6 +139,8 @@ export async function save(editor: ScreenEditor, field: Field): Promise<boolean>
   const form = field.edition_screen;
   return !!form && save_once(form, () => save_field(editor, form, field));
 }
+
+const is_definition = object_with<FieldDefinition>({ id: is_id, type: is_text });
 
 async function save_field(editor: ScreenEditor, form: Screen, field: Field): Promise<boolean> {
   const record = form.active_record;
@@ -160,13 +160,13 @@ async function save_field(editor: ScreenEditor, form: Screen, field: Field): Pro
       return fields && fields.map(each => ({ id: each.id, is_same: is_same(each) }));
     },
   });
-  if (!saved || !saved.id) return false;
+  if (!is_definition(saved)) return false;
 
   const shown = current(field);
   if (field.on_field_saved) field.on_field_saved(field, saved);
   else adopt_members(screen, shown, screen.replace_field(shown, saved).new_field);
   remove_screen(form);
-  const pending = editor.get_pending_change(field as Json, 'save');
+  const pending = editor.get_pending_change(field, 'save');
   if (pending) editor.remove_pending_change(pending.id);
   field.set_pending_changes(false);
   if (!sameId(key, saved.id)) await editor.save_view_pending_changes();

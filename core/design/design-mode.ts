@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../expr/types';
-import type { Screen } from '../screens/screen/screen';
+import type { Divider } from '../fields/containers';
+import type { Field } from '../fields/field/field';
+import { is_divider, is_group } from '../fields/kinds';
 import { in_background } from '../session/background';
 import { remove_screen } from '../session/screen-group';
 import { translated } from '../session/translated';
@@ -20,14 +21,17 @@ export function toggle(editor: ScreenEditor, force: boolean, then: Then): boolea
   return true;
 }
 
+const is_section = (field: Field): field is Divider => is_divider(field) || is_group(field);
+
 function switch_mode(editor: ScreenEditor): void {
-  const { screen, config } = editor;
+  const { screen, whole_screen, config } = editor;
   editor.design_mode_ = !editor.design_mode_;
   const on = editor.design_mode_;
   if (on && config.initialized === false) config.start?.();
-  if (screen.use_view_layout) {
-    if (on) for (const field of screen.fields as Json[]) if (field.collapsed) field.collapse();
-    if (!on && screen.view_layout) screen.view_layout.changes_initialized = false;
+  if (whole_screen?.use_view_layout) {
+    const sections = on ? whole_screen.fields.filter(is_section) : [];
+    for (const section of sections) if (section.collapsed) section.collapse();
+    if (!on && whole_screen.view_layout) whole_screen.view_layout.changes_initialized = false;
   }
   config.set_left_toolbar?.(on && editor.default_left_toolbar, { origin_screen: screen });
   editor.add_screen_edition_options();
@@ -36,7 +40,7 @@ function switch_mode(editor: ScreenEditor): void {
 }
 
 function ask_first(editor: ScreenEditor, then: Then): void {
-  const { locale, notifications } = editor.screen;
+  const { locale, notifications } = editor.main_screen;
   const t = (text: string) => translated(locale, text);
   const discard = () => {
     editor.reset();
@@ -60,7 +64,7 @@ export function reset(editor: ScreenEditor): void {
     if (object.edition_screen) remove_screen(object.edition_screen);
   }
   editor.clear_pending_changes();
-  in_background(editor.screen.reinitialize({ discard: true, bypassFieldsCache: true }));
+  in_background(editor.main_screen.reinitialize({ discard: true, bypassFieldsCache: true }));
   editor.toogle_design_mode(true);
 }
 
@@ -73,7 +77,7 @@ export async function confirm(editor: ScreenEditor): Promise<boolean> {
 }
 
 /** Editors of the screens that are embedded in relation fields. */
-export function child_editors({ screen }: ScreenEditor): ScreenEditor[] {
-  const childs: Screen[] = [...(screen.field_childs?.screens?.values() ?? [])];
+export function child_editors({ whole_screen }: ScreenEditor): ScreenEditor[] {
+  const childs = [...(whole_screen?.field_childs?.screens.values() ?? [])];
   return childs.flatMap(({ editor }) => editor || []);
 }

@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../expr/types';
-import type { FieldDefinition } from '../fields/types';
+import type { Domain } from '../expr/types';
+import type { FieldDefinition, FieldId } from '../fields/types';
 import type { Record } from '../records/record/record';
 import type { ActionDefinition, RecordValues } from '../records/types';
 import { ScreenLayout } from '../screens/layout';
@@ -11,6 +11,7 @@ import { failedAtNetwork, isRecord, succeeded } from '../session/answers';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
 import { tellUnsent } from '../session/network-failure';
+import { is_number, object_with } from '../session/reading';
 import type { FormDescription } from './editor-config';
 
 /** The forms of design mode: the server's own views, and those that are built here from a description. */
@@ -20,8 +21,8 @@ interface ServerForm {
   /** Each thing that is edited has a form of its own: another's must not be taken for it. */
   key: string;
   host: Screen;
-  search?: Json[];
-  modal?: boolean | string;
+  search?: Domain;
+  modal?: boolean | 'left';
   ready?: (form: Screen) => unknown;
 }
 
@@ -35,7 +36,7 @@ export function open_server_form({
 }: ServerForm): Screen | undefined {
   const view = { ...definition, custom_id: `${definition.id}_${key}` };
   const form = add_screen(host.modal_childs, view, {
-    search: { current_search: search as never },
+    search: { current_search: search },
     modal,
     parent: host,
     initialize_callback: ready ?? false,
@@ -55,7 +56,7 @@ interface BuiltForm {
   host: Screen;
   description: FormDescription;
   inputs?: FieldDefinition[];
-  modal?: boolean | string;
+  modal?: boolean | 'left';
   /** Without one the form has no button of its own. */
   actions?: ActionDefinition[];
   /** Once the inputs are there. */
@@ -116,6 +117,9 @@ export const save_button: ActionDefinition = {
   button_color: 'primary',
 };
 
+/** What the server keeps, as the values of a form's record. */
+export const is_stored = object_with<RecordValues>({ id: is_number });
+
 /** What the inputs say about a new record. Templates are for the server. */
 export function default_values(inputs: readonly FieldDefinition[]): RecordValues {
   const given = inputs.filter(({ default_value: value }) => {
@@ -147,17 +151,17 @@ interface Saving {
   path: string;
   view_id: ViewId | null;
   /** The record's id as the server is to know it. */
-  key: Json;
+  key: FieldId;
   /** Ids of the things of this kind that are known, in case that the answer gets lost. */
-  known: () => Json[];
+  known: () => (FieldId | undefined)[];
   /** The same as the server has them now, with what tells them apart; false when it can't say. */
-  look: () => Promise<{ id: Json; is_same: boolean }[] | false>;
+  look: () => Promise<{ id?: FieldId; is_same: boolean }[] | false>;
   /** Under which name the values carry their id. */
   id_name?: string;
 }
 
 /** Answers what the server said, under the record's key, or false. The user has been told of a failure. */
-export async function post_record(screen: Screen, record: Record, saving: Saving): Promise<Json> {
+export async function post_record(screen: Screen, record: Record, saving: Saving): Promise<unknown> {
   const { path, view_id, id_name = 'id' } = saving;
   let { key } = saving;
   const is_new = !(Number(key) > 0);
@@ -175,7 +179,7 @@ export async function post_record(screen: Screen, record: Record, saving: Saving
   const values = { ...record.get_all_values(), [id_name]: Number(key) };
   const answer = await write_design(screen, path, { view_id, values: { [key]: values } }, isRecord);
   if (is_new && failedAtNetwork(answer)) unanswered.set(record, known);
-  if (!succeeded(answer)) return false;
+  if (!succeeded(answer) || !isRecord(answer)) return false;
   unanswered.delete(record);
   return answer[key] ?? Object.values(answer)[0] ?? true;
 }

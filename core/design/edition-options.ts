@@ -1,9 +1,10 @@
+import type { FilterId, Press } from './filter-edition';
 import type { ScreenEditor } from './screen-editor';
 
 export interface EditionButton {
   id: string;
   name: string;
-  callback: (...args: any[]) => unknown;
+  callback: (filter_id?: FilterId, press?: Press) => unknown;
   position: 'left' | 'right';
 }
 
@@ -49,20 +50,21 @@ export function edition_options(editor: ScreenEditor): EditionOption[] {
 }
 
 export function add_buttons(editor: ScreenEditor): void {
-  const { config, screen } = editor;
+  const { config, whole_screen } = editor;
   if (!config.get_definition) return;
-  if (['list', 'spreadsheet', 'calendar'].includes(screen.type)) editor.add_list_edition_options();
-  else if (screen.type === 'board') editor.add_board_edition_options();
+  const type = whole_screen?.type ?? '';
+  if (['list', 'spreadsheet', 'calendar'].includes(type)) editor.add_list_edition_options();
+  else if (type === 'board') editor.add_board_edition_options();
   for (const { id, label, key, open } of buttons) {
     if (config.get_definition(key)) editor.add_edition_button(id, label, () => open(editor), 'right');
   }
 }
 
 export function add_list_buttons(editor: ScreenEditor): void {
-  if (!editor.screen.filterable) return;
+  if (!editor.whole_screen?.filterable) return;
   editor.add_edition_button('new_filter', 'Add Filter', () => editor.openFilterScreen());
-  editor.add_edition_button('new_smart_filter', '+ Add Smart Filter', (id, event) =>
-    editor.openSmartFilterScreen(id, event),
+  editor.add_edition_button('new_smart_filter', '+ Add Smart Filter', (id, press) =>
+    editor.openSmartFilterScreen(id, press),
   );
 }
 

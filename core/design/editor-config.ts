@@ -1,13 +1,14 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { FieldDefinition } from '../fields/types';
 import { own } from '../records/by-name';
 import type { Screen } from '../screens/screen/screen';
-import type { LayoutDefinition, ViewDefinition } from '../screens/types';
+import type { LayoutDefinition, ViewDefinition, ViewId } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import { Menu, type MenuTreeEntry } from '../session/menu';
-import { is_anything, is_text, list_of, object_with, optional, type Shape } from '../session/reading';
+import { is_text, list_of, object_with, optional, type Shape } from '../session/reading';
+import type { ActionForm, ActionRow } from './action-edition';
+import type { DesignedScreen } from './edited-screen';
 
 /** A form that the client builds by itself. */
 export interface FormDescription {
@@ -32,7 +33,7 @@ export interface FieldContract {
 export interface ActionContract {
   enabled?: boolean;
   form_view?: FormDescription;
-  list_view?: Json;
+  list_view?: ViewDefinition;
   types?: { value: string; label: string }[];
 }
 
@@ -54,12 +55,22 @@ export interface ToolbarAction {
 }
 
 export interface ToolbarArguments {
-  origin_screen?: Screen;
+  /** What is being designed. */
+  origin_screen?: DesignedScreen;
+  /** The form of the panel "view". */
   screen?: Screen;
-  [name: string]: Json;
+
+  // The panel "actions".
+  actions?: ActionRow[];
+  type_labels?: { [type: string]: string };
+  active_types?: string[];
+  on_new?: (type?: unknown) => ActionForm | undefined;
+  on_close?: () => unknown;
+  on_open?: (row: ActionRow) => unknown;
+  on_delete?: (row: ActionRow) => unknown;
 }
 
-const is_tree = list_of(is_anything) as Shape<MenuTreeEntry[]>;
+const is_tree = (value: unknown): value is MenuTreeEntry[] => Array.isArray(value);
 const is_definitions = object_with<{ [key: string]: ViewDefinition }>({});
 const is_wizards = list_of(object_with<ViewWizard>({}));
 const is_field_contract = object_with<FieldContract>({
@@ -206,9 +217,9 @@ export class EditorConfig {
     const keys = [...EditorConfig.EDITOR_VIEW_KEYS, ...more];
     await Promise.allSettled(keys.map(key => this.ensure_definition(key)));
   }
-  get_field_template(field_type: string): Json {
-    const entry = this.field_types.tree?.find(each => (each as Json)?.key === field_type) as Json;
-    return entry?.view || false;
+  get_field_template(field_type: string): ViewId | false {
+    const entry = this.field_types.tree?.find(each => typeof each === 'object' && each.key === field_type);
+    return (typeof entry === 'object' && entry.view) || false;
   }
   get_field_contract_for(field_type: string): FieldContractType | null {
     if (!this.field_contract_enabled) return null;
@@ -217,7 +228,7 @@ export class EditorConfig {
   get_action_form(): FormDescription | null {
     return (this.action_contract_enabled && this.action_contract?.form_view) || null;
   }
-  get_action_list_view(): Json {
+  get_action_list_view(): ViewDefinition | null {
     return (this.action_contract_enabled && this.action_contract?.list_view) || null;
   }
   /** Null where the built-in table of operators holds. */
@@ -240,7 +251,8 @@ export class EditorConfig {
       this.left_toolbar_actions = [];
       return;
     }
-    this.left_toolbar_host = host || args?.origin_screen?.editor?.left_toolbar_host || null;
+    const editor = args?.origin_screen?.editor;
+    this.left_toolbar_host = host || (editor && editor.left_toolbar_host) || null;
     if (args) this.left_toolbar_args = args;
     if (actions) this.left_toolbar_actions = actions;
   }

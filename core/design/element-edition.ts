@@ -1,27 +1,66 @@
-import type { Json } from '../expr/types';
-import type { RecordValues } from '../records/types';
+import type { Field } from '../fields/field/field';
+import type { Attributes, FieldId } from '../fields/types';
+import type { Record } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
 import { open_server_form } from './edition-forms';
 import { toolbar_buttons } from './field-edition';
 import type { ScreenEditor } from './screen-editor';
 
 export interface ElementOptions {
   field_type?: string | null;
-  element_id?: Json;
-  parent?: Json;
-  all_attributes?: RecordValues;
+  element_id?: FieldId | false | null;
+  parent?: FieldId | false;
+  all_attributes?: Attributes;
 }
 
-/** For screens of a host that hold elements of a report where others hold fields. */
+type EditedLikeFields =
+  | 'id'
+  | 'visible'
+  | 'set_visible'
+  | 'set_in_editor'
+  | 'edition_screen'
+  | 'edition_record'
+  | 'set_edition_screen'
+  | 'undo_changes'
+  | 'save';
+
+/** An element of a report. */
+export interface ReportElement extends Pick<Field, EditedLikeFields> {
+  set_parent_widget(parent: FieldId): void;
+  on_load_element_callback(record: Record, form: Screen, id?: FieldId): unknown;
+}
+
+/** A screen of a host that holds elements of a report where others hold fields. */
+interface ElementScreen extends Screen {
+  get_element_by_id(id: FieldId | false | null): ReportElement | undefined;
+  add_element(
+    type: string | null,
+    id: number,
+    parent: FieldId | false,
+    attributes: Attributes,
+  ): ReportElement;
+}
+const holds_elements = (screen: Screen): screen is ElementScreen => 'get_element_by_id' in screen;
+
+export const find_element = (screen: Screen, id: FieldId) =>
+  holds_elements(screen) ? screen.get_element_by_id(id) : undefined;
+
+export interface ElementForm {
+  element_screen: Screen;
+  new_field: ReportElement;
+}
+
 export function open_element(
   editor: ScreenEditor,
   { field_type = null, element_id = false, parent = false, all_attributes = {} }: ElementOptions,
-): Json {
+): ElementForm | undefined {
   const definition = editor.config.get_definition?.(editor.default_element_view);
-  const host: Json = editor.main_screen;
+  const host = editor.main_screen;
+  if (!definition || !holds_elements(host)) return undefined;
   const next_id = editor.getNextFieldId();
-  const element: Json =
+  const element =
     host.get_element_by_id(element_id) || host.add_element(field_type, next_id, parent, all_attributes);
-  if (!definition || !element) return undefined;
+  if (!element) return undefined;
   editor.set_field_in_edition(element);
   if (!element.visible) element.set_visible(true);
   if (parent) element.set_parent_widget(parent);
@@ -31,14 +70,22 @@ export function open_element(
   let form = element.edition_screen;
   if (form && element.edition_record) form.set_active_record(element.edition_record);
   if (!form) {
-    const search = id > 0 ? [['id', '=', id]] : [];
-    form = open_server_form({ definition, key: `element_${id}`, host, search, modal: 'left' });
-    if (!form) return undefined;
-    form.on_load_data = (_screen: Json, [record]: Json[]) =>
-      record && element.on_load_element_callback(record, form, id);
+    const opened = open_server_form({
+      definition,
+      key: `element_${id}`,
+      host,
+      search: id > 0 ? [['id', '=', id]] : [],
+      modal: 'left',
+    });
+    if (!opened) return undefined;
+    opened.on_load_data = (_screen, [record]) =>
+      record && element.on_load_element_callback(record, opened, id);
+    form = opened;
   }
-  const [cancel, ...others] = toolbar_buttons(editor, element, element =>
-    element.save({ apply_change: true }),
+  const [cancel, ...others] = toolbar_buttons(
+    editor,
+    () => element,
+    () => element.save({ apply_change: true }),
   );
   editor.show_form(form, [{ ...cancel!, name: 'Cancel' }, ...others]);
   editor.set_field_in_edition(element);

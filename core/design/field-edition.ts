@@ -1,29 +1,31 @@
 import { when } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import type { Attributes, FieldId } from '../fields/types';
 import type { Record } from '../records/record/record';
-import type { RecordValues } from '../records/types';
 import { ui_defaults } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
+import type { ViewId } from '../screens/types';
 import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
+import type { FieldForm } from './contract-field';
 import { open_server_form } from './edition-forms';
 import type { ToolbarAction } from './editor-config';
+import { type ElementForm, find_element } from './element-edition';
 import type { ScreenEditor } from './screen-editor';
 
 export interface OpenFieldOptions {
-  field_id?: Json;
+  field_id?: FieldId | false | null;
   field_type?: string | null;
-  field_template_id?: Json;
+  field_template_id?: ViewId | false;
   create_field?: boolean;
-  element_id?: Json;
-  parent?: Json;
-  all_attributes?: RecordValues;
+  element_id?: FieldId | false | null;
+  parent?: FieldId | false;
+  all_attributes?: Attributes;
   contract?: boolean;
 }
 
 /** Attributes that the form has an input for go by the name of that input. */
-export function map_to_fields(form: Screen, attributes: RecordValues, prefix: string): RecordValues {
+export function map_to_fields(form: Screen, attributes: Attributes, prefix: string): Attributes {
   return Object.fromEntries(
     Object.entries(attributes).map(([name, value]) => [
       form.get_field_by_any_name(name)?.name ?? `${prefix}${name}`,
@@ -36,19 +38,19 @@ export function map_to_fields(form: Screen, attributes: RecordValues, prefix: st
 export function add_new_field(
   editor: ScreenEditor,
   type: string,
-  parent: Json = false,
-  attributes: RecordValues = {},
+  parent: FieldId | false = false,
+  attributes: Attributes = {},
 ): Field {
   const { screen, main_screen } = editor;
   const id = editor.getNextFieldId();
   // A part of a screen knows what its fields lie in.
-  const field: Field = parent ? main_screen.add_field(type, id, parent) : screen.add_field(type, id);
+  const field = parent ? main_screen.add_field(type, id, parent) : screen.add_field(type, id);
   const sizes: { [type: string]: { h: number; w: number } } = ui_defaults.field_default_meassures;
   field.layout_screen?.place_field(field, sizes[type] ?? ui_defaults.field_default_meassures.default);
   field.ai_created = !!attributes.ai_created;
   field.ai_modified = !!attributes.ai_modified;
   field.set_pending_changes(true);
-  editor.add_pending_change(field as Json, 'save', {}, 'validate_edition_record');
+  editor.add_pending_change(field, 'save', {}, 'validate_edition_record');
   return field;
 }
 
@@ -57,11 +59,11 @@ export const current = (field: Field): Field => field.layout_screen?.get_field_b
 
 export function toolbar_buttons(
   editor: ScreenEditor,
-  field: Field,
-  save: (field: Field) => Promise<boolean | undefined>,
+  edited: () => Pick<Field, 'undo_changes'>,
+  save: () => Promise<boolean | undefined>,
 ): ToolbarAction[] {
   const undo = () => {
-    current(field).undo_changes();
+    edited().undo_changes();
     editor.show_default_toolbar();
   };
   const back = () => {
@@ -69,7 +71,7 @@ export function toolbar_buttons(
     editor.set_field_in_edition(false);
   };
   const save_and_leave = async () => {
-    if (await save(current(field))) editor.show_default_toolbar();
+    if (await save()) editor.show_default_toolbar();
   };
   return [
     { name: 'X Cancel', callback: undo, button: 'warning' },
@@ -103,29 +105,28 @@ function field_form(editor: ScreenEditor, field: Field, fill: (record: Record, f
 }
 
 /** A related value with its text, and what follows from it. */
-async function choose(form: Screen, record: Record, name: string, value: Json): Promise<void> {
+async function choose(form: Screen, record: Record, name: string, value: unknown): Promise<void> {
   record.set_value(name, value);
   await form.get_field_by_name(name)?.extend_value(record);
 }
-async function apply_template(form: Screen, record: Record, template: Json): Promise<void> {
+async function apply_template(form: Screen, record: Record, template: ViewId): Promise<void> {
   await choose(form, record, 'template', template);
   const field = form.get_field_by_name('template');
   field?.custom_on_change({ value: record.get_value('template.'), record });
 }
 
 /** For an agent: the field and its form, without showing the form. */
-export function add_field(editor: ScreenEditor, type: string, attributes: RecordValues): Field | false {
+export function add_field(editor: ScreenEditor, type: string, attributes: Attributes): Field | false {
   if (editor.config.field_contract_enabled) {
-    const { screen: host } = editor;
     const made = editor.buildContractFieldScreen({
       field_type: type,
       all_attributes: attributes,
-      host: host.main_screen || host,
+      host: editor.main_screen,
     });
     return made.field_screen ? made.new_field : false;
   }
   const field = add_new_field(editor, type, false, attributes);
-  const template = editor.config.get_field_template?.(type);
+  const template = editor.config.get_field_template?.(type) || false;
   field_form(editor, field, (record, form) =>
     in_background(fill_new(form, record, field, template, attributes)),
   );
@@ -136,18 +137,17 @@ async function fill_new(
   form: Screen,
   record: Record,
   { id, type }: Field,
-  template: Json,
-  attributes: RecordValues,
+  template_id: ViewId | false,
+  attributes: Attributes,
 ) {
-  const template_id = template?.id ?? template;
-  const is_templated = template_id && Number(id) < 0;
-  if (is_templated) await form.loadFields({}, [template_id]);
-  const values = map_to_fields(form, { type, ...attributes }, is_templated ? `${template_id}_` : '');
+  const template = Number(id) < 0 && template_id;
+  if (template) await form.loadFields({}, [template]);
+  const values = map_to_fields(form, { type, ...attributes }, template ? `${template}_` : '');
   record.set_values(values, true, true);
-  if (is_templated) await apply_template(form, record, template_id);
+  if (template) await apply_template(form, record, template);
 }
 
-export function edit_field(editor: ScreenEditor, field: Field, attributes: RecordValues): Json {
+export function edit_field(editor: ScreenEditor, field: Field, attributes: Attributes): Field | FieldForm {
   const { edition_record } = field;
   if (attributes.ai_modified) field.ai_modified = true;
   const form: Screen | false | undefined =
@@ -168,7 +168,10 @@ export function edit_field(editor: ScreenEditor, field: Field, attributes: Recor
   return { field_screen: form, new_field: field };
 }
 
-export function open_field(editor: ScreenEditor, given: OpenFieldOptions): Json {
+export function open_field(
+  editor: ScreenEditor,
+  given: OpenFieldOptions,
+): FieldForm | ElementForm | undefined {
   const { screen, config, element_editor } = editor;
   const { field_id, field_type, field_template_id = false, create_field, element_id = false } = given;
   const { parent = false, all_attributes = {} } = given;
@@ -177,7 +180,7 @@ export function open_field(editor: ScreenEditor, given: OpenFieldOptions): Json 
     return editor.openContractFieldScreen({ field_id, field_type, all_attributes, parent });
   }
   if (element_editor) {
-    const open = (editor as Json)[element_editor];
+    const open: unknown = Reflect.get(editor, element_editor);
     const wanted = {
       field_id,
       field_type,
@@ -191,14 +194,14 @@ export function open_field(editor: ScreenEditor, given: OpenFieldOptions): Json 
     console.error(`Element editor function '${element_editor}' not found`);
   }
   if (!config.get_definition?.(editor.default_element_view)) return undefined;
-  const field: Field | undefined = create_field
+  const field = create_field
     ? add_new_field(editor, field_type || 'char', parent, all_attributes)
-    : screen.get_field_by_id(field_id);
+    : screen.get_field_by_id(field_id || '');
   if (!field) return undefined;
 
   const on_record = async (record: Record, form: Screen) => {
     if (element_id) {
-      (editor.main_screen as Json).get_element_by_id?.(element_id)?.on_load_element_callback(record, form);
+      find_element(editor.main_screen, element_id)?.on_load_element_callback(record, form);
       return;
     }
     if (create_field) record.set_values({ type: field.type, ...map_to_fields(form, all_attributes, '') });
@@ -212,7 +215,11 @@ export function open_field(editor: ScreenEditor, given: OpenFieldOptions): Json 
   if (!form) return undefined;
   editor.show_form(
     form,
-    toolbar_buttons(editor, field, field => field.save({ apply_change: true })),
+    toolbar_buttons(
+      editor,
+      () => current(field),
+      () => current(field).save({ apply_change: true }),
+    ),
   );
   editor.set_field_in_edition(field);
   return { field_screen: form, new_field: field };

@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { ContentAttachmentField } from '../fields/content';
 import type { Field } from '../fields/field/field';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { anyScreenDirty } from '../session/screen-group';
 import { signedIn, snackTexts } from '../session/testing';
 import { design, filled, in_browser } from './testing';
+
+type Json = any;
 
 with_server();
 beforeEach(async () => void (await in_browser()));
@@ -36,7 +37,7 @@ test('a field is added, another renamed and one moved; one save sends fields fir
   expect([added.id, added.description, editor.changed_fields]).toEqual([-1, 'Short code', [added]]);
 
   const name = screen.get_field_by_name('name')!;
-  const { field_screen } = editor.openFieldScreen({ field_id: name.id });
+  const { field_screen } = editor.openFieldScreen({ field_id: name.id }) as Json;
   (await filled(field_screen)).set_value('description', 'Full name');
   expect([name.description, view(party_form).fields.find(({ id }) => id === name.id)!.description]).toEqual([
     'Full name',
@@ -145,7 +146,7 @@ test('a field that is moved while its form is open keeps what was typed, and can
   const { screen, editor } = await design(party_form);
   const group = await new_field(editor, 'Numbers', 'group', 'numbers');
   const field = await new_field(editor, 'Mobile', 'char', 'phone');
-  const [cancel] = connection.editor_config.left_toolbar_actions;
+  const [cancel] = connection.editor_config!.left_toolbar_actions;
   const moved = screen.move_field_to_container(field, { parent_widget_id: group.id })!;
   expect([moved === field, moved.description, moved.parent_widget_id]).toEqual([false, 'Mobile', -1]);
   expect(anyScreenDirty(connection.main_screen_group as Json)).toBe(true);
@@ -160,11 +161,11 @@ test('a form that was left is built anew, and knows of quick changes', async () 
   const { screen, editor } = await design(party_form);
   const edit = async () => {
     const field = screen.get_field_by_name('name')!;
-    const record = await filled(editor.openFieldScreen({ field_id: field.id }).field_screen);
+    const record = await filled((editor.openFieldScreen({ field_id: field.id }) as Json).field_screen);
     return { field, record };
   };
   await edit();
-  connection.editor_config.left_toolbar_actions[1].callback();
+  connection.editor_config!.left_toolbar_actions[1].callback();
   await screen.reinitialize({ bypassFieldsCache: true });
   await screen.running_setup;
   const { field, record } = await edit();
@@ -205,7 +206,7 @@ test('unsaved fields and layouts outlive a new set-up of the screen, and go when
   const { screen, editor } = await design(party_form);
   await new_field(editor, 'Kept');
   const name = screen.get_field_by_name('name')!;
-  (await filled(editor.openFieldScreen({ field_id: name.id }).field_screen)).set_value(
+  (await filled((editor.openFieldScreen({ field_id: name.id }) as Json).field_screen)).set_value(
     'description',
     'Renamed',
   );
@@ -222,7 +223,7 @@ test('unsaved fields and layouts outlive a new set-up of the screen, and go when
   const [dialog] = connection.notifications.dialog_queue as Json[];
   await dialog.actions.find((each: Json) => each.name === 'X Discard').callback();
   await until(() => !labels().includes('Kept') && labels().includes('Name'));
-  expect([editor.design_mode, editor.has_pending_changes(), connection.editor_config.left_toolbar]).toEqual([
+  expect([editor.design_mode, editor.has_pending_changes(), connection.editor_config!.left_toolbar]).toEqual([
     false,
     0,
     false,
@@ -235,20 +236,20 @@ test('without a contract the server’s own form edits a field', async () => {
   await in_browser();
   const { editor } = await design(party_form);
   await new_field(editor, 'By form');
-  const { actions } = { actions: connection.editor_config.left_toolbar_actions };
+  const { actions } = { actions: connection.editor_config!.left_toolbar_actions };
   expect(actions.map(({ name }: Json) => name)).toEqual(['X Cancel', '< Back', 'Save >']);
   await actions[2].callback();
   expect([
     named('By form').length,
     editor.has_pending_changes(),
-    connection.editor_config.left_toolbar,
+    connection.editor_config!.left_toolbar,
   ]).toEqual([1, 0, 'fields']);
 });
 
 test('a picture of the view is replaced: the former file goes when the definition has been saved', async () => {
   const { screen, editor } = await design(81);
   const emblem = screen.get_field_by_name('emblem') as ContentAttachmentField;
-  await filled(editor.openFieldScreen({ field_id: emblem.id }).field_screen);
+  await filled((editor.openFieldScreen({ field_id: emblem.id }) as Json).field_screen);
   const attachments = () => server.world.db.all('attachment').map(({ id }) => id);
   const before = attachments();
   emblem.remove_content();

@@ -1,10 +1,11 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../expr/types';
-import type { FieldDefinition } from '../fields/types';
+import { related_row } from '../fields/related';
+import { SelectionField } from '../fields/selection';
+import type { FieldDefinition, RelatedRow } from '../fields/types';
 import type { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import type { ViewId } from '../screens/types';
+import type { ModalAttributes, ViewId } from '../screens/types';
 import { sameId, succeeded } from '../session/answers';
 import { ask, is_id, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
@@ -18,17 +19,24 @@ import {
 } from './edition-forms';
 import type { ScreenEditor } from './screen-editor';
 
-const side_panel = {
+/** Null for a new one. */
+export type FilterId = number | null | undefined;
+/** The press of a button in the host. */
+export interface Press {
+  target?: Pick<Element, 'getBoundingClientRect'>;
+}
+
+const side_panel: ModalAttributes = {
   position: { left: 0, top: 0 },
   custom_style: { height: '90vh', width: 250, overflow: 'auto' },
 };
 /** Beside and below what was pressed. */
-function below(event: Json) {
-  const { left, top, height } = event.target.getBoundingClientRect();
+function below(target: NonNullable<Press['target']>): ModalAttributes {
+  const { left, top, height } = target.getBoundingClientRect();
   const position = { left: left + 30, top: top + height };
   return { position, custom_style: { width: 400, overflow: 'auto' } };
 }
-function as_popup(form: Screen, title: string, modal_attrs: Json = side_panel): Screen {
+function as_popup(form: Screen, title: string, modal_attrs = side_panel): Screen {
   form.set_title(title);
   form.set_modal_attrs({ modal_target: 'popup', modal_attrs });
   forbid_design(form);
@@ -36,16 +44,19 @@ function as_popup(form: Screen, title: string, modal_attrs: Json = side_panel): 
 }
 
 /** The type whose operators fit a field: that of its result where it is computed. */
-export function operator_type(field: Json): string {
-  const computed = ['formula', 'lookup', 'function_classmethod'].includes(field.type);
-  return computed ? field.underlying_field_type || field.formula_field_widget || 'char' : field.type;
+export function operator_type(field: RelatedRow): string {
+  const computed = ['formula', 'lookup', 'function_classmethod'].includes(String(field.type));
+  return String(computed ? field.underlying_field_type || field.formula_field_widget || 'char' : field.type);
 }
-function offer_operators(form: Screen, chosen: Json): void {
-  const operators = form.get_field_by_any_name('filter_operator') as Json;
-  operators?.set_options?.(chosen?.type ? operators.get_filter_operators(operator_type(chosen)) : []);
+/** `chosen` is the row of a field. */
+function offer_operators(form: Screen, chosen: unknown): void {
+  const operators = form.get_field_by_any_name('filter_operator');
+  if (!(operators instanceof SelectionField)) return;
+  const field = related_row(chosen);
+  operators.set_options(field?.type ? operators.get_filter_operators(operator_type(field)) : []);
 }
 
-export function open_filter(editor: ScreenEditor, filter_id: Json): Screen | undefined {
+export function open_filter(editor: ScreenEditor, filter_id: FilterId): Screen | undefined {
   const { screen, config } = editor;
   if (!screen.editable_view) return undefined;
   if (config.field_contract_enabled) return editor.openContractFilterScreen(filter_id);
@@ -61,8 +72,8 @@ export function open_filter(editor: ScreenEditor, filter_id: Json): Screen | und
       const record = form.active_record;
       record && record.set_values({ is_filter: true, filter_id: filter_id ?? -1 }, false, true);
       form.get_field_by_any_name(host.type === 'board' ? 'filter_field' : 'template')?.set_visible(false);
-      const chosen = record && record.get_value('filter_field.');
-      if (chosen?.type) offer_operators(form, chosen);
+      const chosen = record && related_row(record.get_value('filter_field.'));
+      if (chosen && chosen.type) offer_operators(form, chosen);
     },
   });
   if (!form) return undefined;
@@ -77,8 +88,7 @@ export function open_filter(editor: ScreenEditor, filter_id: Json): Screen | und
   return as_popup(form, 'Filter');
 }
 
-function filter_inputs(editor: ScreenEditor, view_id: ViewId): FieldDefinition[] {
-  const { fields } = editor.config.field_contract.filter_form as { fields: FieldDefinition[] };
+function filter_inputs(editor: ScreenEditor, fields: FieldDefinition[], view_id: ViewId): FieldDefinition[] {
   if (editor.main_screen.type === 'board') return fields.filter(({ name }) => name !== 'filter_field');
   const searchable = JSON.stringify([
     ['view', '=', view_id],
@@ -87,7 +97,7 @@ function filter_inputs(editor: ScreenEditor, view_id: ViewId): FieldDefinition[]
   return fields.map(input => (input.name === 'filter_field' ? { ...input, domain: searchable } : input));
 }
 
-export function open_contract_filter(editor: ScreenEditor, filter_id: Json): Screen | undefined {
+export function open_contract_filter(editor: ScreenEditor, filter_id: FilterId): Screen | undefined {
   const description = editor.config.field_contract?.filter_form;
   if (!description?.fields) {
     console.warn('There is no form for filters');
@@ -100,7 +110,7 @@ export function open_contract_filter(editor: ScreenEditor, filter_id: Json): Scr
     title: 'Filter',
     host: editor.main_screen,
     description,
-    inputs: filter_inputs(editor, view_id),
+    inputs: filter_inputs(editor, description.fields, view_id),
     actions: [save_button],
     prepare: form => {
       const input = form.get_field_by_any_name('filter_field');
@@ -121,7 +131,7 @@ export function open_contract_filter(editor: ScreenEditor, filter_id: Json): Scr
   return as_popup(form, 'Filter');
 }
 
-async function read({ connection }: ScreenEditor, filter_id: Json): Promise<RecordValues | false> {
+async function read({ connection }: ScreenEditor, filter_id: FilterId): Promise<RecordValues | false> {
   if (!filter_id) return { filter_id: -1 };
   const fits = object_with<RecordValues>({ filter_id: is_id });
   return ask(connection, '/view_handler/filter/get', { filter_id }, fits, { tell: true });
@@ -140,7 +150,7 @@ export async function save_contract_filter(
     const saved = await post_record(screen, record, {
       path: '/view_handler/filter/save',
       view_id,
-      key: record.get_value('filter_id') || -1,
+      key: Number(record.get_value('filter_id')) || -1,
       id_name: 'filter_id',
       known: () => screen.default_filters.map(({ filter_id }) => filter_id),
       look: async () => {
@@ -158,7 +168,7 @@ export async function save_contract_filter(
   });
 }
 
-export function open_smart_filter(editor: ScreenEditor, filter_id: Json, event: Json): void {
+export function open_smart_filter(editor: ScreenEditor, filter_id: FilterId, event?: Press): void {
   const definition = editor.config.get_definition?.('new_smart_filter');
   if (!definition) return;
   const host = editor.main_screen;
@@ -169,7 +179,7 @@ export function open_smart_filter(editor: ScreenEditor, filter_id: Json, event: 
     search: filter_id ? [['id', '=', filter_id]] : [],
   });
   if (!form) return;
-  as_popup(form, 'Smart Filter', event?.target ? below(event) : side_panel);
+  as_popup(form, 'Smart Filter', event?.target ? below(event.target) : side_panel);
   const own_view = { view: host.id, 'view.': { id: host.id, rec_name: host.title } };
   form.on_load_data = ({ active_record }) => {
     if (active_record) runInAction(() => active_record.store(own_view));

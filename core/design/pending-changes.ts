@@ -1,3 +1,4 @@
+import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import type { ScreenEditor } from './screen-editor';
 
@@ -7,6 +8,10 @@ export interface ChangeOwner {
   id?: ViewId;
   /** The section in which a field lies. */
   parent_widget?: ChangeOwner;
+  /** Where a field is edited. */
+  edition_screen?: Screen | false;
+  /** Of a layout: what it lays out. */
+  screen?: object;
 }
 
 export interface PendingChange {

@@ -1,17 +1,18 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
+import type { Attributes, FieldId, Style } from '../fields/types';
 import type { Record } from '../records/record/record';
 import { ui_defaults } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
-import type { ViewDefinition, ViewId } from '../screens/types';
+import type { ViewDefinition, ViewId, ViewPermissions } from '../screens/types';
 import { latestOnly } from '../session/latest';
 import * as actions from './action-edition';
 import * as computed_views from './computed-view-link';
 import * as contract_fields from './contract-field';
 import * as design_mode from './design-mode';
+import { type DesignedScreen, is_part, main_of } from './edited-screen';
 import * as options from './edition-options';
-import type { ToolbarAction, ViewWizard } from './editor-config';
+import type { EditorConfig, ToolbarAction, ViewWizard } from './editor-config';
 import * as elements from './element-edition';
 import * as fields from './field-edition';
 import * as filters from './filter-edition';
@@ -26,8 +27,18 @@ export const EDITOR_BREAKPOINTS = [
 ];
 
 interface DraftOperation {
-  callback: (value: Json) => unknown;
-  value: Json;
+  callback: (value: unknown) => unknown;
+  value: unknown;
+}
+
+/** What a screen, or its host, may set. */
+interface Choices {
+  /** The panel that the left toolbar shows in design mode. */
+  default_left_toolbar?: string | false;
+  /** The key of the form for fields. */
+  default_element_view?: string;
+  /** The editor's operation that opens an element where a screen holds something else than fields. */
+  element_editor?: string | false;
 }
 
 /**
@@ -35,9 +46,9 @@ interface DraftOperation {
  * forward to the one of the screen, so that all share one switch, one set of pending changes and one count of new ids.
  */
 export class ScreenEditor {
-  /** `EditorConfig`, or an empty object in a session that has none. */
-  @observableRef accessor config: Json;
-  @observableRef accessor permissions: { view_edition?: boolean; new_field?: boolean };
+  /** Empty in a session that has none. */
+  @observableRef accessor config: Partial<EditorConfig>;
+  @observableRef accessor permissions: ViewPermissions;
   @observableRef accessor main_editor: ScreenEditor | false;
   @observable accessor design_mode_ = false;
   @observable private accessor own_breakpoint = 'default';
@@ -52,16 +63,15 @@ export class ScreenEditor {
   /** The view whose actions are listed. */
   _actions_view_id: ViewId | undefined;
   /** Ids of the actions that the server is known to have. */
-  known_actions: Json[] = [];
+  known_actions: ViewId[] = [];
   readonly action_lists = latestOnly();
   private running_save: { work: Promise<void>; is_whole: boolean } | undefined;
-  private readonly own: { [name: string]: Json } = {};
+  private readonly own: Choices = {};
 
   constructor(
-    config: Json,
-    /** A screen, or a part of one. */
-    readonly screen: Json,
-    permissions: Json,
+    config: EditorConfig | undefined,
+    readonly screen: DesignedScreen,
+    permissions: ViewPermissions | undefined,
     main_editor: ScreenEditor | false = false,
   ) {
     this.config = config || {};
@@ -77,11 +87,15 @@ export class ScreenEditor {
     return this.screen.connection;
   }
   get is_subscreen(): boolean {
-    return !!this.screen.sub_screen;
+    return is_part(this.screen);
+  }
+  /** Nothing where the editor is that of a part. */
+  get whole_screen(): Screen | undefined {
+    return is_part(this.screen) ? undefined : this.screen;
   }
   /** Where edition forms open. */
   get main_screen(): Screen {
-    return this.is_subscreen && this.main_editor ? this.main_editor.screen : this.screen;
+    return main_of(this.screen);
   }
   /** The editor that holds what the whole chain shares. */
   get registry(): ScreenEditor {
@@ -89,25 +103,25 @@ export class ScreenEditor {
   }
 
   // What a screen may choose for itself. A part of it does as the screen does.
-  private chosen(name: string, otherwise: Json): Json {
+  private chosen<Name extends keyof Choices>(name: Name): Choices[Name] {
     if (name in this.own) return this.own[name];
-    if (this.is_subscreen && this.main_editor) return (this.main_editor as Json)[name];
-    return this.screen[name] || otherwise;
+    if (this.is_subscreen && this.main_editor) return this.main_editor.chosen(name);
+    return (this.screen as Choices)[name] || undefined;
   }
   get default_left_toolbar(): string | false {
-    return this.chosen('default_left_toolbar', 'fields');
+    return this.chosen('default_left_toolbar') ?? 'fields';
   }
   set default_left_toolbar(name: string | false) {
     this.own.default_left_toolbar = name;
   }
   get default_element_view(): string {
-    return this.chosen('default_element_view', 'new_field');
+    return this.chosen('default_element_view') || 'new_field';
   }
   set default_element_view(key: string) {
     this.own.default_element_view = key;
   }
   get element_editor(): string | false {
-    return this.chosen('element_editor', false);
+    return this.chosen('element_editor') ?? false;
   }
   set element_editor(name: string | false) {
     this.own.element_editor = name;
@@ -123,7 +137,7 @@ export class ScreenEditor {
     return !!this.permissions.view_edition;
   }
   get local_changed(): Field[] {
-    return this.screen.fields?.filter((field: Field) => field.pending_changes) ?? [];
+    return this.whole_screen?.fields.filter(field => field.pending_changes) ?? [];
   }
   get changed_fields(): Field[] {
     if (this.main_editor) return this.main_editor.changed_fields;
@@ -155,7 +169,7 @@ export class ScreenEditor {
     return EDITOR_BREAKPOINTS.find(({ value }) => value === this.selected_breakpoint);
   }
   /** The frame in which a smaller screen is shown. */
-  get selected_breakpoint_style(): Json {
+  get selected_breakpoint_style(): Style | false {
     if (this.selected_breakpoint === 'default') return false;
     const widths: { [name: string]: number } = ui_defaults.grid_layout_defaults.breakpoints;
     const width = widths[this.selected_breakpoint] ?? widths['mobile']!;
@@ -177,7 +191,7 @@ export class ScreenEditor {
   add_pending_change(
     object: pending.ChangeOwner,
     method_name: string,
-    args: Json = {},
+    args: object = {},
     validate: string | false = false,
     view_change = false,
   ): void {
@@ -217,7 +231,7 @@ export class ScreenEditor {
     for (const id of ids) if (!(await this.validate_pending_change(id))) return false;
     return true;
   }
-  save_pending_change(id: string, remove = false, validated = false): Promise<Json> {
+  save_pending_change(id: string, remove = false, validated = false): Promise<unknown> {
     return pending.save(this.registry, id, remove, validated);
   }
   /** One run at a time. Who asks while everything is being saved waits for that. */
@@ -241,7 +255,7 @@ export class ScreenEditor {
   }
   /** The screen has been set up anew: what was not saved gets its place back. */
   put_back_fields(former: readonly Field[]): void {
-    unsaved.put_back_fields(this, this.screen, former);
+    unsaved.put_back_fields(this, this.main_screen, former);
   }
   get changed_layout() {
     return unsaved.changed_layout(this, this.screen);
@@ -291,7 +305,7 @@ export class ScreenEditor {
   }
 
   // The field whose form is open
-  @action set_field_in_edition(field: Field | false = false): void {
+  @action set_field_in_edition(field: Pick<Field, 'id' | 'set_in_editor'> | false = false): void {
     if (this.is_subscreen && this.main_editor) {
       this.main_editor.set_field_in_edition(field);
       return;
@@ -363,22 +377,26 @@ export class ScreenEditor {
   }
 
   // Fields
-  add_field(type: string, attributes: Json = {}): Field | false {
+  add_field(type: string, attributes: Attributes = {}): Field | false {
     return fields.add_field(this, type, attributes);
   }
-  edit_field(field: Field, attributes: Json = {}): Json {
+  edit_field(field: Field, attributes: Attributes = {}): Field | contract_fields.FieldForm {
     return fields.edit_field(this, field, attributes);
   }
-  openFieldScreen(given: fields.OpenFieldOptions = {}): Json {
+  openFieldScreen(
+    given: fields.OpenFieldOptions = {},
+  ): contract_fields.FieldForm | elements.ElementForm | undefined {
     return fields.open_field(this, given);
   }
-  map_to_fields(form: Screen, attributes: Json, prefix = ''): Json {
+  map_to_fields(form: Screen, attributes: Attributes, prefix = ''): Attributes {
     return fields.map_to_fields(form, attributes, prefix);
   }
   buildContractFieldScreen(given: contract_fields.ContractFieldOptions): contract_fields.FieldForm {
     return contract_fields.build(this, given);
   }
-  openContractFieldScreen(given: contract_fields.ContractFieldOptions & { field_id?: Json }): Json {
+  openContractFieldScreen(
+    given: contract_fields.ContractFieldOptions & { field_id?: FieldId | false | null },
+  ): contract_fields.FieldForm | undefined {
     return contract_fields.open(this, given);
   }
   saveContractField(field: Field): Promise<boolean> {
@@ -389,13 +407,13 @@ export class ScreenEditor {
   }
 
   // Filters
-  openFilterScreen(filter_id: Json = null): Screen | undefined {
+  openFilterScreen(filter_id: filters.FilterId = null): Screen | undefined {
     return filters.open_filter(this, filter_id);
   }
-  openSmartFilterScreen(filter_id: Json = null, event?: Json): void {
+  openSmartFilterScreen(filter_id: filters.FilterId = null, event?: filters.Press): void {
     filters.open_smart_filter(this, filter_id, event);
   }
-  openContractFilterScreen(filter_id: Json = null): Screen | undefined {
+  openContractFilterScreen(filter_id: filters.FilterId = null): Screen | undefined {
     return filters.open_contract_filter(this, filter_id);
   }
   saveContractFilter(form: Screen, view_id: ViewId): Promise<boolean> {
@@ -421,7 +439,7 @@ export class ScreenEditor {
   _confirmDeleteAction(row: actions.ActionRow): void {
     actions.confirm_deletion(this, row);
   }
-  _deleteAction(id: number): Promise<void> {
+  _deleteAction(id: ViewId): Promise<void> {
     return actions.delete_action(this, id);
   }
   buildContractActionScreen(given: actions.ActionOptions = {}): actions.ActionForm {
@@ -430,7 +448,7 @@ export class ScreenEditor {
   openContractActionScreen(given: actions.ActionOptions = {}): actions.ActionForm | undefined {
     return actions.open(this, given);
   }
-  saveContractAction(form: Screen, record_id: Json): Promise<boolean> {
+  saveContractAction(form: Screen, record_id: number | false): Promise<boolean> {
     return actions.save(this, form, record_id);
   }
   /** The view that is being designed. */
@@ -442,7 +460,10 @@ export class ScreenEditor {
   }
 
   // Views, wizards, tiles and elements of reports
-  openViewScreen(definition: string | ViewDefinition = 'view_edition', record_id?: Json): Screen | undefined {
+  openViewScreen(
+    definition: string | ViewDefinition = 'view_edition',
+    record_id?: ViewId | null,
+  ): Screen | undefined {
     return views.open_view(this, definition, record_id);
   }
   openWizardScreen(definition: ViewDefinition): Screen | undefined {
@@ -451,10 +472,10 @@ export class ScreenEditor {
   saveAndOpenNewView(records: readonly Record[], wizard: Screen, screen: Screen): Promise<void> {
     return views.save_and_open_new_view(this, records, wizard, screen);
   }
-  openBoardWidgetScreen(widget_id: Json = null): Screen | undefined {
+  openBoardWidgetScreen(widget_id: ViewId | null = null): Screen | undefined {
     return views.open_widget(this, widget_id);
   }
-  openReportElementScreen(given: elements.ElementOptions = {}): Json {
+  openReportElementScreen(given: elements.ElementOptions = {}): elements.ElementForm | undefined {
     return elements.open_element(this, given);
   }
   open_in_computed_view_editor(): boolean {

@@ -21,8 +21,10 @@ export async function design<T extends Screen = Screen>(
   search: MaybeSearch = { current_search: [['id', '=', 1]] },
 ): Promise<{ screen: T; editor: ScreenEditor }> {
   const screen = await open_view<T>(connection, view_id, search);
-  screen.editor.toogle_design_mode();
-  return { screen, editor: screen.editor };
+  const { editor } = screen;
+  if (!editor) throw new Error(`View ${view_id} can't be designed`);
+  editor.toogle_design_mode();
+  return { screen, editor };
 }
 
 /** The form has its record. */

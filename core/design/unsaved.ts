@@ -1,20 +1,24 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
-import type { ScreenLayout } from '../screens/layout';
+import { is_group, is_notebook } from '../fields/kinds';
+import { ScreenLayout } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
+import { SpreadsheetScreen } from '../screens/spreadsheet';
 import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
+import type { DesignedScreen } from './edited-screen';
 import type { ScreenEditor } from './screen-editor';
 
 const is_new = ({ id }: Field) => Number(id) < 0;
+/** The grid of a section. */
+const grid_of = (field: Field) => (is_group(field) || is_notebook(field) ? field.sub_screen : undefined);
 
 /** The changed layout of a screen, which outlives a new set-up of it. */
-export function changed_layout(editor: ScreenEditor, screen: Screen): ScreenLayout | undefined {
-  const changes = [...editor.registry.pending_changes.values()];
-  return changes.find(({ method_name, object }) => {
-    return method_name === 'save_view_layout' && object.screen === screen;
-  })?.object as ScreenLayout | undefined;
+export function changed_layout(editor: ScreenEditor, screen: DesignedScreen): ScreenLayout | undefined {
+  const owners = [...editor.registry.pending_changes.values()].map(({ object }) => object);
+  return owners.find(
+    (owner): owner is ScreenLayout => owner instanceof ScreenLayout && owner.screen === screen,
+  );
 }
 
 /**
@@ -23,15 +27,16 @@ export function changed_layout(editor: ScreenEditor, screen: Screen): ScreenLayo
  */
 export function put_back_fields(editor: ScreenEditor, screen: Screen, former: readonly Field[]): void {
   const changes = [...editor.registry.pending_changes.values()];
-  const edited = new Set(changes.map(({ object }) => object as unknown));
+  const edited = new Set<object>(changes.map(({ object }) => object));
   const moved = !!changed_layout(editor, screen);
-  const kept = former.filter(field => edited.has(field) || (moved && (field as Json).sub_screen));
+  const kept = former.filter(field => edited.has(field) || (moved && grid_of(field)));
   const of_screen = (method: string) =>
-    changes.find(({ object, method_name }) => object === (screen as Json) && method_name === method);
+    changes.find(({ object, method_name }) => object === screen && method_name === method);
   const columns = of_screen('save_columns_layout');
   const order = of_screen('save_smart_filter_order')?.args;
   if (order) {
-    const place = ({ id }: { id: number }) => order[id] ?? Number.MAX_SAFE_INTEGER;
+    const places = new Map(Object.entries(order));
+    const place = ({ id }: { id: number }) => places.get(String(id)) ?? Number.MAX_SAFE_INTEGER;
     screen.smart_filters = [...screen.smart_filters].sort((a, b) => place(a) - place(b));
   }
   if (!kept.length && !columns) return;
@@ -45,8 +50,11 @@ export function put_back_fields(editor: ScreenEditor, screen: Screen, former: re
       fields.sort((one, other) => place_of(one) - place_of(other));
     }
     screen.fields = fields;
-    for (const { sub_screen } of kept as Json[]) if (sub_screen) screen.add_sub_screen(sub_screen);
-    if (columns) (screen as Json).update_fields_width(columns.args.columns_map, columns.args.width);
+    for (const grid of kept.map(grid_of)) if (grid) screen.add_sub_screen(grid);
+    if (columns && screen instanceof SpreadsheetScreen) {
+      const { columns_map = {}, width = 0 } = screen.columns_map_args;
+      screen.update_fields_width(columns_map, width);
+    }
   });
 }
 
@@ -60,7 +68,7 @@ export function adopt_members(screen: Screen, former: Field, saved: Field): void
       if (field.edition_record) field.edition_record.store({ parent_widget: saved.id });
     }
     delete screen.sub_screens[String(former.id)];
-    const [from, to] = [former, saved].map(field => (field as Json).sub_screen?.view_layout);
+    const [from, to] = [former, saved].map(field => grid_of(field)?.view_layout);
     if (from && to) to.set_layouts(from.layouts);
     screen.fields = [...screen.fields];
   });
@@ -81,5 +89,5 @@ export function hand_over(editor: ScreenEditor, former: Field, field: Field): vo
   }
   if (!pending_changes) return;
   field.set_pending_changes(true);
-  editor.add_pending_change(field as Json, 'save', {}, 'validate_edition_record');
+  editor.add_pending_change(field, 'save', {}, 'validate_edition_record');
 }

@@ -1,7 +1,6 @@
-import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import type { ViewDefinition } from '../screens/types';
+import type { ViewDefinition, ViewId } from '../screens/types';
 import { in_background } from '../session/background';
 import { remove_screen } from '../session/screen-group';
 import { forbid_design, open_server_form, save_once } from './edition-forms';
@@ -12,9 +11,9 @@ import type { ScreenEditor } from './screen-editor';
 /** The server needs a moment to route to a view that it has just made. */
 const new_view_delay = 1000;
 
-export function wizards({ config, screen }: ScreenEditor, edition: boolean): ViewWizard[] {
-  const all: ViewWizard[] = config.view_wizards ?? [];
-  const offered = all.filter(({ available_for_views, view_edition_wizard }) => {
+export function wizards({ config, whole_screen: screen }: ScreenEditor, edition: boolean): ViewWizard[] {
+  if (!screen) return [];
+  const offered = (config.view_wizards ?? []).filter(({ available_for_views, view_edition_wizard }) => {
     return !!view_edition_wizard === edition && available_for_views?.includes(screen.type);
   });
   const shared = edition && screen.shared_view_attributes;
@@ -37,7 +36,7 @@ export function wizards({ config, screen }: ScreenEditor, edition: boolean): Vie
 export function open_view(
   editor: ScreenEditor,
   wanted: string | ViewDefinition,
-  given_id: Json,
+  given_id: ViewId | null | undefined,
 ): Screen | undefined {
   const { config, screen } = editor;
   if (!screen.editable_view) return undefined;
@@ -97,7 +96,7 @@ export async function save_and_open_new_view(
   setTimeout(() => {
     if (editor.connection.token !== token) return;
     const route = editor.connection.getRouteById(made.id);
-    if (route && screen.navigate) {
+    if (route?.path && screen.navigate) {
       screen.navigate(route.path);
       in_background(screen.reinitialize());
     }
@@ -105,7 +104,7 @@ export async function save_and_open_new_view(
   }, new_view_delay);
 }
 
-export function open_widget(editor: ScreenEditor, id: Json): Screen | undefined {
+export function open_widget(editor: ScreenEditor, id: ViewId | null): Screen | undefined {
   const definition = editor.config.get_definition?.('board_widget_edit_form');
   if (!editor.screen.editable_view || !definition) return undefined;
   const host = editor.main_screen;

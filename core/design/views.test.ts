@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import type { ViewDefinition } from '../screens/types';
@@ -12,6 +11,8 @@ import { inputs_for } from './contract-field';
 import type { EditorConfig } from './editor-config';
 import type { ScreenEditor } from './screen-editor';
 import { design, filled, in_browser } from './testing';
+
+type Json = any;
 
 with_server();
 let config: EditorConfig;
@@ -76,7 +77,7 @@ test('a filter that can not be read opens no empty form', async () => {
 test('a filter form leaves unsaved fields of the view as they are', async () => {
   const { screen, editor } = await design(sale_list, []);
   const name = screen.get_field_by_name('number')!;
-  const { field_screen } = editor.openFieldScreen({ field_id: name.id });
+  const { field_screen } = editor.openFieldScreen({ field_id: name.id }) as Json;
   (await filled(field_screen)).set_value('description', 'No.');
   const form = editor.openFilterScreen(201)!;
   (await filled(form)).set_value('description', 'Whose');
@@ -95,8 +96,9 @@ test.each(faults)(
     const { editor } = await design(sale_form);
     editor.openActionsScreen();
     await until(() => config.left_toolbar === 'actions');
-    const cards = () => config.left_toolbar_args.actions.map(({ description }: Json) => description);
-    const { action_screen, action_record_id } = config.left_toolbar_args.on_new();
+    const panel = (): Json => config.left_toolbar_args;
+    const cards = () => panel().actions.map(({ description }: Json) => description);
+    const { action_screen, action_record_id } = panel().on_new();
     expect([action_record_id, action_screen.id]).toEqual([-1, 'contract_action_-1_-2']);
     (await filled(action_screen)).set_values({ name: 'print_it', description: 'Print <it>', type: 'report' });
     server.world.faults.add({ path: '*/action/save', times: 1, ...fault });
@@ -107,7 +109,7 @@ test.each(faults)(
     expect(theirs.actions.map(({ name }) => name)).toContain('print_it');
     declareEnvironment('web');
 
-    config.left_toolbar_args.on_delete(config.left_toolbar_args.actions.at(-1));
+    panel().on_delete(panel().actions.at(-1));
     const dialog = connection.notifications.dialog_queue.at(-1) as Json;
     expect(dialog.message).toBe('Delete “Print &lt;it&gt;” ? This cannot be undone.');
     dialog.actions.at(-1).callback();
@@ -119,8 +121,9 @@ test('a tile is added to a board, the settings of a view and a smart filter are 
   const definition = (await connection.ensureRouteDefinition(board)) as ViewDefinition;
   const screen = add_screen(new ScreenGroup(connection, true), definition, {}) as BoardScreen;
   await until(() => screen.widgets_loaded);
-  screen.editor.toogle_design_mode();
-  const form = screen.editor.openBoardWidgetScreen()!;
+  const editor = screen.editor as ScreenEditor;
+  editor.toogle_design_mode();
+  const form = editor.openBoardWidgetScreen()!;
   (await filled(form)).set_values({ name: 'Hello', type: 'text', text: 'Good morning' });
   expect(await press(form)).toBe(true);
   await until(() => screen.widgets.some(({ name }) => name === 'Hello'));
@@ -147,7 +150,9 @@ test('column widths go out after the fields, and smart filters keep the order th
   await screen.reinitialize();
   await screen.running_setup;
   expect(screen.smart_filters.slice(0, 2).map(({ id }: Json) => id)).toEqual([second, first]);
-  const { field_screen } = editor.openFieldScreen({ field_id: screen.get_field_by_name('number').id });
+  const { field_screen } = editor.openFieldScreen({
+    field_id: screen.get_field_by_name('number').id,
+  }) as Json;
   (await filled(field_screen)).set_value('description', 'No.');
   server.world.requests.length = 0;
   await editor.save_pending_changes();
@@ -165,11 +170,11 @@ test('column widths go out after the fields, and smart filters keep the order th
 
 test('design mode follows the view’s breakpoint and offers what the server has forms for', async () => {
   const screen = await open_view(connection, sale_list, [], { master_breakpoint: 'mobile' } as Json);
-  const editor: ScreenEditor = screen.editor;
+  const editor = screen.editor as ScreenEditor;
   editor.toogle_design_mode();
   expect([
     editor.selected_breakpoint,
-    editor.selected_breakpoint_style.maxWidth,
+    (editor.selected_breakpoint_style as Json).maxWidth,
     config.left_toolbar,
   ]).toEqual(['mobile', 600, 'fields']);
   expect(editor.left_edition_buttons.map(({ name }) => name)).toEqual(['Add Filter', '+ Add Smart Filter']);
@@ -200,7 +205,7 @@ test('a designer whose configuration was cut off gets it with design mode', asyn
 
 test('a computed view is designed in its own tool', async () => {
   const screen = await open_view(connection, sale_list, [], { data_origin: 'computed' });
-  const editor: ScreenEditor = screen.editor;
+  const editor = screen.editor as ScreenEditor;
   expect([editor.toogle_design_mode(), editor.design_mode, snackTexts(connection).length]).toEqual([
     false,
     false,

@@ -1,15 +1,29 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
 import { expression_parsers } from '../../expr/parsers';
-import { read_stored, type TemporalKind } from '../../expr/temporal';
-import type { Json } from '../../expr/types';
-import { createField } from '../../fields/create-field';
+import type { FormattedNode } from '../../expr/pyson/base';
+import { is_temporal, read_stored, type TemporalKind } from '../../expr/temporal';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import { isRecord } from '../../session/answers';
+import { is_text, object_with } from '../../session/reading';
 import { new_uuid } from '../../session/uuid';
+import { type DesignedScreen, main_of } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
+import {
+  type Comparison,
+  type ConditionNode,
+  type ExpressionParser,
+  type Group,
+  is_comparison,
+  is_group,
+  is_side,
+  type Option,
+  type ValueSource,
+} from './expression-parser';
+import { value_field } from './value-field';
 
-export type ValueSource = 'value' | 'field' | 'expression';
 type GroupKind = 'And' | 'Or';
 type Component = Condition | ConditionGroup;
 type Errors = { error?: string };
@@ -24,32 +38,35 @@ const sources = [
   { value: 'field', label: 'Field' },
   { value: 'expression', label: 'Expression' },
 ];
-const is_empty = (value: Json) => value === null || value === undefined || value === '';
+const is_empty = (value: unknown) => value === null || value === undefined || value === '';
 
-/** What a component adds to the condition: nothing while it is blank. */
-const node_of = (component: Component): Json => component.expr || component.partial_expr || null;
+const is_field = object_with<Field>({ name: is_text, type: is_text });
+const type_of = (field: Field) => (field.field_widget || field).type;
+
+/** What a component adds to the condition: null while it is blank. */
+const node_of = (component: Component): unknown => component.expr || component.partial_expr;
 
 /**
  * A condition as a tree to edit. The tree is the truth: what is complete in it makes up `updated_expression`, and
  * blank comparisons wait beside it.
  */
 export class ConditionSet {
-  readonly screen: Json;
+  readonly screen: Screen;
   readonly expression: string;
-  readonly expression_parser: Json;
-  readonly decoder: Json;
-  readonly encoder: Json;
+  readonly expression_parser: ExpressionParser;
+  readonly decoder: InstanceType<ExpressionParser['Decoder']>;
+  readonly encoder: InstanceType<ExpressionParser['Encoder']>;
   @observableRef accessor root_component: ConditionSetElement;
   /** The latest text could not be read: what stood before it still does. */
   @observable accessor decode_failed = false;
 
   constructor(
-    screen: Json,
+    screen: DesignedScreen,
     expression = '',
     parser: 'pyson' | 'domain' = 'pyson',
     readonly expression_type = 'pyson',
   ) {
-    this.screen = screen?.sub_screen ? screen.main_screen : screen;
+    this.screen = main_of(screen);
     this.expression = expression ?? '';
     this.expression_parser = expression_parsers[parser];
     this.decoder = new this.expression_parser.Decoder({}, true);
@@ -63,10 +80,10 @@ export class ConditionSet {
     this.decode_failed = node === undefined;
     if (node !== undefined) this.set_root_component(new ConditionSetElement(this, node));
   }
-  private read(text: string): Json {
+  private read(text: string): ConditionNode | undefined {
     try {
       const node = this.decoder.decode(text);
-      return node?._component ? node : undefined;
+      return is_comparison(node) || is_group(node) ? node : undefined;
     } catch {
       return undefined;
     }
@@ -74,16 +91,16 @@ export class ConditionSet {
   @action set_root_component(element: ConditionSetElement) {
     this.root_component = element;
   }
-  @computed get root_statement(): Json {
+  @computed get root_statement(): unknown {
     return this.root_component.expr;
   }
   /** Nodes are looked up by identity: pass those of this tree. */
-  replace_statement(former: Json, node: Json) {
+  replace_statement(former: ConditionNode | '' | null, node: ConditionNode | null) {
     if (!former) return;
     const changed = this.expression_parser.replace_in_structure(this.root_statement, former, node);
     this.decode_conditions(this.encoder.encode(changed ?? {}));
   }
-  remove_from_structure(node: Json) {
+  remove_from_structure(node: ConditionNode | '' | null) {
     this.replace_statement(node, null);
   }
   @computed get allow_add(): boolean {
@@ -102,24 +119,23 @@ export class ConditionSetElement {
 
   constructor(
     readonly condition_set: ConditionSet,
-    readonly expression: Json = '',
+    readonly expression: ConditionNode | '' | null = '',
   ) {
     if (expression) this.init_from_expression(expression);
   }
-  get screen(): Json {
+  get screen(): Screen {
     return this.condition_set.screen;
   }
   get _type(): Component['_type'] | null {
     return this.root_component?._type ?? null;
   }
-  @computed get expr(): Json {
-    return (this.root_component && node_of(this.root_component)) || {};
+  @computed get expr(): unknown {
+    return (this.root_component && node_of(this.root_component)) ?? {};
   }
-  init_from_expression(node: Json) {
+  init_from_expression(node: ConditionNode) {
     const { condition_set } = this;
-    if (node._component === 'condition')
-      this.set_root_component(new Condition({ expr: node, condition_set }));
-    if (node._component !== 'condition_group') return;
+    if (is_comparison(node)) this.set_root_component(new Condition({ expr: node, condition_set }));
+    if (!is_group(node)) return;
     const group = new ConditionGroup({ condition_set });
     group.init_from_expression(node);
     this.set_root_component(group);
@@ -155,7 +171,7 @@ export class ConditionSetElement {
 }
 
 interface ConditionOptions {
-  expr?: Json;
+  expr?: Comparison | '';
   condition_set: ConditionSet;
   parent?: ConditionGroup | null;
 }
@@ -167,7 +183,7 @@ export class Condition {
   readonly partial_expr = null;
   readonly condition_set: ConditionSet;
   sequence = 0;
-  @observableRef accessor expr: Json;
+  @observableRef accessor expr: Comparison | '';
   @observableRef accessor parent: ConditionGroup | null;
   @observable accessor s2_type: ValueSource;
   @observableRef accessor _errors: Errors = {};
@@ -180,16 +196,16 @@ export class Condition {
     this.s2_type = this.initial_s2_type;
     this.setup_record();
   }
-  get screen(): Json {
+  get screen(): Screen {
     return this.condition_set.screen;
   }
-  private get parser(): Json {
+  private get parser(): ExpressionParser {
     return this.condition_set.expression_parser;
   }
   get root_condition(): boolean {
     return !this.parent;
   }
-  @action set_expr(node: Json) {
+  @action set_expr(node: Comparison | '') {
     this.expr = node;
   }
   @action set_parent(parent: ConditionGroup | null) {
@@ -204,43 +220,41 @@ export class Condition {
 
   // What is compared
 
-  get live_expression(): Json {
+  get live_expression() {
     return this.expr ? this.expr.pyson() : {};
   }
-  get operator_option(): Json {
-    return this.expr?.operator ?? {};
+  get operator_option(): Partial<Option> {
+    return (this.expr && this.expr.operator) || {};
   }
-  get formatted_condition(): Json {
-    return this.expr?.formatted_condition ?? {};
+  get formatted_condition(): FormattedNode {
+    const shown = this.expr && this.expr.formatted_condition;
+    return shown && !is_temporal(shown) ? shown : {};
   }
-  get field_name(): Json {
-    return this.formatted_condition.field_name ?? '';
-  }
-  get value(): Json {
-    return this.formatted_condition.value ?? '';
+  /** The side that names a field. A bare name stands for itself. */
+  private get s1(): FormattedNode {
+    const { field_name } = this.formatted_condition;
+    return isRecord(field_name) ? field_name : { field_name };
   }
   get s1_field_name(): string {
-    return this.field_name?.field_name ?? this.field_name;
+    return String(this.s1.field_name ?? '');
   }
-  private find_field({ base_field, field_name }: Json): Field | undefined {
-    return this.screen.fields.find(({ name }: Field) => name === (base_field || field_name));
+  private find_field({ base_field, field_name }: FormattedNode): Field | undefined {
+    return this.screen.fields.find(({ name }) => name === (base_field || field_name));
   }
   get s1_field(): Field | undefined | '' {
-    const { field_name } = this;
-    if (!field_name) return '';
-    return this.find_field(typeof field_name === 'object' ? field_name : { field_name });
+    return this.formatted_condition.field_name ? this.find_field(this.s1) : '';
   }
   get s1_field_default_type(): string {
     const field = this.s1_field;
-    return field ? (field.field_widget || field).type : '';
+    return field ? type_of(field) : '';
   }
   get s1_field_type(): string {
-    return this.field_name ? this.field_name._type || this.s1_field_default_type : '';
+    return this.s1._type || this.s1_field_default_type;
   }
-  get s1_default(): Json {
-    return this.field_name?.default ?? '';
+  get s1_default(): unknown {
+    return this.s1.default ?? '';
   }
-  get s1_operator_options(): Json[] {
+  get s1_operator_options(): Option[] {
     return this.s1_field
       ? this.parser.get_operator_options(this.s1_field_type, this.formatted_condition)
       : [];
@@ -248,21 +262,25 @@ export class Condition {
 
   // What it is compared with
 
-  get s2_value(): Json {
+  get s2_value(): unknown {
     return this.formatted_condition.value;
   }
+  /** The value, where it is that of another field. */
+  private get s2(): FormattedNode | undefined {
+    const value = this.s2_value;
+    return isRecord(value) && value.field_name ? value : undefined;
+  }
   get s2_is_pyson(): boolean {
-    return !!this.s2_value?.field_name;
+    return !!this.s2;
   }
   get s2_field_name(): string {
-    return this.s2_value?.field_name ?? '';
+    return String(this.s2?.field_name ?? '');
   }
   get s2_field(): Field | undefined | '' {
-    const { s2_value: value } = this;
-    if (!value) return '';
-    return this.find_field(this.s2_is_pyson ? value : { field_name: value });
+    const { s2_value: field_name } = this;
+    return field_name ? this.find_field(this.s2 ?? { field_name }) : '';
   }
-  get s2_options(): Json[] {
+  get s2_options(): readonly Option[] {
     return this.parser.s2_options ?? sources;
   }
   get initial_s2_type(): ValueSource {
@@ -273,32 +291,13 @@ export class Condition {
   private get value_type(): string {
     const field = this.s1_field;
     const type = field && field.name === this.s1_field_name ? this.s1_field_default_type : this.s1_field_type;
-    return this.parser.get_value_field_type(type, this.operator_option.value);
+    return this.parser.get_value_field_type(type, this.operator_option.value ?? '');
   }
   /** The field whose widget enters the value, made anew at each read. */
   get s1_field_copy(): Field | false {
     const field = this.s1_field;
     if (!field || this.operator_option.single_statement) return false;
-    return createField(
-      {
-        ...(field as Json).definition,
-        id: field.id,
-        name: field.name,
-        type: this.value_type,
-        invisible: false,
-        widget: '',
-        readonly: false,
-        required: false,
-        visible: true,
-        description: 'Compare to',
-        content_only: false,
-        no_wrap: false,
-        style: false,
-        predefined_style: false,
-        state_attrs: {},
-      },
-      this.screen,
-    );
+    return value_field(field, this.value_type, this.screen);
   }
   @action setup_record() {
     this.record = scratch_record(this.screen, record => this.on_record_change(record));
@@ -316,15 +315,14 @@ export class Condition {
     if (!temporal_kinds.includes(kind) || is_empty(value)) return this.on_value_change(value);
     // Searches carry dates as the server writes them.
     const in_search = this.parser === expression_parsers.domain;
-    this.on_value_change(in_search ? validateDate(value, kind) : read_stored(value, kind));
+    const picked = read_stored(value, kind);
+    this.on_value_change(in_search ? validateDate(picked, kind) : picked);
   }
   /** `value` is a field where the comparison is with one. */
-  @action on_value_change(value: Json) {
+  @action on_value_change(value: unknown) {
     if (!this.expr) return;
-    if (this.s2_type === 'field' && value?.name) {
-      const type = (value.field_widget || value).type;
-      return this.expr.update_s2(this.parser.create_default_eval(value.name, type));
-    }
+    if (this.s2_type === 'field' && is_field(value))
+      return this.expr.update_s2(this.parser.create_default_eval(value.name, type_of(value)));
     // An emptied widget gives null, which no condition can compare with a number.
     const cleared = is_empty(value) || value === false;
     this.expr.update_s2(cleared ? this.parser.get_default_value(this.value_type) : value);
@@ -336,23 +334,22 @@ export class Condition {
       this.record.set_value(field.name, this.parser.get_default_value(field.type));
   }
   @action on_field_change(field: Field) {
-    const value = this.parser.get_default_value((field.field_widget || field).type);
-    if (!this.expr) this.swap_expr(this.parser.create_default_expr(field.name, value, field));
-    else if (this.parser.expr_fits_field?.(this.expr, field) === false)
-      this.swap_expr(this.parser.create_default_expr(field.name, value, field));
-    else {
+    const value = this.parser.get_default_value(type_of(field));
+    const { expr } = this;
+    const side = expr && expr._condition_field_name;
+    if (expr && is_side(side) && this.parser.expr_fits_field?.(expr, field) !== false) {
       this.set_s2_type('value');
-      this.expr._condition_field_name.update_s1(field.name);
-      this.expr._condition_field_name.update_s2(value);
-      this.expr.update_s2(value);
+      side.update_s1(field.name);
+      side.update_s2(value);
+      expr.update_s2(value);
       this.setup_record();
-    }
+    } else this.swap_expr(this.parser.create_default_expr(field.name, value, field));
     this.validate();
   }
   on_operator_change(operator: string) {
     if (this.expr) this.swap_expr(this.expr.replace(operator));
   }
-  @action swap_expr(node: Json) {
+  @action swap_expr(node: Comparison) {
     this.set_expr(node);
     this.set_s2_type(this.initial_s2_type);
     this.setup_record();
@@ -389,7 +386,7 @@ export class ConditionGroup {
   @observableRef accessor _errors: Errors = {};
   private next_child_sequence = 0;
   /** Parts that are no comparison, such as a plain "true": they stay as they are. */
-  private readonly others: { sequence: number; node: Json }[] = [];
+  private readonly others: { sequence: number; node: unknown }[] = [];
 
   constructor({ title = '', condition_set, conditions = [], groups = [], parent = null }: GroupOptions) {
     this.title = title;
@@ -397,10 +394,10 @@ export class ConditionGroup {
     this.parent = parent;
     for (const child of [...conditions, ...groups]) this.adopt(child);
   }
-  get screen(): Json {
+  get screen(): Screen {
     return this.condition_set.screen;
   }
-  private get parser(): Json {
+  private get parser(): ExpressionParser {
     return this.condition_set.expression_parser;
   }
   get root_group(): boolean {
@@ -421,7 +418,7 @@ export class ConditionGroup {
 
   // Its part of the condition
 
-  @computed private get nodes(): Json[] {
+  @computed private get nodes(): unknown[] {
     const parts = [
       ...this.others,
       ...[...this.conditions, ...this.groups].map(child => ({
@@ -435,36 +432,37 @@ export class ConditionGroup {
       .filter(node => node !== null);
   }
   /** Kept, so that the node can be found again by its identity. */
-  @computed({ keepAlive: true }) get expr(): Json {
+  @computed({ keepAlive: true }) get expr(): Group | '' {
     const { nodes } = this;
     return nodes.length > 1 ? this.parser.create_default_group(this.current_operator, nodes) : '';
   }
   /** The one complete part of a group that is still being built. */
-  @computed get partial_expr(): Json {
+  @computed get partial_expr(): unknown {
     return this.nodes.length === 1 ? this.nodes[0] : null;
   }
-  get live_expression(): Json {
-    return (this.expr || this.partial_expr)?.pyson() ?? {};
+  get live_expression() {
+    const node = node_of(this);
+    return is_group(node) || is_comparison(node) ? node.pyson() : {};
   }
-  get operator(): string | undefined {
+  get operator(): unknown {
     return this.live_expression.__class__;
   }
-  get operator_option(): Json {
+  get operator_option(): Option {
     return { value: this.current_operator, label: this.current_operator };
   }
-  get operator_options(): Json[] {
+  get operator_options(): Option[] {
     return this.parser.group_operators_options;
   }
 
   // Edits
 
-  init_from_expression(node: Json) {
-    this.set_current_operator(node.pyson().__class__);
+  init_from_expression(node: Group) {
+    this.set_current_operator(node.pyson().__class__ === 'Or' ? 'Or' : 'And');
     for (const child of node.get_childs()) this.add_child(child);
   }
-  add_child(node: Json) {
-    if (node?._component === 'condition_group') this.add_group(false, node, false);
-    else if (node?._component === 'condition') this.add_condition(false, node, false);
+  add_child(node: unknown) {
+    if (is_group(node)) this.add_group(false, node, false);
+    else if (is_comparison(node)) this.add_condition(false, node, false);
     else this.others.push({ sequence: this.get_next_child_sequence(), node });
   }
   @action private adopt<Child extends Component>(child: Child): Child {
@@ -479,7 +477,7 @@ export class ConditionGroup {
   }
   add_condition(
     condition: Condition | false = false,
-    node: Json = false,
+    node: Comparison | false = false,
     check = true,
   ): Condition | undefined {
     if (check && !this.validate(this.count + 1)) return;
@@ -489,7 +487,7 @@ export class ConditionGroup {
   }
   add_group(
     given: ConditionGroup | false = false,
-    node: Json = false,
+    node: Group | false = false,
     check = true,
   ): ConditionGroup | undefined {
     if (check && !this.validate()) return;
@@ -501,12 +499,12 @@ export class ConditionGroup {
   replace_expression(operator: GroupKind) {
     this.set_current_operator(operator);
   }
-  replace_statement(former: Json, node: Json) {
+  replace_statement(former: ConditionNode | '' | null, node: ConditionNode | null) {
     this.condition_set.replace_statement(former, node);
   }
   /** A group needs two parts. The outermost one makes way for the last that is left. */
   @action remove_child(child: Component) {
-    if (this.parent && node_of(child) && !this.validate(this.count - 1)) return;
+    if (this.parent && node_of(child) !== null && !this.validate(this.count - 1)) return;
     this.conditions = this.conditions.filter(each => each !== child);
     this.groups = this.groups.filter(each => each !== child);
     if (this.others.length || this.count > 1) return;

@@ -1,9 +1,11 @@
 import { computed, observable, observableRef } from 'mobx';
-import type { Json } from '../../expr/types';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
+import type { FieldDefinition } from '../../fields/types';
 import type { Record } from '../../records/record/record';
-import { resolveEditedScreen } from '../edited-screen';
+import type { Screen } from '../../screens/screen/screen';
+import { isRecord } from '../../session/answers';
+import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
 
 const native_inputs = [
@@ -21,23 +23,23 @@ const native_inputs = [
   'many2one',
 ];
 
-const is_missing = (value: Json) => value === null || value === undefined || value === '';
+const is_missing = (value: unknown) => value === null || value === undefined || value === '';
 const number_or_null = (value: number) => (Number.isNaN(value) ? null : value);
 
 /** The value that a stored default stands for. */
-export function parseDefault(type: string, value: Json): Json {
+export function parseDefault(type: string, value: unknown): unknown {
   if (is_missing(value)) return null;
-  if (type === 'integer' || type === 'many2one') return number_or_null(Number.parseInt(value, 10));
-  if (type === 'float' || type === 'numeric') return number_or_null(Number.parseFloat(value));
+  if (type === 'integer' || type === 'many2one') return number_or_null(Number.parseInt(String(value), 10));
+  if (type === 'float' || type === 'numeric') return number_or_null(Number.parseFloat(String(value)));
   if (type === 'boolean') return value === true || value === 'true' || value === '1';
   return value;
 }
 
 /** The text under which a default is stored. */
-export function serializeDefault(type: string, value: Json): string {
+export function serializeDefault(type: string, value: unknown): string {
   if (is_missing(value)) return '';
   if (type === 'boolean') return value ? 'true' : 'false';
-  if (type === 'many2one' && typeof value === 'object') return is_missing(value.id) ? '' : String(value.id);
+  if (type === 'many2one' && isRecord(value)) return is_missing(value.id) ? '' : String(value.id);
   return String(value);
 }
 
@@ -45,20 +47,20 @@ export const isFormulaDefault = (value: unknown): boolean =>
   typeof value === 'string' && value.trimStart().startsWith('=');
 
 export interface DefaultValueOptions {
-  screen?: Json;
+  screen?: DesignedScreen | null;
   fieldName?: string;
   ftype?: string;
-  value?: Json;
-  selectionOptions?: Json;
+  value?: unknown;
+  selectionOptions?: FieldDefinition['selection_options'];
 }
 
 /** A field's default, entered as in a form and kept as text. */
 export class DefaultValueEditorModel {
-  readonly screen: Json;
+  readonly screen: Screen | null;
   @observable accessor fieldName: string;
   @observable accessor ftype: string;
-  @observableRef accessor selectionOptions: Json;
-  private readonly initial: Json;
+  @observableRef accessor selectionOptions: FieldDefinition['selection_options'];
+  private readonly initial: unknown;
   private notify?: (text: string) => void;
   private field?: Field;
   private record?: Record;
@@ -85,27 +87,24 @@ export class DefaultValueEditorModel {
   }
   /** The view's own field where it has one: its widget knows the settings. */
   get valueField(): Field | null {
-    if (!this.field && this.screen && this.supportsNativeInput) this.field = this.find_field();
+    if (this.screen && this.supportsNativeInput) this.field ??= this.find_field(this.screen);
     return this.field ?? null;
   }
-  private find_field(): Field | undefined {
-    const own: Field | undefined = this.screen.get_field_by_name(this.fieldName);
+  private find_field(screen: Screen): Field | undefined {
+    const own = screen.get_field_by_name(this.fieldName);
     if (own && native_inputs.includes(own.type)) return own;
     const name = this.fieldName || '__default_value__';
     const { ftype: type, selectionOptions: selection_options } = this;
     try {
-      return createField(
-        { id: name, name, description: '', type, selection_options, visible: true },
-        this.screen,
-      );
+      return createField({ id: name, name, description: '', type, selection_options, visible: true }, screen);
     } catch {
       return undefined; // Not every type has a class of its own.
     }
   }
   get valueRecord(): Record | null {
-    const { valueField: field } = this;
-    if (!this.record && field) {
-      this.record = scratch_record(this.screen, record => {
+    const { valueField: field, screen } = this;
+    if (!this.record && field && screen) {
+      this.record = scratch_record(screen, record => {
         this.notify?.(serializeDefault(this.ftype, record.get_value(field.name)));
       });
       this.record.store({ [field.name]: parseDefault(this.ftype, this.initial) });

@@ -4,6 +4,7 @@ import { views } from '../../../devserver/views/index';
 import { pyson } from '../../expr/pyson';
 import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import type { MultiSelectionField, SelectionField } from '../../fields/selection';
 import { sketch } from '../../fields/testing';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
@@ -19,16 +20,25 @@ import { ViewOrderHandler } from './view-order';
 with_server();
 
 const fields = [
-  { name: 'state', type: 'selection', description: 'State' },
+  {
+    name: 'state',
+    type: 'selection',
+    description: 'State',
+    selection_options: 'draft:Draft\ndone:Done',
+    readonly_if: true,
+    invisible_if: true,
+    mobile_settings: { visible: false },
+    on_change: 'record.set_value("total", 1)',
+  },
   { name: 'total', type: 'float', description: 'Total' },
   { name: 'day', type: 'date', description: 'Day' },
-  { name: 'party', type: 'many2one', description: 'Customer' },
+  { name: 'party', type: 'many2one', description: 'Customer', target_model: 'party' },
 ];
 const { screen } = sketch(fields);
 const eval_of = (v: string, d: Json = '') => ({ __class__: 'Eval', v, d });
 const equal = (v: string, s2: Json, d: Json = '') => ({ __class__: 'Equal', s1: eval_of(v, d), s2 });
 const text = JSON.stringify;
-const root = (set: ConditionSet) => set.root_component.root_component as Json;
+const root = (set: ConditionSet) => set.root_component.root_component as any;
 const fld = (name: string) => screen.get_field_by_name(name)!;
 
 // Conditions
@@ -115,6 +125,33 @@ test('an inner group keeps two parts; a cleared value can still be compared', ()
   const [party, day] = JSON.parse(set.updated_expression).s[1].s;
   expect(party).toEqual(equal('party', -1, -1));
   expect(day.s2).toMatchObject({ y: 2026, M: 3, d: 29 });
+});
+
+test('a value is chosen as in the form, whatever the form allows at the moment', () => {
+  const condition = root(new ConditionSet(screen, text(equal('state', 'done')))) as Condition;
+  const chooser = condition.s1_field_copy as SelectionField;
+  expect(chooser.get_value(condition.record)).toEqual({ value: 'done', label: 'Done' });
+  expect(chooser.get_state_attrs(condition.record)).toMatchObject({ invisible: false, readonly: false });
+  expect([chooser.description, chooser.on_change]).toEqual(['Compare to', false]);
+  condition.on_operator_change('In');
+  const choosers = condition.s1_field_copy as MultiSelectionField;
+  choosers.set_value(choosers.selection_options, condition.record);
+  expect(condition.s2_value).toEqual(['draft', 'done']);
+  const of_party = root(new ConditionSet(screen, text(equal('party', 3, -1)))) as Condition;
+  expect(of_party.s1_field_copy).toMatchObject({ target_model: 'party' });
+});
+
+test('a comparison that begins with a plain value gets a field', () => {
+  const set = new ConditionSet(screen, text({ __class__: 'Equal', s1: 'done', s2: eval_of('state') }));
+  (root(set) as Condition).on_field_change(fld('total'));
+  expect(JSON.parse(set.updated_expression)).toEqual(equal('total', 0, 0));
+});
+
+test('a part that never holds stays when the comparison beside it goes', () => {
+  const set = new ConditionSet(screen, text({ __class__: 'And', s: [false, equal('state', 'done')] }));
+  const group = root(set) as ConditionGroup;
+  group.conditions[0].remove();
+  expect([set.updated_expression, group.live_expression]).toEqual(['false', {}]);
 });
 
 test('a text that can not be read stays, and so does the tree before it', () => {
@@ -215,7 +252,10 @@ test('a path through related records is found again, and written for searches an
   await slow;
   expect(browser.levels).toHaveLength(1);
   const model = buildModelScreen(connection, 'sale', browser.levels[0].fields);
-  expect(model.get_field_by_name('party')).toMatchObject({ target_model: 'party' });
+  expect(model.get_field_by_name('party')).toMatchObject({
+    target_model: 'party',
+    related_model_string: server.world.db.model('party')!.label,
+  });
 });
 
 // Formulas
@@ -268,7 +308,7 @@ test('a late answer of the server replaces no newer one', async () => {
   const dispatch = vi.fn((type: string) =>
     type === 'GET' ? Promise.resolve([]) : new Promise(answer => answers.push(answer)),
   );
-  const model = new FormulaEditorModel({ screen, connection: { dispatch } as Json, value: 'total' });
+  const model = new FormulaEditorModel({ screen, connection: { dispatch } as any, value: 'total' });
   const seen: Json[] = [];
   const stop = reaction(
     () => model.backend_result,

@@ -1,12 +1,16 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
+import type { FormulaField, FunctionClassMethod } from '../../fields/formula';
+import type { LookUpField } from '../../fields/lookup';
 import type { Record } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { latestOnly } from '../../session/latest';
-import { resolveEditedScreen } from '../edited-screen';
+import { is_text, list_of, object_with } from '../../session/reading';
+import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
 import {
   enclosing_call,
@@ -24,6 +28,8 @@ const test_delay = 300;
 const result_name = '__formula_result__';
 const chain_name = (name: string) => `__chain__${name}`;
 const computed_types = ['formula', 'lookup', 'function_classmethod'];
+const is_computed = (field: Field): field is FormulaField | LookUpField | FunctionClassMethod =>
+  computed_types.includes(field.type);
 const types_without_input = ['one2many', 'binary', 'attachment'];
 const keywords = ['TRUE', 'FALSE', 'NULL'];
 
@@ -51,21 +57,31 @@ export interface FormulaCompletion {
   signature?: string | null;
   doc?: string | null;
 }
-interface CheckResult {
-  expression: string;
+const is_functions = list_of(object_with<FormulaFunction>({ name: is_text }));
+
+interface CheckAnswer {
   valid: boolean;
   error?: string | null;
   errors?: string[];
   dependencies?: string[];
   missing_fields?: string[];
 }
+const is_check = (answer: unknown): answer is CheckAnswer =>
+  isRecord(answer) && typeof answer.valid === 'boolean';
+
+interface TestAnswer {
+  value?: unknown;
+  error?: string | null;
+  /** Results of the computed fields that the formula builds on, by name. */
+  intermediate?: { [name: string]: unknown };
+}
 /** Nothing while it is loading, null where it could not be read. */
 type RelatedFields = ModelFields | null | undefined;
 
 export interface FormulaEditorOptions {
-  screen?: Json;
+  screen?: DesignedScreen | null;
   value?: string | null;
-  view_id?: Json;
+  view_id?: ViewId | null;
   connection?: Connection | null;
 }
 
@@ -99,20 +115,20 @@ const field_completion = (name: string, label: string, type?: string): FormulaCo
 
 /** The formula of a computed field: what is wrong with it, what it needs, and what it gives for a test. */
 export class FormulaEditorModel {
-  readonly screen: Json;
+  readonly screen: Screen | null;
   readonly connection: Connection | null;
-  readonly view_id: Json;
+  readonly view_id: ViewId | null;
   @observable accessor expression: string;
   @observableRef accessor available_fields: readonly FieldEntry[];
   @observableRef accessor functions: readonly FormulaFunction[] = [];
   @observable accessor functions_loaded = false;
-  @observableRef accessor backend_result: CheckResult | null = null;
+  @observableRef accessor backend_result: (CheckAnswer & { expression: string }) | null = null;
   @observable accessor validating = false;
   /** Changes whenever the findings may have changed although the text has not. */
   @observable accessor lint_token = 0;
   @observable accessor underlying_type = 'float';
-  @observableRef accessor digits: Json = null;
-  @observableRef accessor test_value: Json = null;
+  @observableRef accessor digits: unknown = null;
+  @observableRef accessor test_value: unknown = null;
   @observable accessor test_error: string | null = null;
   @observable accessor test_evaluating = false;
   /** The fields of related models, by the path that leads there. */
@@ -130,7 +146,7 @@ export class FormulaEditorModel {
     this.connection = connection ?? this.screen?.connection ?? null;
     this.view_id = view_id ?? this.screen?.view?.id ?? null;
     this.expression = value || '';
-    const fields: Field[] = this.screen?.fields ?? [];
+    const fields = this.screen?.fields ?? [];
     this.available_fields = fields
       .filter(({ name }) => name)
       .map(({ name, description, type }) => ({ name, label: description || name, type }));
@@ -169,10 +185,10 @@ export class FormulaEditorModel {
     return !!this.get_entry(name);
   }
   hasFunction(name: string): boolean {
-    return this.functions.some(each => lower(each.name || '') === lower(name));
+    return this.functions.some(each => lower(each.name) === lower(name));
   }
   getFunctionInfo(name: string): FormulaFunction | null {
-    const found = name && this.functions.find(each => lower(each.name || '') === lower(name));
+    const found = name && this.functions.find(each => lower(each.name) === lower(name));
     return found ? { name: found.name, signature: found.signature ?? null, doc: found.doc ?? null } : null;
   }
   enclosingFunctionCall(cursor?: number, text = this.expression): FunctionCall | null {
@@ -183,7 +199,7 @@ export class FormulaEditorModel {
     const path = '/view_handler/formula_functions';
     const answer = await this.connection.dispatch('GET', path, {}, false, true).catch(() => undefined);
     // Without the list every call would look unknown.
-    if (!Array.isArray(answer)) return;
+    if (!is_functions(answer)) return;
     runInAction(() => {
       this.functions = answer;
       this.functions_loaded = true;
@@ -214,8 +230,8 @@ export class FormulaEditorModel {
     const last = path.at(-1)!;
     let model: string | null | undefined;
     if (path.length === 1) {
-      const field = this.screen.fields.find((each: Field) => lower(each.name) === lower(last));
-      model = field?.target_model;
+      const field = this.screen?.fields.find(each => lower(each.name) === lower(last));
+      model = field?.attributes.target_model || null;
     } else {
       const before = await this.ensureRelatedFields(path.slice(0, -1));
       model = before && find_field(before, last)?.relation;
@@ -331,11 +347,11 @@ export class FormulaEditorModel {
     const answer = await connection.dispatch('POST', path, { expression, ...scope }).catch(() => undefined);
     if (!is_latest()) return;
     this.validating = false;
-    if (!isRecord(answer) || typeof answer.valid !== 'boolean') return;
-    this.take_check({ expression, ...answer } as CheckResult);
+    if (!is_check(answer)) return;
+    this.take_check({ expression, ...answer });
     this.test_soon();
   }
-  @action private take_check(result: CheckResult) {
+  @action private take_check(result: CheckAnswer & { expression: string }) {
     this.backend_result = result;
     this.lint_token++;
   }
@@ -364,14 +380,14 @@ export class FormulaEditorModel {
     const leaves: Field[] = [];
     const seen = new Set<string>();
     const walk = (name: string) => {
-      const field: Field | undefined = this.screen?.get_field_by_name(name);
+      const field = this.screen?.get_field_by_name(name);
       if (!field || seen.has(lower(name))) return;
       seen.add(lower(name));
       if (types_without_input.includes(field.type)) skipped.push(field);
-      else if (!computed_types.includes(field.type)) leaves.push(field);
+      else if (!is_computed(field)) leaves.push(field);
       else {
         chain.push(field);
-        for (const each of (field as Json).formula_dependencies ?? []) walk(each);
+        field.formula_dependencies.forEach(walk);
       }
     };
     this.dependencies.forEach(walk);
@@ -393,7 +409,7 @@ export class FormulaEditorModel {
     if (this.screen) this.test_record ??= scratch_record(this.screen, () => this.test_soon());
     return this.test_record ?? null;
   }
-  @action setUnderlying(type: string, digits: Json = null) {
+  @action setUnderlying(type: string, digits: unknown = null) {
     const wanted = type || 'float';
     if (wanted === this.underlying_type && digits === this.digits) return;
     this.underlying_type = wanted;
@@ -406,9 +422,9 @@ export class FormulaEditorModel {
     if (!field) {
       const definition = { id: name, name, description, readonly: true, visible: true };
       try {
-        field = createField({ ...definition, type }, this.screen);
+        field = createField({ ...definition, type }, this.screen ?? undefined);
       } catch {
-        field = createField({ ...definition, type: 'char' }, this.screen);
+        field = createField({ ...definition, type: 'char' }, this.screen ?? undefined);
       }
       this.shown_fields.set(key, field);
     }
@@ -418,18 +434,17 @@ export class FormulaEditorModel {
     return this.shown_field(result_name, 'Result', this.underlying_type || 'float');
   }
   getChainDisplayField(field: Field): Field {
-    const { formula_field_widget, underlying_field_type } = field as Json;
-    const type = formula_field_widget || underlying_field_type || 'float';
+    const type = is_computed(field) ? field.formula_field_widget : 'float';
     return this.shown_field(chain_name(field.name), field.description || field.name, type);
   }
   async evaluateTest(): Promise<void> {
     const { connection, expression, test_record: record, chainFields: chain, digits, view_id } = this;
     const is_latest = this.tests();
     if (!connection || !expression || !record) return this.take_test(undefined, chain);
-    const inputs: Json = {};
+    const inputs: { [name: string]: unknown } = {};
     for (const { name } of this.leafDependencyFields) {
       const value = record.get_value(name);
-      if (value !== undefined) inputs[name] = value?.id ?? value;
+      if (value !== undefined) inputs[name] = isRecord(value) ? (value.id ?? value) : value;
     }
     this.test_evaluating = true;
     const answer = await connection
@@ -447,7 +462,7 @@ export class FormulaEditorModel {
     if (isRecord(answer) && answer.error === 'retry') return;
     this.take_test(isRecord(answer) ? answer : undefined, chain);
   }
-  @action private take_test(answer: Json, chain: readonly Field[]) {
+  @action private take_test(answer: TestAnswer | undefined, chain: readonly Field[]) {
     this.test_evaluating = false;
     this.test_value = answer?.value ?? null;
     this.test_error = answer?.error ?? null;

@@ -1,5 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { Json } from '../../expr/types';
+import type { Record as DataRecord } from '../../records/record/record';
+import { isRecord } from '../../session/answers';
 
 /** Stands bare where a value would stand: "{{name}}". */
 const placeholder = /\{\{(?:[^{}]|\{[^}]*\})*\}\}/g;
@@ -46,12 +48,12 @@ export class JsonEditor {
   @observableRef accessor values: readonly JsonEditorValue[] = [];
   @observable accessor error = false;
 
-  constructor(text: Json = '') {
+  constructor(text: string | null = '') {
     this.value = this.parse_json(text);
     this.hydrate_values(this.value);
   }
-  @action parse_json(text: Json): Json {
-    this.raw = text === null || text === undefined ? '' : String(text);
+  @action parse_json(text: string | null | undefined): Json {
+    this.raw = String(text ?? '');
     this.error = false;
     if (!this.raw.trim()) return {};
     try {
@@ -66,7 +68,7 @@ export class JsonEditor {
     this.values = Object.entries(value).map(([key, member]) => new JsonEditorValue(key, member, this));
   }
   /** Takes another text from outside. */
-  @action syncFromProp(text: Json) {
+  @action syncFromProp(text: string | null | undefined) {
     this.values = [];
     this.value = this.parse_json(text);
     this.hydrate_values(this.value);
@@ -92,8 +94,7 @@ export class JsonEditor {
     const object = Object.create(null);
     for (const { key, value } of this.values) object[key] = value;
     if (Object.keys(object).length) return JSON.stringify(object, null, 2).replace(json_text, bare);
-    const { value } = this;
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? '' : this.raw;
+    return isRecord(this.value) ? '' : this.raw;
   }
 }
 
@@ -101,8 +102,11 @@ export class JsonEditor {
 export const DEFAULT_WIDGET_CREDENTIAL_FIELD = 'credentials';
 
 /** The id of the credentials that a record names in one of its fields. */
-export function resolveCredentialId(record: Json, field_name: string): number | null {
+export function resolveCredentialId(
+  record: Pick<DataRecord, 'get_value'> | null | undefined,
+  field_name: string,
+): number | null {
   const value = record && field_name ? record.get_value(field_name) : null;
-  const id = Number((typeof value === 'object' ? value?.id : value) || 0);
+  const id = Number((isRecord(value) ? value.id : value) || 0);
   return Number.isFinite(id) && id > 0 ? id : null;
 }

@@ -1,8 +1,10 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import type { Json } from '../../expr/types';
+import type { Field } from '../../fields/field/field';
+import type { SelectionOption } from '../../fields/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
+import { is_text, object_with } from '../../session/reading';
 import { new_uuid } from '../../session/uuid';
 
 /** A field of a model, as the server lists it. */
@@ -12,13 +14,17 @@ export interface ModelField {
   required?: boolean;
   relation?: string;
   related_model_string?: string;
-  selection?: Json;
+  selection?: [value: SelectionOption['value'], label?: string][];
 }
 export type ModelFields = { readonly [name: string]: ModelField };
 
+/** One that is called "error" is a field like any other. */
+const is_fields = (answer: unknown): answer is ModelFields =>
+  isRecord(answer) && Object.values(answer).every(object_with<ModelField>({ type: is_text }));
+
 export async function load_model_fields(connection: Connection, model: string): Promise<ModelFields> {
   const answer = await connection.dispatch('GET', `/data/${encodeURIComponent(model)}/fields`);
-  return isRecord(answer) && !('error' in answer && typeof answer.error === 'string') ? answer : {};
+  return is_fields(answer) ? answer : {};
 }
 
 const multi_valued = ['multi_link', 'attachments'];
@@ -78,20 +84,26 @@ export class Level {
   }
 }
 
+/** What is read of the field where a path starts. */
+type OriginField = Pick<Field, 'name' | 'type' | 'description'> & {
+  field_widget?: Pick<Field, 'type'>;
+  related_model_string?: string;
+};
+
 /** The way from a field of the screen through related models to one of their fields. */
 export class ModelBrowser {
   @observable accessor model_name: string;
   readonly drill_types: readonly string[];
   @observableRef accessor levels: readonly Level[] = [];
   @observable accessor expression_label: string;
-  @observableRef accessor current_value: Json = '';
+  @observableRef accessor current_value: unknown = '';
   @observableRef accessor fields: ModelFields = {};
   /** The newest choice decides which level comes next; that of an older one comes too late. */
   private opening: object | undefined;
 
   constructor(
     model_name: string,
-    readonly origin_field: Json,
+    readonly origin_field: OriginField | null | undefined,
     readonly connection: Connection,
     initial_value = '',
     expression_label = '',
@@ -140,7 +152,7 @@ export class ModelBrowser {
 
   @computed get active_fields(): string[] {
     const names = [this.origin_field?.name, ...this.levels.map(level => level.active_field)];
-    return names.filter(Boolean);
+    return names.flatMap(name => name || []);
   }
   @computed get active_fields_expression(): string {
     return this.active_fields.join('.');
@@ -152,7 +164,7 @@ export class ModelBrowser {
   }
   @computed get active_field_descriptions(): string[] {
     const texts = [this.origin_field?.description, ...this.levels.map(level => level.active_field_string)];
-    return texts.filter(Boolean);
+    return texts.flatMap(text => text || []);
   }
   @computed get last_field(): ModelField | null {
     const level = this.levels.at(-1);
@@ -168,7 +180,7 @@ export class ModelBrowser {
   @computed get crosses_multi_valued(): boolean {
     const { origin_field: origin } = this;
     const chosen = this.levels.flatMap(level => level.get_field(level.active_field) ?? []);
-    const types = [origin?.field_widget?.type || origin?.type, ...chosen.map(({ type }) => type)];
+    const types = [origin?.field_widget?.type || origin?.type || '', ...chosen.map(({ type }) => type)];
     return types.slice(0, -1).some(type => multi_valued.includes(type));
   }
   @computed get label(): string | null {

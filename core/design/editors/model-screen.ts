@@ -1,7 +1,7 @@
-import type { Json } from '../../expr/types';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition, SelectionOption } from '../../fields/types';
+import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import type { ModelField, ModelFields } from './model-browser';
@@ -29,7 +29,7 @@ const view_types = new Map([
   ['binary', 'binary'],
 ]);
 
-const options_of = (selection: Json[]): SelectionOption[] =>
+const options_of = (selection: NonNullable<ModelField['selection']>): SelectionOption[] =>
   selection
     .filter(entry => Array.isArray(entry) && entry.length)
     .map(([value, label]) => ({ value, label: label ?? String(value) }));
@@ -51,6 +51,7 @@ export function field_attributes(name: string, field: ModelField, position: numb
     target_model: relation || null,
     selection: selection || [],
     related_model_string: field.related_model_string || '',
+    target_model_string: field.related_model_string || '',
     style: false,
     predefined_style: false,
     state_attrs: {},
@@ -60,41 +61,37 @@ export function field_attributes(name: string, field: ModelField, position: numb
   };
 }
 
-export interface ModelScreen {
-  model: string;
-  fields: Field[];
+export interface ModelScreen extends Screen {
+  readonly sub_screen: false;
   readonly field_names: string[];
-  get_field_by_name(name: string): Field | undefined;
-  get_field_by_any_name(name: string): Field | undefined;
-  [key: string]: Json;
 }
 
-/** Stands for a screen where a model has no view: it knows the model's fields. */
+/** Stands for a screen where a model has no view: it knows the model's fields, and nothing else that a screen knows. */
 export function buildModelScreen(
   connection: Connection | null | undefined,
   model: string,
   fields: ModelFields,
 ): ModelScreen {
   const by_name = (name: string) => screen.fields.find(field => field.name === name);
-  const screen: ModelScreen = {
+  const screen = {
     model,
     connection,
     notifications: connection?.notifications,
     readonly: false,
     sub_screen: false,
     parent: false,
-    fields: [],
-    get field_names() {
+    fields: [] as readonly Field[],
+    get field_names(): string[] {
       return this.fields.map(({ name }) => name);
     },
     get_field_by_name: by_name,
     get_field_by_any_name: by_name,
-  };
+  } as ModelScreen;
   const entries = isRecord(fields) ? Object.entries(fields) : [];
   const made = entries.flatMap(([name, field], position) => {
     const definition = field_attributes(name, field, position);
     try {
-      return definition ? createField(definition, screen as Json) : [];
+      return definition ? createField(definition, screen) : [];
     } catch (error) {
       console.warn(`The field ${name} of ${model} can't be shown:`, String(error));
       return [];

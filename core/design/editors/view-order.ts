@@ -1,6 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
 
 export interface OrderPair {
   field: string;
@@ -10,15 +9,15 @@ export interface OrderRow extends OrderPair {
   id: number;
 }
 
-const text_of = (value: Json) => (value === null || value === undefined ? '' : String(value).trim());
-const direction_of = (value: Json) => (text_of(value).toUpperCase() === 'DESC' ? 'DESC' : 'ASC');
-const pair_of = (value: Json): OrderPair =>
+const text_of = (value: unknown) => (value === null || value === undefined ? '' : String(value).trim());
+const direction_of = (value: unknown) => (text_of(value).toUpperCase() === 'DESC' ? 'DESC' : 'ASC');
+const pair_of = (value: unknown): OrderPair =>
   Array.isArray(value) && value.length > 1
     ? { field: text_of(value[0]), direction: direction_of(value[1]) }
     : { field: '', direction: 'ASC' };
 
 /** An order as it is stored: '[["name", "ASC"]]', in older views with single quotes. */
-export function parseViewOrderPairs(text: Json): OrderPair[] {
+export function parseViewOrderPairs(text: string | null | undefined): OrderPair[] {
   const written = text_of(text);
   if (!written) return [];
   const list = read_json(written) ?? read_json(written.replaceAll("'", '"'));
@@ -32,7 +31,7 @@ export class ViewOrderHandler {
   @observableRef accessor rows: readonly OrderRow[] = [];
   @observable accessor _nextRowId = 1;
 
-  constructor(text: Json = '') {
+  constructor(text: string | null = '') {
     this.hydrate(text);
   }
   private row({ field, direction }: OrderPair): OrderRow {
@@ -45,7 +44,7 @@ export class ViewOrderHandler {
     this.rows = this.rows.map((row, at) => (at === index ? { ...row, ...changes } : row));
   }
 
-  @action hydrate(text: Json) {
+  @action hydrate(text: string | null) {
     this.rows = parseViewOrderPairs(text).map(pair => this.row(pair));
   }
   @action addRow() {
@@ -66,13 +65,13 @@ export class ViewOrderHandler {
     rows.splice(to, 0, ...rows.splice(from, 1));
     this.rows = rows;
   }
-  @action setRowField(index: number, value: Json) {
+  @action setRowField(index: number, value: string | null) {
     this.change(index, { field: text_of(value) });
   }
-  @action setRowDirection(index: number, value: Json) {
+  @action setRowDirection(index: number, value: string | null) {
     this.change(index, { direction: direction_of(value) });
   }
-  @action applyFieldSelectorChange(index: number, selection: Json) {
+  @action applyFieldSelectorChange(index: number, selection: { name?: string } | null | undefined) {
     if (selection?.name) this.setRowField(index, selection.name);
   }
 
