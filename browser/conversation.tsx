@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { buildWizardPayloadList, resolveHitlQuestionSteps } from '../core/agents/question-steps';
+import { isRecord } from '../core/session/answers';
 import {
   type AgentManager,
   type ChatDisplayItem,
@@ -231,7 +232,7 @@ const Composer = observer(({ manager }: { manager: AgentManager }) => {
     set_text('');
     const result = await manager.submit(text.trim()).catch(() => ({ refused: true }));
     // It never became part of the conversation.
-    if (result?.refused) set_text(now => now || text);
+    if (isRecord(result) && result.refused) set_text(now => now || text);
   }
   function on_key(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;

@@ -12,7 +12,8 @@ let agent: AgentDefinition;
 let manager: StandaloneAgentManager;
 beforeEach(async () => {
   server.world.agents.pace = 20;
-  agent = (await connection.dispatch('GET', '/ai/agents', { key: 'operation_agent' })).agents[0];
+  const answer: any = await connection.dispatch('GET', '/ai/agents', { key: 'operation_agent' });
+  agent = answer.agents[0];
   manager = make();
   await manager.start_session();
 });

@@ -1,10 +1,11 @@
 import { readFile } from '../expr/common/files';
-import type { Json } from '../expr/types';
 import { read_content, save_content } from '../fields/attachments';
 import type { PickedFile } from '../fields/types';
+import type { FileHandler } from '../screens/types';
 import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { is_anything } from '../session/reading';
+import type { RequestArgs } from '../session/types';
 import { is_upload, write } from './reading';
 import type { ChatAttachment } from './types';
 
@@ -18,11 +19,11 @@ const plain_name = (name?: string) =>
 
 /** The files of a conversation that belongs to no screen. */
 export class SessionAttachmentHandler {
-  readonly fileHandler: Json;
+  readonly fileHandler: FileHandler;
 
   constructor(
     readonly connection: Connection,
-    { fileHandler = null }: { fileHandler?: Json } = {},
+    { fileHandler = false }: { fileHandler?: FileHandler } = {},
   ) {
     this.fileHandler = fileHandler;
   }
@@ -40,7 +41,7 @@ export class SessionAttachmentHandler {
       plain_name(name),
     );
   }
-  edit_attachment(id: number, values: Json): Promise<Json> {
+  edit_attachment(id: number, values: RequestArgs): Promise<unknown> {
     return write(
       this.connection,
       'POST',

@@ -1,13 +1,21 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import type { Json } from '../expr/types';
+import type { AttachmentsHandler } from '../fields/attachments';
+import type { Screen } from '../screens/screen/screen';
 import type { Connection } from '../session/connection/connection';
 import { SessionAttachmentHandler } from './attachments';
 import { type Clock, real_clock } from './clock';
 import { collectPlanRefs, PLAN_VIEW_KEY } from './sessions';
-import type { ChatAttachment, ChatScope, ConversationEntry, PlanPanel, PlanRef, PlanSummary } from './types';
+import type {
+  ChatAttachment,
+  ChatScope,
+  ChatScreen,
+  ConversationEntry,
+  PlanPanel,
+  PlanPlace,
+  PlanRef,
+  PlanSummary,
+} from './types';
 import { openPlanModal } from './view-links';
-
-type PlanPlace = { plan_id?: number | string | null; plan_view_key?: string | null };
 
 /** What conversations with agents and rooms have in common: a transcript with its files and plans. */
 export abstract class Conversation {
@@ -18,7 +26,7 @@ export abstract class Conversation {
   @observableRef accessor preview_attachment: ChatAttachment | null = null;
   @observableRef accessor plan_panel: PlanPanel | null = null;
   /** The screen that the conversation belongs to. */
-  screen?: Json;
+  screen?: ChatScreen;
   clock: Clock = real_clock;
   private own_attachments: SessionAttachmentHandler | undefined;
 
@@ -40,14 +48,14 @@ export abstract class Conversation {
     }
     return [...found.values()];
   }
-  get attachment_handler(): Json {
+  get attachment_handler(): AttachmentsHandler | SessionAttachmentHandler {
     if (this.screen?.attachment_handler) return this.screen.attachment_handler;
     const { fileHandler } = this.connection;
     this.own_attachments ??= new SessionAttachmentHandler(this.connection, { fileHandler });
     return this.own_attachments;
   }
   async download_attachment(id: number, name?: string): Promise<unknown> {
-    return this.attachment_handler.download_attachment(id, name);
+    return this.attachment_handler.download_attachment(id, name ?? '');
   }
   @action open_attachments_panel() {
     this.attachments_panel = {};
@@ -87,9 +95,9 @@ export abstract class Conversation {
     this.open_plan_panel(plan_id, view_key);
     return undefined;
   }
-  _open_plan_modal(plan_id: number | string, view_key?: string | null): Promise<Json> {
+  _open_plan_modal(plan_id: number | string, view_key?: string | null): Promise<Screen | false | null> {
     const { screen, connection } = this;
-    const onError = (message: string) => screen.notifications?.addSnack({ message });
+    const onError = (message: string) => screen?.notifications?.addSnack({ message });
     return openPlanModal({ screen, connection, plan_id, view_key, onError });
   }
 }

@@ -1,5 +1,4 @@
 import { reaction, runInAction } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
 import { ask, is_done } from '../session/reading';
 import { type Clock, real_clock } from './clock';
@@ -20,7 +19,9 @@ export interface EventBusOptions {
   polling_interval?: number;
 }
 
-type Listener = (payload: Json) => unknown;
+/** The name of an event says what comes with it. */
+// biome-ignore lint/suspicious/noExplicitAny: see above
+type Listener = (payload: any) => unknown;
 export type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
 
 /** Follows one agent session while its run is in progress. Once disconnected it stays so. */
@@ -72,7 +73,7 @@ export class AgentEventBus {
     else this.listeners.delete(name);
     return this;
   }
-  private emit(name: string, payload: Json) {
+  private emit(name: string, payload: unknown) {
     for (const callback of [...(this.listeners.get(name) ?? [])]) {
       try {
         callback(payload);
@@ -111,7 +112,11 @@ export class AgentEventBus {
     }
   }
 
-  async update_status(status: string, message: string | null = null, progress: Json = null): Promise<Json> {
+  async update_status(
+    status: string,
+    message: string | null = null,
+    progress: unknown = null,
+  ): Promise<unknown> {
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/status`;
     return write(this.agent_manager.connection, 'POST', path, { status, message, progress }, is_done);
   }

@@ -1,7 +1,7 @@
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { isRecord } from '../session/answers';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
 
@@ -15,7 +15,7 @@ export class FieldAgentManager extends AgentManager {
     readonly record: Record,
   ) {
     const host = field.screen as Screen;
-    super(field.operation_mode_agent, host.connection);
+    super(field.operation_mode_agent || undefined, host.connection);
     this.host = host;
     this.editable_record = new Record({ ...record._values }, host);
   }
@@ -24,7 +24,7 @@ export class FieldAgentManager extends AgentManager {
     return { bound_model: this.host.model, bound_record_id: this.record.id };
   }
 
-  override async get_agent_response(input?: RunPrompt | string | null): Promise<Json> {
+  override async get_agent_response(input?: RunPrompt | string | null): Promise<unknown> {
     const { field, host, record, editable_record } = this;
     const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
     const answer = await super.get_agent_response({
@@ -40,8 +40,8 @@ export class FieldAgentManager extends AgentManager {
         ...custom_inputs,
       },
     });
-    const proposal = Array.isArray(answer?.result) && answer.result[0];
-    if (proposal) editable_record.set_value(field.name, proposal.field_value || proposal.result);
+    const [proposal] = isRecord(answer) && Array.isArray(answer.result) ? answer.result : [];
+    if (isRecord(proposal)) editable_record.set_value(field.name, proposal.field_value || proposal.result);
     return answer;
   }
 

@@ -1,7 +1,7 @@
-import type { Json } from '../expr/types';
 import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { is_text, object_with, optional, type Shape } from '../session/reading';
+import type { RequestArgs } from '../session/types';
 import type {
   AgentDefinition,
   AgentSessionDetail,
@@ -9,6 +9,8 @@ import type {
   BackgroundTaskRecord,
   ChatRoomSession,
   ConversationEntry,
+  PlanPlace,
+  PlanSummary,
   SessionEvent,
 } from './types';
 
@@ -33,14 +35,14 @@ export const is_rooms: Shape<ChatRoomSession[]> = is_list;
 export const is_message = object_with<ConversationEntry>({ id: is_text });
 export interface RoomMessages {
   messages: ConversationEntry[];
-  plan_ref?: Json;
-  plan_refs?: Json;
+  plan_ref?: PlanPlace | null;
+  plan_refs?: PlanSummary[];
   server_time?: string;
 }
 export const is_messages = object_with<RoomMessages>({ messages: is_list });
 
 /** An upload answers the id, or an object with it. */
-export const is_upload = (value: unknown): value is Json =>
+export const is_upload = (value: unknown): value is object | number | string =>
   Number(isRecord(value) ? value.id : typeof value === 'boolean' ? 0 : value) > 0;
 
 /**
@@ -51,9 +53,9 @@ export function write(
   connection: Connection,
   method: 'POST' | 'PUT' | 'PATCH' | 'DELETE',
   path: string,
-  body: Json,
-  fits: Shape<Json>,
+  body: RequestArgs,
+  fits: Shape<unknown>,
   patience?: number,
-): Promise<Json> {
+): Promise<unknown> {
   return connection.dispatch(method, path, body, false, false, false, false, { fits, patience });
 }

@@ -10,7 +10,7 @@ with_server();
 
 const managers: ChatRoomManager[] = [];
 function manager_of(of: Connection, anchor: ChatAnchor = { kind: 'standalone' }) {
-  const made = new ChatRoomManager({ connection: of, get_live_context: () => null }, { anchor });
+  const made = new ChatRoomManager({ connection: of }, { anchor });
   made.clock = fast_clock;
   managers.push(made);
   return made;
@@ -22,7 +22,7 @@ beforeEach(async () => {
   server.world.rooms.pace = 20;
   ana = manager_of(connection);
   ben = manager_of(await signedIn(server.url, 'ben@example.com'));
-  const { uuid } = await ana.create_session('Two of us', { participant_ids: [4] });
+  const { uuid }: any = await ana.create_session('Two of us', { participant_ids: [4] });
   ben.switch_session(uuid);
 });
 afterEach(() => {

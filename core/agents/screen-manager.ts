@@ -1,18 +1,38 @@
 import { reaction } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import type { LayoutItem } from '../screens/types';
+import type { LayoutItem, Layouts, ViewAgents } from '../screens/types';
 import { succeeded } from '../session/answers';
 import { in_background } from '../session/background';
+import { object_with } from '../session/reading';
 import { translated } from '../session/translated';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
-import type { AgentDefinition, ConversationEntry } from './types';
+import type { ConversationEntry } from './types';
 
 const LIST_LIKE = new Set(['list', 'spreadsheet', 'board']);
-const is_designed = (screen: Screen): boolean => !!screen.editor?.design_mode;
+const is_designed = (screen: Screen): boolean => !!screen.editor && screen.editor.design_mode;
+
+/** Screens that show what an agent works on, such as code, follow its turns. */
+interface TurnListener {
+  onAgentTurnEnd?(turn: { cancelled: boolean }): unknown;
+  scheduleResetAndLoadFiles?(): unknown;
+  previewAfterAgentChange?(): unknown;
+}
+
+interface ProposedField {
+  type: string;
+  ai_new?: boolean;
+  ai_modified?: boolean;
+  [attribute: string]: unknown;
+}
+/** What the agent proposes for the view. */
+interface WorkingChanges {
+  fields?: { [name: string]: ProposedField };
+  view_layout?: { layouts?: Layouts };
+}
+const has_changes = object_with<{ working_changes: WorkingChanges }>({ working_changes: object_with({}) });
 
 /**
  * The agent of one screen. While it works on the screen's record, the record is read-only; what it wrote is loaded
@@ -31,11 +51,11 @@ export class ScreenAgentManager extends AgentManager {
   private stop_watching: (() => void) | undefined;
 
   constructor(
-    private readonly host: Screen,
-    readonly config: { edition_mode_agent?: AgentDefinition; operation_mode_agent?: AgentDefinition },
+    private readonly host: Screen & TurnListener,
+    readonly config: ViewAgents,
     connection = host.connection,
   ) {
-    super((is_designed(host) ? config.edition_mode_agent : config.operation_mode_agent)!, connection);
+    super(is_designed(host) ? config.edition_mode_agent : config.operation_mode_agent, connection);
     this.screen = host;
     this.record = host.active_record;
     this.client_actions.set('apply_smart_filter', entry => this.apply_smart_filter(entry));
@@ -94,7 +114,7 @@ export class ScreenAgentManager extends AgentManager {
       this.turn_wrote = false;
       in_background(this.reload_written());
     }
-    (this.host as Json).onAgentTurnEnd?.({ cancelled });
+    this.host.onAgentTurnEnd?.({ cancelled });
   }
   override cancel_current_run(): Promise<void> {
     this.turn_cancelled = true;
@@ -138,7 +158,7 @@ export class ScreenAgentManager extends AgentManager {
     return false;
   }
 
-  override async get_agent_response(input?: RunPrompt | string | null): Promise<Json> {
+  override async get_agent_response(input?: RunPrompt | string | null): Promise<unknown> {
     const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
     this.watch_turns();
     if (!(await this.save_pending_edits())) return { refused: true };
@@ -163,11 +183,11 @@ export class ScreenAgentManager extends AgentManager {
 
   // What the agent asks the screen to do.
   async apply_smart_filter({ args }: ConversationEntry): Promise<boolean> {
-    this.host.apply_smart_filter({ domain: args?.domain, id: -1, name: args?.name || 'AI FILTER' });
+    this.host.apply_smart_filter({ domain: args?.domain || '', id: -1, name: args?.name || 'AI FILTER' });
     return true;
   }
   async reload_code_editor(): Promise<boolean> {
-    const editor = this.host as Json;
+    const editor = this.host;
     if (!editor.scheduleResetAndLoadFiles) return false;
     await editor.scheduleResetAndLoadFiles();
     await editor.previewAfterAgentChange?.();
@@ -185,13 +205,13 @@ export class ScreenAgentManager extends AgentManager {
   }
 
   /** Takes the fields and the layout that the agent proposes into the view's editor. */
-  update_from_session(answer: Json) {
-    const changes = answer?.working_changes;
+  update_from_session(answer: unknown) {
     const { editor, view_layout } = this.host;
-    if (!changes || !editor) return;
+    if (!has_changes(answer) || !editor) return;
+    const changes = answer.working_changes;
     const names = new Map(this.host.fields.map(field => [designed_name(field), field]));
     const added = new Map<string, string>();
-    for (const [name, attributes] of Object.entries<Json>(changes.fields ?? {})) {
+    for (const [name, attributes] of Object.entries(changes.fields ?? {})) {
       const field = names.get(name);
       if (attributes.ai_new && !field) {
         const created = editor.add_field(attributes.type, attributes);
@@ -202,15 +222,15 @@ export class ScreenAgentManager extends AgentManager {
     if (layouts && view_layout) view_layout.set_layouts(this.with_new_ids(layouts, added));
   }
   /** The agent places new fields by their names; the screen knows them by ids below 0. */
-  private with_new_ids(layouts: Json, added: Map<string, string>): Json {
+  private with_new_ids(layouts: Layouts, added: Map<string, string>): Layouts {
     const ids = new Map<string, string>();
     for (const field of this.host.fields)
       if (Number(field.id) < 0)
         ids.set(added.get(String(field.id)) ?? designed_name(field), String(field.id));
-    const place = (items: Json) => {
+    const place = (items: LayoutItem[]) => {
       if (!Array.isArray(items)) return items;
       const left = new Map(ids);
-      return items.map((item: LayoutItem) => {
+      return items.map(item => {
         const id = left.get(item.i);
         left.delete(item.i);
         return id ? { ...item, i: id } : item;
@@ -223,4 +243,4 @@ export class ScreenAgentManager extends AgentManager {
 }
 
 const designed_name = (field: Field): string =>
-  field.edition_record ? field.edition_record.get_value('name') : field.name;
+  String((field.edition_record && field.edition_record.get_value('name')) || field.name);

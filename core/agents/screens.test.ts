@@ -3,6 +3,7 @@ import type { FormScreen } from '../screens/form';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { snackTexts } from '../session/testing';
+import type { FieldAgentManager } from './field-manager';
 import { fast_clock, texts } from './testing';
 
 with_server();
@@ -91,7 +92,7 @@ test("an agent's filter is applied to the list once", async () => {
 
 test("a field's agent proposes a value, which the user takes over", async () => {
   const field = form.get_field_by_name('comment')!;
-  const manager = field.get_agent_manager(shown()!);
+  const manager = field.get_agent_manager(shown()!) as FieldAgentManager;
   await manager.submit('now');
   expect(shown()!.get_value('comment')).not.toBe('Proposed by the agent');
   manager.apply_changes();

@@ -1,10 +1,10 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../expr/types';
-import { failedAtNetwork, isRecord, succeeded } from '../session/answers';
+import { failedAtNetwork, refusalOf, succeeded } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { latestOnly } from '../session/latest';
 import { tellNetworkFailure } from '../session/network-failure';
 import { ask, is_done, object_with } from '../session/reading';
+import type { RequestArgs } from '../session/types';
 import { is_session, is_sessions, write } from './reading';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 
@@ -66,7 +66,7 @@ export class AgentSessionsStore {
     this.touched_records = [];
   }
 
-  private get list_query(): Json {
+  private get list_query(): RequestArgs {
     const { agent_id, bound_model, bound_record_id, chat_only } = this;
     const of_record = this.scope === 'record' && given(bound_record_id);
     return {
@@ -123,7 +123,7 @@ export class AgentSessionsStore {
       bound_model?: string | null;
       bound_record_id?: number | null;
     } = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     const body = {
       agent_id: values.agent_id ?? this.agent_id,
       title: values.title ?? null,
@@ -140,7 +140,7 @@ export class AgentSessionsStore {
   }
 
   /** A write that failed may have been done, now or by someone else: the server's list tells. */
-  private settle(answer: Json): Json {
+  private settle(answer: unknown): unknown {
     if (!succeeded(answer)) void this.look_again();
     return tellNetworkFailure(this.connection, answer);
   }
@@ -155,35 +155,35 @@ export class AgentSessionsStore {
       });
   }
 
-  async rename_session(uuid: string, title: string): Promise<Json> {
+  async rename_session(uuid: string, title: string): Promise<unknown> {
     const answer = await write(this.connection, 'PATCH', path_of(uuid), { title }, is_session);
-    if (succeeded(answer)) this.merge(uuid, answer);
+    if (is_session(answer)) this.merge(uuid, answer);
     return this.settle(answer);
   }
-  async archive_session(uuid: string): Promise<Json> {
+  async archive_session(uuid: string): Promise<unknown> {
     const answer = await write(this.connection, 'PATCH', path_of(uuid), { status: 'archived' }, is_session);
-    if (succeeded(answer)) {
+    if (is_session(answer)) {
       if (this.status_filter === 'active') this.drop(uuid);
       else this.merge(uuid, answer);
       if (this.active_uuid === uuid) runInAction(() => (this.active_uuid = null));
     }
     return this.settle(answer);
   }
-  async delete_session(uuid: string): Promise<Json> {
+  async delete_session(uuid: string): Promise<unknown> {
     const answer = await write(this.connection, 'DELETE', path_of(uuid), {}, is_done);
     if (succeeded(answer)) this.drop(uuid);
     return this.settle(answer);
   }
 
   /** The answer, or null when the run could not be stopped. */
-  async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<Json> {
+  async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<unknown> {
     if (!this.connection?.token) return undefined;
     const answer = await write(this.connection, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
     // A server that has nothing to say has done it.
     if (answer === null) return { cancelled: true };
     if (succeeded(answer)) return answer;
     tellNetworkFailure(this.connection, answer);
-    const reason = isRecord(answer) && !failedAtNetwork(answer) && answer.error;
+    const reason = failedAtNetwork(answer) ? '' : refusalOf(answer);
     runInAction(() => (this.error = reason || 'Cancel failed'));
     return null;
   }

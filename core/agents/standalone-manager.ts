@@ -1,9 +1,8 @@
 import { action } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Connection } from '../session/connection/connection';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
-import type { AgentDefinition } from './types';
+import type { AgentDefinition, AgentSessionDetail, AgentSessionRecord } from './types';
 
 export interface StandaloneOptions {
   /** The session to open; else the one bound to the record, else a fresh conversation. */
@@ -36,12 +35,12 @@ export class StandaloneAgentManager extends AgentManager {
     const { bound_model, bound_record_id } = this;
     return this.is_bound ? { bound_model, bound_record_id } : {};
   }
-  override async get_session(): Promise<Json> {
+  override async get_session(): Promise<AgentSessionDetail | false> {
     if (this._preset_session_uuid) return this._get_session_detail(this._preset_session_uuid);
     return this.is_bound ? super.get_session() : { session: null, conversation: [] };
   }
   /** The first load that succeeds uses the preset up. */
-  @action override set_session(detail: Json) {
+  @action override set_session(detail: AgentSessionDetail | AgentSessionRecord | null) {
     this._preset_session_uuid = null;
     super.set_session(detail);
   }
@@ -52,7 +51,7 @@ export class StandaloneAgentManager extends AgentManager {
     this.detach_session();
   }
 
-  override get_agent_response(input?: RunPrompt | string | null): Promise<Json> {
+  override get_agent_response(input?: RunPrompt | string | null): Promise<unknown> {
     const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
     const with_view =
       this.is_bound && this.bound_view_id !== null && (custom_inputs?.active_view ?? null) === null;

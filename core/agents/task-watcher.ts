@@ -8,7 +8,7 @@ export interface TasksAnswer {
 }
 
 export interface WatcherOptions extends Partial<Clock> {
-  fetchTasks(): Promise<TasksAnswer | null | undefined>;
+  fetchTasks(): Promise<TasksAnswer | false | null | undefined>;
   onTasks(tasks: BackgroundTaskRecord[]): void;
   /** The session runs, but its owner does not show it. */
   onSessionRunning(): void;
@@ -82,8 +82,8 @@ export class BackgroundTaskWatcher {
     const answer = await this.options.fetchTasks().catch(() => undefined);
     this.in_flight = false;
     if (!this._running) return;
-    const tasks = Array.isArray(answer?.tasks) ? answer.tasks : undefined;
-    if (tasks) this.take(tasks, answer!.session_runtime_status);
+    const { tasks, session_runtime_status }: TasksAnswer = answer || {};
+    if (tasks) this.take(tasks, session_runtime_status);
     this.schedule(this.nextDelay(tasks ?? []));
   }
   private take(tasks: BackgroundTaskRecord[], status?: string) {

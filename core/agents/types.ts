@@ -1,5 +1,7 @@
-import type { Domain, Json } from '../expr/types';
+import type { Domain } from '../expr/types';
 import type { PickedFile } from '../fields/types';
+import type { Screen } from '../screens/screen/screen';
+import type { FilterDomain } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 
 /** One choice of a question. */
@@ -61,7 +63,7 @@ export interface ConversationEntry {
   // Actions that an agent offers.
   action_type?: 'client_action' | string;
   method_name?: string;
-  args?: Json;
+  args?: { domain?: FilterDomain; name?: string; [name: string]: unknown };
   automatic?: boolean;
   icon?: string;
   success_message?: string;
@@ -88,7 +90,7 @@ export interface ConversationEntry {
   tool?: string | null;
   tool_usage_id?: string;
   turn_step_id?: string;
-  result?: Json;
+  result?: unknown;
   thought?: string | null;
   tool_calls_summary?: string;
   transient?: boolean;
@@ -98,7 +100,7 @@ export interface ConversationEntry {
   delegated?: boolean;
   delegation_target?: string;
   continued?: boolean;
-  error?: Json;
+  error?: unknown;
 }
 
 /** An activity row: one step of an agent's work. */
@@ -368,10 +370,19 @@ export interface ComposerSubmitOptions {
   attachments?: ChatAttachment[];
 }
 
+/** Where a conversation names its plan. */
+export interface PlanPlace {
+  plan_id?: number | string | null;
+  plan_view_key?: string | null;
+}
+
 export interface PlanPanel {
   plan_id: number | string;
   view_key: string;
 }
+
+/** The screen that a conversation belongs to. That of an inbox has nothing but its connection. */
+export type ChatScreen = Pick<Screen, 'connection'> & Partial<Screen>;
 
 /**
  * A conversation, with an agent or between people. Optional members belong to one of the two kinds: test a member
@@ -384,13 +395,13 @@ export interface ChatController {
   /** Agents: a run is in progress. Rooms: a message is on its way. */
   readonly loading: boolean;
   readonly chat_scope: ChatScope | null;
-  readonly screen?: Json;
+  readonly screen?: ChatScreen;
 
   /**
    * The entry is in the transcript before anything is sent. `{refused: true}` says that none was added, or that it was
    * taken back: the text still belongs to the composer.
    */
-  submit(text: string, options?: ComposerSubmitOptions): Promise<Json>;
+  submit(text: string, options?: ComposerSubmitOptions): Promise<unknown>;
   /** Rejects with an error whose message can be shown. */
   upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment>;
   on_entry_click(click: ChatEntryClick): Promise<unknown>;

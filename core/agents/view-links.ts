@@ -1,17 +1,19 @@
 import { environment } from '../expr/environment';
-import type { Domain, Json } from '../expr/types';
-import type { SearchState, ViewDefinition, ViewId } from '../screens/types';
+import type { Domain } from '../expr/types';
+import type { Screen } from '../screens/screen/screen';
+import type { SearchState, ViewDefinition } from '../screens/types';
 import { add_screen } from '../session/add-screen';
 import type { Connection } from '../session/connection/connection';
 import { PLAN_VIEW_KEY } from './sessions';
-import type { ChatEntryClick, ConversationEntry } from './types';
+import type { ChatEntryClick, ChatScreen, ConversationEntry } from './types';
 
 /** The conversation that a link was pressed in. Rooms of the inbox have a screen without views. */
 export interface LinkContext {
   connection: Connection;
-  screen?: Json;
+  screen?: ChatScreen;
 }
 
+const has_views = (screen?: ChatScreen): screen is Screen => !!screen?.modal_childs;
 const filter_name = (link: ConversationEntry) => link.summary || 'AI Filter';
 const names_record = (link: ConversationEntry) => link.record_id !== null && link.record_id !== undefined;
 
@@ -44,7 +46,7 @@ export function buildModalSearch(link: ConversationEntry): SearchState {
   };
 }
 
-function open_modal(screen: Json, view: ViewDefinition, search: SearchState): Json {
+function open_modal(screen: Screen, view: ViewDefinition, search: SearchState): Screen | false {
   const opened = add_screen(screen.modal_childs, view, {
     search,
     set_active: true,
@@ -55,16 +57,19 @@ function open_modal(screen: Json, view: ViewDefinition, search: SearchState): Js
     initialize_data: true,
     context: {},
   });
-  if (opened) opened.set_modal_attrs?.({ modal_target: 'modal', modal_attrs: {} });
+  if (opened) opened.set_modal_attrs({ modal_target: 'modal', modal_attrs: {} });
   return opened;
 }
 
-export async function openViewModal(context: LinkContext, link: ConversationEntry): Promise<Json> {
+export async function openViewModal(
+  context: LinkContext,
+  link: ConversationEntry,
+): Promise<Screen | boolean> {
   const { screen, connection } = context;
-  if (!screen?.modal_childs) return openTab(link, context);
+  if (!has_views(screen)) return openTab(link, context);
   if (!link.target_view_id) return false;
   try {
-    const view = await connection.ensureRouteDefinition(link.target_view_id as ViewId);
+    const view = await connection.ensureRouteDefinition(link.target_view_id);
     if (!view) return openTab(link, context);
     return open_modal(screen, view, buildModalSearch(link)) || true;
   } catch (error) {
@@ -85,14 +90,17 @@ export function applyHere({ screen }: LinkContext, link: ConversationEntry): boo
   return true;
 }
 
-export async function handleViewLinkAction(context: LinkContext, link: ChatEntryClick): Promise<Json> {
+export async function handleViewLinkAction(
+  context: LinkContext,
+  link: ChatEntryClick,
+): Promise<Screen | boolean> {
   if (link.view_link_action === 'open_tab') return openTab(link, context);
   if (link.view_link_action === 'open_modal') return openViewModal(context, link);
   return link.view_link_action === 'apply_here' && applyHere(context, link);
 }
 
 interface PlanOptions {
-  screen?: Json;
+  screen?: ChatScreen;
   connection?: Connection;
   plan_id?: number | string | null;
   view_key?: string | null;
@@ -106,7 +114,7 @@ export async function openPlanModal({
   plan_id,
   view_key,
   onError,
-}: PlanOptions): Promise<Json> {
+}: PlanOptions): Promise<Screen | false | null> {
   const key = view_key || PLAN_VIEW_KEY;
   const fail = (message: string, error?: unknown) => {
     if (error) console.error(`[openPlanModal] ${message}`, error);
@@ -115,7 +123,7 @@ export async function openPlanModal({
     return null;
   };
   if (!plan_id) return fail('No plan id to open.');
-  if (!screen?.modal_childs || !connection) return fail('No screen available to open the plan on.');
+  if (!has_views(screen) || !connection) return fail('No screen available to open the plan on.');
   try {
     const route = connection.getRouteDefinitionByKey(key);
     if (!route) return fail(`Plan view "${key}" is not configured yet (no menu route with that key).`);

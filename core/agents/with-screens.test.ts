@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { design, in_browser } from '../design/testing';
 import { declareEnvironment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { snackTexts } from '../session/testing';
 import { fast_clock } from './testing';
+
+type Json = any;
 
 with_server();
 beforeEach(() => {

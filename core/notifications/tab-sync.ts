@@ -1,5 +1,4 @@
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { TabSync } from '../session/browser-notifications';
 import type { Connection } from '../session/connection/connection';
 import {
@@ -18,7 +17,7 @@ export const FOCUS_STATE = 'focus_state';
 export const REQUEST_FOCUS_STATE = 'request_focus_state';
 
 export type TabSyncMessage =
-  | { type: typeof UNREAD_COUNT | typeof UNREAD_LIST; payload: Json }
+  | { type: typeof UNREAD_COUNT | typeof UNREAD_LIST; payload: unknown }
   | { type: typeof NEED_UNREAD_LIST; tabId: string; need: boolean }
   | { type: typeof FOCUS_STATE; tabId: string; focused: boolean }
   | { type: typeof REQUEST_NEED_STATE | typeof REQUEST_FOCUS_STATE };
@@ -42,7 +41,7 @@ export class NotificationUnreadBroadcastHandler extends NotificationUnreadHandle
   ) {
     super(store, onCount);
   }
-  override onData(payload: Json) {
+  override onData(payload: unknown) {
     this.channel.postMessage({ type: UNREAD_COUNT, payload });
     super.onData(payload);
   }

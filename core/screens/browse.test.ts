@@ -13,7 +13,8 @@ with_server();
 
 const parties = 10;
 const sale_form = 21;
-const read = (list: SpreadsheetScreen, name = 'name') => list.data.records.map(row => row.get_value(name));
+const read = (list: SpreadsheetScreen, name = 'name') =>
+  list.data.records.map(row => String(row.get_value(name)));
 const level = (list: SpreadsheetScreen, row: Record): number => {
   const above = row.groupby_parent && list.get_record_by_id(row.groupby_parent);
   return above ? level(list, above) + 1 : 0;

@@ -120,7 +120,7 @@ test('what was copied can be pasted', async () => {
   const cells = read_cells(text)[0]!;
   for (const [index, field] of fields.entries()) {
     if (!cells[index]) continue;
-    const value = await field.read_text(cells[index], source!);
+    const value: Json = await field.read_text(cells[index], source!);
     const plain = value?.id ?? value;
     expect([field.name, plain]).toEqual([field.name, source!.get_value(field.name)]);
   }

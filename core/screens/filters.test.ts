@@ -39,7 +39,7 @@ test('a value that the view suggests shows, and narrows the list once it is sear
   const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
-  const names = () => list.data.records.map(row => row.get_value('name'));
+  const names = () => list.data.records.map(row => String(row.get_value('name')));
   const [row] = bar.active_filters;
   expect([
     row!.field && row!.field.get_value(bar.record),

@@ -66,7 +66,7 @@ test('a list in a field shows what the field holds', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const [one, two] = list.data.records.map(({ id }) => id);
   let domain: Json = { current_search: [['id', 'in', [one, two]]] };
-  list.set_field_instance({ type: 'multi_link', get_domain: () => domain });
+  list.set_field_instance({ type: 'multi_link', get_domain: () => domain } as Json);
   expect([list.tab_domains, list.show_free_text_search, list.can_reload]).toEqual([[], false, false]);
   await list.do_search({ current_search: [['id', '=', 999]] });
   await settled(list);

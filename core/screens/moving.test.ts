@@ -17,13 +17,13 @@ beforeEach(async () => {
 });
 
 /** Follows links as the phone's router does: by route name, with the search as parameters. */
-async function go(name: string, state: SearchState): Promise<void> {
+async function go(name: string, state: SearchState = {}): Promise<void> {
   const route = connection.routes.find(candidate => candidate.name === name)!;
   const view = await connection.ensureRouteDefinition(route.id);
   if (view) group.addScreen(view, go, state);
 }
 const shown = <T extends Screen>() => group.active_screen as T;
-const names = (screen: Screen) => screen.data.records.map(record => record.get_value('name'));
+const names = (screen: Screen) => screen.data.records.map(record => String(record.get_value('name')));
 
 test('from a list to its third record, on across the end of the page, and back', async () => {
   await go('Parties', {});

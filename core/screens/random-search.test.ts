@@ -60,7 +60,7 @@ async function browse(seed: number) {
     if (roll <= 3) search();
     if (roll === 4) void list.data.nextPage();
     if (roll === 5) void list.data.prevPage();
-    if (roll === 6) void list.set_limit(dice.pick([3, 7, 20])).catch(() => {});
+    if (roll === 6) void Promise.resolve(list.set_limit(dice.pick([3, 7, 20]))).catch(() => {});
     if (roll === 7)
       void list.do_search(list.search_state, false, { _keep_page: true, _preserve_groups: true });
     if (roll === 8) {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { newConnection, snackTexts } from '../session/testing';
+import type { FormScreen } from './form';
 import { PublicScreen } from './public';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
@@ -13,10 +14,10 @@ test('a record of another model opens as the server says', async () => {
   connection.linkOpener = (url: string) => void links.push(url);
 
   await Promise.all([screen.resolve_reference_target('party'), screen.resolve_reference_target('party')]);
-  const opened = await screen.open_record_reference('party', '2x');
+  const opened = (await screen.open_record_reference('party', '2x')) as FormScreen;
   expect(asked('/data/reference_go_resolve')).toBe(1);
   await settled(opened);
-  expect([opened.modal, opened.active_record.id]).toEqual([true, 2]);
+  expect([opened.modal, opened.active_record && opened.active_record.id]).toEqual([true, 2]);
 
   expect(await screen.open_record_reference('country', 1)).toMatch(/country\/1$/);
   expect(links).toHaveLength(1);

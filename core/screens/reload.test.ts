@@ -123,7 +123,7 @@ test('child rows are saved before a refresh, and stay when others reload', async
 test('discarding reads a list again whatever its name is', async () => {
   const list = { name: 'constructor', return_to_list() {}, reload: vi.fn(async () => {}) };
   const data = { o2m_fields: [list], display_view_fields: [] };
-  await reload_field_childs({ active_record: { id: 1 }, data } as Json, undefined, true);
+  await reload_field_childs({ active_record: { id: 1 }, data } as Json, false, true);
   expect(list.reload).toHaveBeenCalledOnce();
 });
 

@@ -7,6 +7,7 @@ import type { Record } from '../records/record/record';
 import { in_background } from '../session/background';
 import type { DispatchOptions } from '../session/connection/requests';
 import { given_search } from '../session/search-state';
+import type { PlainEvent, SlotInfo } from '../views/calendar/types';
 import { read_cells } from './cells/clipboard-text';
 import * as fill from './cells/fill';
 import { paste } from './cells/paste';
@@ -286,8 +287,8 @@ export class SpreadsheetScreen extends Screen {
     fill.end_drag(this);
   }
   /** For a `Cell`; calendars offer something else for an event. */
-  get_context_menu_options(cell: fill.Cell): ContextMenuOption[] {
-    return fill.cell_menu(this, cell);
+  get_context_menu_options(item?: fill.Cell | PlainEvent | SlotInfo | null): ContextMenuOption[] {
+    return item && 'rowIndex' in item ? fill.cell_menu(this, item) : [];
   }
   open_cell_context_menu(cell: fill.Cell, event: Event): void {
     const menu = this.group.context_menu_handler;

@@ -4,7 +4,7 @@ import type { Style } from '../fields/types';
 import type { Record } from '../records/record/record';
 import type { RecordGroupOptions, WorkflowDefinition } from '../records/types';
 import type { DownloadedFile } from '../session/types';
-import type { GraphLevels, GraphMetric } from '../views/graph/types';
+import type { GraphLevels, GraphMetric, GraphTooltipDefinition } from '../views/graph/types';
 import type { KanbanColumnEntry, KanbanConfig } from '../views/kanban/types';
 import type { Screen } from './screen/screen';
 
@@ -41,7 +41,7 @@ export interface ViewDefinition extends RecordGroupOptions {
   workflow?: WorkflowDefinition | false | null;
   record_metadata?: RecordMetadata | false | null;
   agents?: ViewAgents | false | null;
-  view_group?: ViewId[];
+  view_group?: ViewId[] | false;
   view_group_info?: ViewGroupInfo | false;
 
   // Search.
@@ -82,13 +82,13 @@ export interface ViewDefinition extends RecordGroupOptions {
   // Boards and charts.
   kanban?: KanbanConfig;
   kanban_columns?: KanbanColumnEntry[];
-  grouping_levels?: GroupingLevels;
+  grouping_levels?: GroupingLevels | null;
   graph_type?: string;
   stacked?: boolean;
   show_as_percentage?: boolean;
   compact_numbers?: boolean;
   color_scheme?: { colors?: string[] };
-  graph_tooltip_data?: unknown;
+  graph_tooltip_data?: GraphTooltipDefinition[];
   x_field?: number | string;
   x_tick_uom?: string;
   tick_qty?: number;
@@ -268,7 +268,7 @@ export interface SmartSortOption {
 
 /** What a relation field answers to the list that it embeds. */
 export interface FieldDomain {
-  current_search?: Clause[];
+  current_search?: Domain;
   custom_filter?: Domain;
   empty?: boolean;
 }
@@ -298,7 +298,7 @@ export interface FlipSession {
 export type FlipDirection = 'next' | 'prev';
 
 /** Opens a view in the host: an address in the browser, a route with its parameters on the phone. */
-export type Navigate = ((target: string, parameters?: object) => unknown) | false;
+export type Navigate = ((target: string, parameters?: SearchState) => unknown) | false;
 /** Takes a file of the server, or one that has an address of its own. */
 export type FileHandler = ((file: DownloadedFile | false, url?: string, name?: string) => unknown) | false;
 export type ScreenCallback = ((screen: Screen) => unknown) | false;
@@ -311,6 +311,8 @@ export type MaybeSearch = SearchState | [] | false | null | undefined;
 export interface ScreenContext {
   start_empty?: boolean;
   board_widget_id?: ViewId;
+  board_tile?: boolean;
+  board_widget_domain?: FilterDomain | false;
   [name: string]: unknown;
 }
 /** By action id: what the view that it opens is called. */

@@ -51,7 +51,7 @@ test('one saved record is looked for by its id, several or a new one are not', a
   const screen = await open_list();
   const [one, two] = screen.data.records;
   const opened = async (...records: typeof screen.data.records) => {
-    const dialog = await screen.open_in_view(form, records);
+    const dialog = (await screen.open_in_view(form, records)) as typeof screen;
     await settled(dialog);
     screen.modal_childs.removeScreen(dialog.id);
     return dialog.current_search;

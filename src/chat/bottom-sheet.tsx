@@ -56,6 +56,7 @@ const styles = StyleSheet.create({
   sheet: {
     width: '100%',
     maxWidth: 640,
+    flexShrink: 1,
     borderTopLeftRadius: radii.xl,
     borderTopRightRadius: radii.xl,
     overflow: 'hidden',

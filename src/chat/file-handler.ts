@@ -5,7 +5,7 @@ import { save_and_open } from '../host/files';
 /** Saves and opens a file that a conversation has downloaded: the core hands it over as a data URL. */
 export const nativeChatFileHandler =
   (translate: (text: string) => string) =>
-  async (_response: unknown, data_url: string, name = 'attachment'): Promise<void> => {
+  async (_response: unknown, data_url = '', name = 'attachment'): Promise<void> => {
     try {
       await save_and_open(name, data_url, mime_of(data_url));
     } catch (error) {

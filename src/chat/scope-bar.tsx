@@ -32,7 +32,7 @@ export const ChatScopeBar = observer(({ controller }: { controller: ChatControll
       <ScrollView style={styles.list}>
         {selected_ids.map(id => (
           <Text key={id} numberOfLines={1} style={[styles.name, { color: fg }]}>
-            {names[id] || `#${id}`}
+            {String(names[id] || `#${id}`)}
           </Text>
         ))}
       </ScrollView>

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { ActivityIndicator, type FlatList, KeyboardAvoidingView, StyleSheet, Text, View } from 'react-native';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react';
+import { ActivityIndicator, type FlatList, StyleSheet, Text, View } from 'react-native';
 import {
   type ChatDisplayItem,
   type ChatEntryClick,
@@ -8,6 +8,7 @@ import {
   groupChatEntries,
   groupTurnActivity,
 } from '../../core';
+import { AboveKeyboard } from '../host/above-keyboard';
 import { useTranslate } from '../shell/translate';
 import {
   Button,
@@ -134,26 +135,6 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
   );
 });
 
-/**
- * Keeps the composer in sight. Its place in the window counts, which differs between a drawer screen and a dialog.
- * Where the system itself makes room for the keyboard nothing is left to avoid.
- */
-function AboveKeyboard({ children }: { children: ReactNode }) {
-  const pane = useRef<View>(null);
-  const [top, set_top] = useState(90);
-  return (
-    <View
-      ref={pane}
-      style={styles.fill}
-      onLayout={() => pane.current?.measureInWindow((_x, y) => Number.isFinite(y) && set_top(y))}
-    >
-      <KeyboardAvoidingView behavior="padding" keyboardVerticalOffset={top} style={styles.fill}>
-        {children}
-      </KeyboardAvoidingView>
-    </View>
-  );
-}
-
 /** One conversation, whoever it is with. Its owner starts and ends the controller. */
 export const ChatSurface = observer(({ header, onEntryClick, ...composer }: ChatSurfaceProps) => {
   const { controller } = composer;
@@ -170,7 +151,7 @@ export const ChatSurface = observer(({ header, onEntryClick, ...composer }: Chat
   );
 
   return (
-    <AboveKeyboard>
+    <AboveKeyboard style={styles.fill}>
       {header}
       <ChatScopeBar controller={controller} />
       {capabilities.backgroundTasks ? <BackgroundTasksBar controller={controller} /> : null}

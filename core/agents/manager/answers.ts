@@ -1,6 +1,5 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
-import { succeeded } from '../../session/answers';
+import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { is_done } from '../../session/reading';
@@ -81,12 +80,12 @@ async function reply(
   { id }: ConversationEntry,
   status: string,
   prompt: RunPrompt | string,
-): Promise<Json> {
+): Promise<unknown> {
   const current = () => manager.entries.find(entry => entry.id === id);
   const before = current()?.status ?? null;
   const known = new Set(manager.entries.map(entry => entry.id));
   manager.update_entry({ id }, { status });
-  let answer: Json = false;
+  let answer: unknown = false;
   try {
     answer = await manager.get_agent_response(prompt);
     return answer;
@@ -110,17 +109,28 @@ export async function run_client_action(manager: AgentManager, entry: Conversati
   return true;
 }
 
+interface ActionDone {
+  /** What the client does next, by name. */
+  client_callbacks?: { actions?: string[] };
+  success_message?: string;
+  status?: string;
+}
+
 /** True when the server did it; else its answer. Only entries that the server knows can be acted on there. */
-export async function run_back_user_action(manager: AgentManager, entry: ConversationEntry): Promise<Json> {
+export async function run_back_user_action(
+  manager: AgentManager,
+  entry: ConversationEntry,
+): Promise<unknown> {
   const { connection, screen, session_uuid } = manager;
   if (!session_uuid || !has_server_id(entry)) return false;
   const path = `${path_of(session_uuid)}/user_actions/${encodeURIComponent(entry.id!)}`;
   const answer = tellNetworkFailure(connection, await write(connection, 'POST', path, {}, is_done));
   if (!succeeded(answer)) return answer;
-  const callbacks = answer.client_callbacks?.actions;
+  const done: ActionDone = isRecord(answer) ? answer : {};
+  const callbacks = done.client_callbacks?.actions;
   for (const name of Array.isArray(callbacks) ? callbacks : []) await manager.run_client_callback(name);
-  const message = answer.success_message || translated(screen?.locale, 'Action executed successfully');
+  const message = done.success_message || translated(screen?.locale, 'Action executed successfully');
   screen?.notifications?.addSnack({ message });
-  if (manager.session_uuid === session_uuid) manager.update_entry(entry, { status: answer.status });
+  if (manager.session_uuid === session_uuid) manager.update_entry(entry, { status: done.status });
   return true;
 }

@@ -1,5 +1,4 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { is_done } from '../../session/reading';
@@ -8,7 +7,7 @@ import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session, write } from '../reading';
 import { isWorkingStatus } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, ConversationEntry, SessionEvent } from '../types';
-import type { AgentManager } from './manager';
+import type { AgentManager, SessionQuery } from './manager';
 
 export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
 
@@ -26,7 +25,7 @@ export async function find_session(manager: AgentManager): Promise<AgentSessionD
  * Reads a session and binds the manager to it. What can't be read is no empty conversation: `load_failed` stays set,
  * and no prompt starts another session meanwhile.
  */
-async function load(manager: AgentManager, read: () => Promise<Json>): Promise<void> {
+async function load(manager: AgentManager, read: () => Promise<AgentSessionDetail | false>): Promise<void> {
   const is_current = manager._bindings();
   manager._closed = false;
   runInAction(() => {
@@ -90,7 +89,7 @@ export function detach_session(manager: AgentManager) {
   manager.set_welcome_message();
 }
 
-export async function clear_session(manager: AgentManager): Promise<Json> {
+export async function clear_session(manager: AgentManager): Promise<unknown> {
   const uuid = manager.session_uuid;
   if (!uuid) {
     runInAction(() => {
@@ -108,7 +107,7 @@ export async function clear_session(manager: AgentManager): Promise<Json> {
   return tellNetworkFailure(manager.connection, answer);
 }
 
-export function create_session(manager: AgentManager, query: Json): Promise<Json> {
+export function create_session(manager: AgentManager, query: SessionQuery): Promise<unknown> {
   const { agent, selected_team, selected_level, selected_target_role } = manager;
   const body = {
     agent_id: agent?.id,
@@ -152,11 +151,12 @@ function bind(manager: AgentManager, session: AgentSessionRecord) {
   manager.session_metadata = session;
 }
 
-export function set_session(manager: AgentManager, given: Json) {
-  const session: AgentSessionRecord | null = given?.session ?? given;
+export function set_session(manager: AgentManager, given: AgentSessionDetail | AgentSessionRecord | null) {
+  const detail = given && 'session' in given ? given : { session: given, conversation: [] };
+  const { session } = detail;
   const is_same = session?.uuid === manager.session_uuid;
   if (session?.uuid) bind(manager, session);
-  const read = join_calls(manager._normalize_reload_entries(given?.conversation ?? []));
+  const read = join_calls(manager._normalize_reload_entries(detail.conversation ?? []));
   if (read.length) {
     const ids = new Set(read.map(entry => entry.id));
     // Own prompts that the server has not taken yet stay.
@@ -183,7 +183,7 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
   manager._disconnect();
   if (manager._closed) return;
   const bus = new AgentEventBus(manager, manager.session_uuid!, { initial_since });
-  manager.event_bus = bus.on('event', (event: SessionEvent) => manager._on_event(event));
+  manager.event_bus = bus.on('event', event => manager._on_event(event));
 }
 
 /** A view that closed and opened again may have ended the polling. */

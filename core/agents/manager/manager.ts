@@ -1,5 +1,4 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { PickedFile } from '../../fields/types';
 import type { Connection } from '../../session/connection/connection';
 import { latestOnly } from '../../session/latest';
@@ -11,7 +10,7 @@ import type { AgentEventBus } from '../event-bus';
 import { is_detail, is_events, is_sessions } from '../reading';
 import { hasActiveTasks, normalizeReloadEntries } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
-import type { BackgroundTaskWatcher } from '../task-watcher';
+import type { BackgroundTaskWatcher, TasksAnswer } from '../task-watcher';
 import type {
   AgentDefinition,
   AgentSessionDetail,
@@ -100,7 +99,7 @@ export class AgentManager extends Conversation implements ChatController {
   readonly _automatic_done = new Set<string>();
 
   constructor(
-    readonly agent: AgentDefinition,
+    readonly agent: AgentDefinition | undefined,
     connection: Connection,
   ) {
     super(connection);
@@ -186,8 +185,17 @@ export class AgentManager extends Conversation implements ChatController {
     const content = this.agent?.presentation_message;
     this.entries = [{ role: 'assistant', content, content_type: null }];
   }
-  @action add_entry(role: Json = false, content: Json = false, is_entry = false, content_type: Json = null) {
-    this.entries = [...this.entries, is_entry ? content : { role, content, content_type }];
+  @action add_entry(
+    role: string | false = false,
+    content: string | ConversationEntry | false = false,
+    _is_entry = false,
+    content_type: string | null = null,
+  ) {
+    const entry =
+      typeof content === 'object'
+        ? content
+        : { role: role || undefined, content: content || null, content_type };
+    this.entries = [...this.entries, entry];
   }
   @action add_entry_object(entry: ConversationEntry) {
     events.add_entry_object(this, entry);
@@ -203,7 +211,7 @@ export class AgentManager extends Conversation implements ChatController {
     this.loading = loading;
     if (!loading) this.awaiting_human = false;
   }
-  @action set_awaiting_human(waiting: Json) {
+  @action set_awaiting_human(waiting: boolean) {
     this.awaiting_human = !!waiting;
   }
   @action set_loading_session(loading: boolean) {
@@ -225,7 +233,7 @@ export class AgentManager extends Conversation implements ChatController {
   start_session(): Promise<void> {
     return binding.start_session(this);
   }
-  get_session(): Promise<Json> {
+  get_session(): Promise<AgentSessionDetail | false> {
     return binding.find_session(this);
   }
   switch_session(uuid?: string | null): Promise<void> {
@@ -234,20 +242,20 @@ export class AgentManager extends Conversation implements ChatController {
   @action detach_session() {
     binding.detach_session(this);
   }
-  clear_session(): Promise<Json> {
+  clear_session(): Promise<unknown> {
     return binding.clear_session(this);
   }
-  @action set_session(detail: Json) {
+  @action set_session(detail: AgentSessionDetail | AgentSessionRecord | null) {
     binding.set_session(this, detail);
   }
   @action set_session_metadata(session: AgentSessionRecord) {
     this.session_metadata = session;
   }
-  _list_sessions(query: Json): Promise<{ sessions: AgentSessionRecord[] } | false> {
+  _list_sessions(query: SessionQuery): Promise<{ sessions: AgentSessionRecord[] } | false> {
     const args = { agent_id: this.agent?.id, status: 'active', ...query };
     return ask(this.connection, '/ai/sessions', args, is_sessions);
   }
-  _create_session(query: Json): Promise<Json> {
+  _create_session(query: SessionQuery): Promise<unknown> {
     return binding.create_session(this, query);
   }
   /** False when it could not be read; it never rejects. */
@@ -263,13 +271,16 @@ export class AgentManager extends Conversation implements ChatController {
   }
 
   // Runs and answers.
-  submit(text: string, { attachment_ids = [], attachments = [] }: ComposerSubmitOptions = {}): Promise<Json> {
+  submit(
+    text: string,
+    { attachment_ids = [], attachments = [] }: ComposerSubmitOptions = {},
+  ): Promise<unknown> {
     return this.get_agent_response({ prompt: text, attachment_ids, attachments });
   }
-  get_agent_response(prompt?: RunPrompt | string | null): Promise<Json> {
+  get_agent_response(prompt?: RunPrompt | string | null): Promise<unknown> {
     return runs.get_agent_response(this, prompt);
   }
-  async resend_entry({ id }: ConversationEntry): Promise<Json> {
+  async resend_entry({ id }: ConversationEntry): Promise<unknown> {
     const prompt = this._unsent.get(id);
     return prompt && this.get_agent_response(prompt);
   }
@@ -282,7 +293,7 @@ export class AgentManager extends Conversation implements ChatController {
   on_entry_click(click: ChatEntryClick): Promise<unknown> {
     return answers.on_entry_click(this, click);
   }
-  on_user_action(entry: ConversationEntry): Promise<Json> {
+  on_user_action(entry: ConversationEntry): Promise<unknown> {
     return entry.action_type === 'client_action'
       ? this.run_client_action(entry)
       : this.run_back_user_action(entry);
@@ -290,11 +301,11 @@ export class AgentManager extends Conversation implements ChatController {
   run_client_action(entry: ConversationEntry): Promise<boolean> {
     return answers.run_client_action(this, entry);
   }
-  run_back_user_action(entry: ConversationEntry): Promise<Json> {
+  run_back_user_action(entry: ConversationEntry): Promise<unknown> {
     return answers.run_back_user_action(this, entry);
   }
   async run_client_callback(name: string): Promise<void> {
-    if (name === 'reload_actions') await this.screen?.loadActions(false);
+    if (name === 'reload_actions') await this.screen?.loadActions?.(false);
   }
 
   // Settings of the session.
@@ -319,7 +330,7 @@ export class AgentManager extends Conversation implements ChatController {
   set_session_level(level: string): Promise<void> {
     return settings.set_session_level(this, level);
   }
-  @action set_selected_plan_mode(on: Json) {
+  @action set_selected_plan_mode(on?: boolean) {
     this.selected_plan_mode = !!on;
   }
   _sync_selected_plan_mode() {
@@ -355,7 +366,7 @@ export class AgentManager extends Conversation implements ChatController {
   get has_active_background_tasks(): boolean {
     return hasActiveTasks(this.background_tasks);
   }
-  @action set_selected_background_tasks(on: Json) {
+  @action set_selected_background_tasks(on?: boolean) {
     this.selected_background_tasks = !!on;
   }
   @action set_background_tasks(list?: readonly BackgroundTaskRecord[] | null) {
@@ -365,7 +376,7 @@ export class AgentManager extends Conversation implements ChatController {
     this.set_selected_background_tasks(this.session_metadata?.background_tasks_enabled);
     if (this.selected_background_tasks && this.session_uuid) this._start_background_watcher();
   }
-  _fetch_background_tasks(): Promise<Json> {
+  _fetch_background_tasks(): Promise<TasksAnswer | false | null> {
     return tasks.fetch_background_tasks(this);
   }
   _start_background_watcher() {

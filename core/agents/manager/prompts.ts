@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import { isRecord } from '../../session/answers';
 import type { ChatAttachment } from '../types';
 
@@ -6,7 +5,7 @@ import type { ChatAttachment } from '../types';
 export interface RunPrompt {
   prompt?: string;
   /** Copied over the standard inputs of the run. */
-  custom_inputs?: { [name: string]: Json };
+  custom_inputs?: { [name: string]: unknown };
   active_record?: number | string | null;
   model?: string | null;
   attachment_ids?: number[];
@@ -14,10 +13,10 @@ export interface RunPrompt {
 }
 
 export const read_prompt = (input?: RunPrompt | string | null): RunPrompt =>
-  isRecord(input) ? input : { prompt: input || '', active_record: null, model: null };
+  typeof input === 'object' && input ? input : { prompt: input || '', active_record: null, model: null };
 
 /** A run that was cancelled has no answer, and is no failure. */
-export const run_failed = (answer: Json): boolean =>
+export const run_failed = (answer: unknown): boolean =>
   answer === false || (isRecord(answer) && !!(answer.error || answer.refused));
 
 /** Prompts that never reached the server, by the id under which they may be sent again. */

@@ -1,6 +1,5 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
-import { failedAtNetwork, succeeded } from '../../session/answers';
+import { failedAtNetwork, isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellUnreachable, tellUnsent } from '../../session/network-failure';
 import { is_done } from '../../session/reading';
@@ -30,7 +29,7 @@ async function is_ready(manager: AgentManager): Promise<boolean> {
 export async function get_agent_response(
   manager: AgentManager,
   input?: RunPrompt | string | null,
-): Promise<Json> {
+): Promise<unknown> {
   const prompt = read_prompt(input);
   const { token } = manager.connection;
   // What one person wrote must not go out under the name of the next.
@@ -48,7 +47,7 @@ export async function get_agent_response(
     manager.set_awaiting_human(false);
     show_prompt(manager, id, prompt);
   });
-  let answer: Json = false;
+  let answer: unknown = false;
   try {
     const uuid = await session_for_run(manager);
     if (!uuid || is_over()) {
@@ -58,7 +57,7 @@ export async function get_agent_response(
     if (run.signal.aborted) return undefined;
     return answer;
   } catch (error) {
-    if (!is_cancellation(error)) throw error;
+    if (!run.signal.aborted && !is_cancellation(error)) throw error;
     answer = undefined;
     return undefined;
   } finally {
@@ -67,8 +66,9 @@ export async function get_agent_response(
   }
 }
 
-const is_cancellation = (error: Json) =>
-  error?.name === 'AbortError' || error?.code === 'ERR_CANCELED' || error?.message === 'canceled';
+const is_cancellation = (error: unknown) =>
+  isRecord(error) &&
+  (error.name === 'AbortError' || error.code === 'ERR_CANCELED' || error.message === 'canceled');
 
 /** The prompt shows at once; the server brings it back under the same id. */
 function show_prompt(manager: AgentManager, id: string, prompt: RunPrompt) {
@@ -101,7 +101,7 @@ async function send(
   uuid: string,
   id: string,
   prompt: RunPrompt,
-): Promise<Json> {
+): Promise<unknown> {
   const { agent, foreign_session } = manager;
   const path = (!foreign_session && agent?.run_endpoint) || `${path_of(uuid)}/run`;
   const inputs = {
@@ -129,7 +129,7 @@ async function look_for_run(
   run: AbortController,
   uuid: string,
   id: string,
-): Promise<Json> {
+): Promise<unknown> {
   const is_wanted = () => manager._run_abort === run && !run.signal.aborted && !manager._closed;
   manager._lost_run = run;
   let told = false;
@@ -154,9 +154,10 @@ const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
   !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
 
 /** A later prompt decides about the run in place of this one. */
-async function finish(manager: AgentManager, run: AbortController, answer: Json) {
+async function finish(manager: AgentManager, run: AbortController, answer: unknown) {
   if (manager._run_abort !== run) return;
-  const goes_on = answer?.status === 'queued' && !run.signal.aborted && !(await has_ended(manager));
+  const goes_on =
+    isRecord(answer) && answer.status === 'queued' && !run.signal.aborted && !(await has_ended(manager));
   if (manager._run_abort !== run) return;
   manager._run_in_flight = false;
   manager._run_abort = null;

@@ -1,10 +1,10 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { sameId } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { ask, object_with } from '../../session/reading';
+import type { RequestArgs } from '../../session/types';
 import { is_session, write } from '../reading';
-import type { AgentSessionRecord, AgentTeam, TargetRole } from '../types';
+import type { AgentTeam, TargetRole } from '../types';
 import { path_of } from './binding';
 import type { AgentManager } from './manager';
 
@@ -42,7 +42,7 @@ export function sync_selected_team(manager: AgentManager) {
  * Writes one setting to the session, after those that are on their way: each answer tells them all. The choices then
  * follow what the session has.
  */
-export async function change_session(manager: AgentManager, changes: Json): Promise<void> {
+export async function change_session(manager: AgentManager, changes: RequestArgs): Promise<void> {
   const uuid = manager.session_uuid;
   if (!uuid) return;
   const change = write_change(manager, uuid, changes, manager._last_change);
@@ -59,17 +59,17 @@ export async function change_session(manager: AgentManager, changes: Json): Prom
 async function write_change(
   manager: AgentManager,
   uuid: string,
-  changes: Json,
+  changes: RequestArgs,
   former?: Promise<void>,
 ): Promise<void> {
   await former?.catch(() => {});
   const status_changes = manager._status_changes;
   const answer = await write(manager.connection, 'PATCH', path_of(uuid), changes, is_session);
-  const session: AgentSessionRecord = tellNetworkFailure(manager.connection, answer);
+  tellNetworkFailure(manager.connection, answer);
   if (!is_session(answer) || manager.session_uuid !== uuid) return;
   // The run's own status comes with its events.
-  const { runtime_status } = status_changes === manager._status_changes ? session : manager.session_metadata!;
-  manager.set_session_metadata({ ...session, runtime_status });
+  const { runtime_status } = status_changes === manager._status_changes ? answer : manager.session_metadata!;
+  manager.set_session_metadata({ ...answer, runtime_status });
 }
 
 export async function set_session_team(manager: AgentManager, id: number | null): Promise<void> {

@@ -1,13 +1,12 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import { ask, is_done, send } from '../../session/reading';
 import { pause } from '../clock';
 import { is_tasks } from '../reading';
-import { BackgroundTaskWatcher } from '../task-watcher';
+import { BackgroundTaskWatcher, type TasksAnswer } from '../task-watcher';
 import type { AgentManager } from './manager';
 
-export async function fetch_background_tasks(manager: AgentManager): Promise<Json> {
+export async function fetch_background_tasks(manager: AgentManager): Promise<TasksAnswer | false | null> {
   const { session_uuid, _status_changes } = manager;
   if (!session_uuid) return null;
   const answer = await ask(manager.connection, '/ai/background-tasks', { session_uuid }, is_tasks);

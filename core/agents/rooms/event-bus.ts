@@ -1,5 +1,4 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Connection } from '../../session/connection/connection';
 import { ask } from '../../session/reading';
 import { type Clock, real_clock } from '../clock';
@@ -13,8 +12,8 @@ export interface RoomListener {
   readonly clock?: Clock;
   _on_messages(messages: readonly ConversationEntry[]): void;
   _on_poll?(answered: boolean): void;
-  _on_plan_ref?(plan: Json): void;
-  _on_plan_refs?(plans: Json): void;
+  _on_plan_ref?(plan: RoomMessages['plan_ref']): void;
+  _on_plan_refs?(plans: RoomMessages['plan_refs']): void;
 }
 
 export interface ChatEventBusOptions {

@@ -1,10 +1,11 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { PickedFile } from '../../fields/types';
+import type { LiveContext } from '../../screens/screen/chat';
 import { failedAtNetwork, sameId } from '../../session/answers';
 import { latestOnly } from '../../session/latest';
 import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
 import { ask, is_done, is_text, list_of, object_with, send } from '../../session/reading';
+import type { RequestArgs } from '../../session/types';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { client_id, merge_messages } from '../entries';
@@ -16,10 +17,12 @@ import type {
   ChatController,
   ChatEntryClick,
   ChatRoomSession,
+  ChatScreen,
   ChatUser,
   ComposerSubmitOptions,
   ConversationEntry,
   MentionSuggestion,
+  PlanPlace,
   PlanSummary,
 } from '../types';
 import { handleViewLinkAction } from '../view-links';
@@ -64,7 +67,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   /** The open room's messages are being read for the first time. */
   @observable accessor loading_session = false;
   @observable accessor focus_message_id: number | null = null;
-  @observableRef accessor room_plan_ref: Json = null;
+  @observableRef accessor room_plan_ref: PlanPlace | null = null;
   @observableRef accessor room_plan_refs: readonly PlanSummary[] = [];
   event_bus: ChatEventBus | null = null;
   /** The tab of the inbox that was loaded last; null for the rooms of an anchor. */
@@ -77,7 +80,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private readonly loads = latestOnly();
   private readonly outbox = new Outbox(this);
 
-  constructor(screen: Json, { anchor }: { anchor?: ChatAnchor } = {}) {
+  constructor(screen: ChatScreen, { anchor }: { anchor?: ChatAnchor } = {}) {
     super(screen.connection);
     this.screen = screen;
     this.anchor = anchor ?? { kind: 'record' };
@@ -164,30 +167,30 @@ export class ChatRoomManager extends Conversation implements ChatController {
     // What arrives in an open room has been seen: it must not be unread in the list afterwards.
     if (!this.loading_session && messages.some(({ role }) => role !== 'user')) void this.mark_read();
   }
-  @action _on_plan_ref(plan: Json) {
+  @action _on_plan_ref(plan?: PlanPlace | null) {
     this.room_plan_ref = plan || null;
   }
-  @action _on_plan_refs(plans: Json) {
+  @action _on_plan_refs(plans?: readonly PlanSummary[]) {
     this.room_plan_refs = Array.isArray(plans) ? plans : [];
   }
   /** Only ever clears the record's mark; the screen's own look at it sets it. */
   private sync_record_unread() {
     if (this.anchor_kind !== 'record' || !this.record_id || this.sessions.some(({ unread }) => unread))
       return;
-    this.screen.set_record_chat_unread?.(this.record_id, false);
+    this.screen?.set_record_chat_unread?.(this.record_id, false);
   }
 
-  private write(method: 'POST' | 'PATCH' | 'DELETE', path: string, body: Json = {}): Promise<Json> {
+  private write(method: 'POST' | 'PATCH' | 'DELETE', path: string, body: RequestArgs = {}): Promise<unknown> {
     return write(this.connection, method, path, body, is_done);
   }
 
   // Rooms.
-  private get list_params(): Json {
+  private get list_params(): RequestArgs {
     const { anchor_kind: anchor, view_id, record_id } = this;
     if (anchor === 'record') return { anchor, view_id, record_ids: JSON.stringify([record_id]) };
     return anchor === 'view' ? { anchor, view_id } : { anchor };
   }
-  private create_body(name: string | null, participant_ids?: number[]): Json {
+  private create_body(name: string | null, participant_ids?: number[]): RequestArgs {
     const { anchor_kind, view_id, record_id } = this;
     const { model, domain } = this.anchor;
     const body = { anchor: anchor_kind, name };
@@ -200,7 +203,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   /** What could not be read leaves the list as it was, and `load_failed` says so. */
   private async read_list(
     path: string,
-    args: Json,
+    args: RequestArgs,
     take: (rooms: readonly ChatRoomSession[]) => void,
   ): Promise<readonly ChatRoomSession[]> {
     this.closed = false;
@@ -275,7 +278,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   async create_session(
     name: string | null = null,
     options: { participant_ids?: number[] } = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     const body = this.create_body(name, options.participant_ids);
     const answer = await write(this.connection, 'POST', '/chat/rooms', body, is_room);
     if (is_room(answer)) {
@@ -286,16 +289,16 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
 
   /** After a write: its answer may have been lost though it was done, so the list is read again in any case. */
-  private async reload_after(answer: Json): Promise<Json> {
+  private async reload_after(answer: unknown): Promise<unknown> {
     tellNetworkFailure(this.connection, answer);
     if (this.closed) return answer;
     await this._reload_sessions();
     return answer;
   }
-  async rename_session(uuid: string, name: string): Promise<Json> {
+  async rename_session(uuid: string, name: string): Promise<unknown> {
     return this.reload_after(await this.write('PATCH', path_of(uuid), { name }));
   }
-  async delete_session(uuid: string): Promise<Json> {
+  async delete_session(uuid: string): Promise<unknown> {
     const answer = await this.write('DELETE', path_of(uuid));
     if (is_done(answer) && uuid === this.active_session_uuid) this.activate(null);
     return this.reload_after(answer);
@@ -303,22 +306,22 @@ export class ChatRoomManager extends Conversation implements ChatController {
   async manage_participants(
     uuid: string,
     { add = [], remove = [] }: { add?: number[]; remove?: number[] },
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return this.reload_after(await this.write('POST', `${room_path(uuid)}/participants`, { add, remove }));
   }
-  async archive_session(uuid: string, archived = true, tab = false): Promise<Json> {
+  async archive_session(uuid: string, archived = true, tab = false): Promise<unknown> {
     const answer = await this.write('POST', `${path_of(uuid)}/archive`, { archived });
     this._inbox_archived = tab;
     return this.reload_after(answer);
   }
 
   // Messages.
-  submit(text: string, { mentions, attachment_ids }: ComposerSubmitOptions = {}): Promise<Json> {
+  submit(text: string, { mentions, attachment_ids }: ComposerSubmitOptions = {}): Promise<unknown> {
     return this.send(text, { mentions: mentions ?? null, attachment_ids: attachment_ids ?? null });
   }
 
   /** The stored message, or what the server answered instead; the message then waits or can be sent again. */
-  async send(text: string, { mentions = null, attachment_ids }: SendOptions = {}): Promise<Json> {
+  async send(text: string, { mentions = null, attachment_ids }: SendOptions = {}): Promise<unknown> {
     const content = text.trim();
     if (!content) return undefined;
     const { token } = this.connection;
@@ -356,7 +359,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       await this.event_bus?.flush();
     return answer;
   }
-  async resend_entry({ id }: ConversationEntry): Promise<Json> {
+  async resend_entry({ id }: ConversationEntry): Promise<unknown> {
     const message = this.outbox.get(id);
     return message?.entry.delivery === 'failed' ? this.outbox.send(message) : undefined;
   }
@@ -394,10 +397,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
 
   /** What the screen shows goes along with messages that ask an agent. */
-  _live_context(): Json {
-    let context: Json = null;
+  _live_context(): Partial<LiveContext> | null {
+    let context: Partial<LiveContext> | null = null;
     try {
-      context = this.screen.get_live_context?.() ?? null;
+      context = this.screen?.get_live_context?.() ?? null;
     } catch {
       // The message matters more than its context.
     }
@@ -436,7 +439,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (click.hitl_action === 'open_plan') return this.open_plan_record(click.plan_id, click.plan_view_key);
     return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
   }
-  private async decide(click: ChatEntryClick): Promise<Json> {
+  private async decide(click: ChatEntryClick): Promise<unknown> {
     const { agent_session_uuid, hitl_action, reason = '', feedback = '', db_id = null } = click;
     const uuid = this.active_session_uuid;
     if (!uuid || !agent_session_uuid || !hitl_action) return undefined;
@@ -459,7 +462,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
 
 /** The rooms of one record. */
 export class RecordChatManager extends ChatRoomManager {
-  constructor(screen: Json, { view_id, record_id }: { view_id: ChatAnchor['view_id']; record_id: number }) {
+  constructor(
+    screen: ChatScreen,
+    { view_id, record_id }: { view_id: ChatAnchor['view_id']; record_id: number },
+  ) {
     super(screen, { anchor: { kind: 'record', view_id, record_id } });
   }
 }

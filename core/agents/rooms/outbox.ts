@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { failedAtNetwork } from '../../session/answers';
 import { tellUnreachable } from '../../session/network-failure';
 import { ask } from '../../session/reading';
+import type { RequestArgs } from '../../session/types';
 import { pause } from '../clock';
 import { is_message, is_messages, write } from '../reading';
 import type { ConversationEntry } from '../types';
@@ -16,7 +16,7 @@ export interface Outgoing {
   room: string;
   /** As it shows until the server has stored it. */
   entry: ConversationEntry;
-  body: { [name: string]: Json };
+  body: RequestArgs;
   /** What the room's polls had seen when it was written: it can only be found after that. */
   since?: string | null;
 }
@@ -43,7 +43,7 @@ export class Outbox {
   }
 
   /** Answers as soon as the first try is over, or at once behind a message that still waits for the network. */
-  send(message: Outgoing): Promise<Json> {
+  send(message: Outgoing): Promise<unknown> {
     const { room } = message;
     const { token } = this.manager.connection;
     this.show(message, undefined);
@@ -67,7 +67,7 @@ export class Outbox {
     if (this.manager.active_session_uuid === message.room) this.manager.merge_messages([message.entry]);
   }
 
-  private async deliver(message: Outgoing, token: string, resolve: (answer: Json) => void): Promise<void> {
+  private async deliver(message: Outgoing, token: string, resolve: (answer: unknown) => void): Promise<void> {
     const { connection, clock } = this.manager;
     let answer = await this.post(message, token);
     for (let delay = 2000; failedAtNetwork(answer); delay = Math.min(delay * 2, 30_000)) {
@@ -89,7 +89,7 @@ export class Outbox {
   }
 
   /** Only in the session in which it was written: the next person must not seem to have said it. */
-  private async post({ room, body }: Outgoing, token: string): Promise<Json> {
+  private async post({ room, body }: Outgoing, token: string): Promise<unknown> {
     const { manager } = this;
     if (manager.connection.token !== token) return false;
     manager._posting(1);

@@ -201,9 +201,6 @@ export abstract class DerivedScreen extends ScreenState {
   }
 
   // Where the records lie: a board has a group for each of its columns.
-  get records_screen(): Screen {
-    return this.self;
-  }
   get loaded_records(): readonly Record[] {
     return this.data.records;
   }

@@ -1,5 +1,5 @@
 import type { MetadataScope } from '../../fields/types';
-import type { RecordValues } from '../../records/types';
+import type { StoredRow } from '../../records/types';
 import type { RequestArgs } from '../../session/types';
 import type { Screen } from './screen';
 
@@ -74,12 +74,12 @@ export function open_metadata(
   screen.open_knowledge('dossier');
 }
 
-async function load_list(screen: Screen, path: string, args: RequestArgs = {}): Promise<RecordValues[]> {
+async function load_list(screen: Screen, path: string, args: RequestArgs = {}): Promise<StoredRow[]> {
   const answer = await screen.connection.dispatch('GET', path, args);
   return Array.isArray(answer) ? answer : [];
 }
 
-export async function load_record_timeline(screen: Screen): Promise<RecordValues[]> {
+export async function load_record_timeline(screen: Screen): Promise<StoredRow[]> {
   const origin_model_name = screen.metadata_origin_model_name;
   const ids = screen.metadata_record_ids;
   if (!origin_model_name || !ids.length) return [];
@@ -87,11 +87,11 @@ export async function load_record_timeline(screen: Screen): Promise<RecordValues
   return load_list(screen, '/view/record_log_timeline', args);
 }
 
-export async function load_record_resources(screen: Screen, kind: 'notes' | 'list'): Promise<RecordValues[]> {
+export async function load_record_resources(screen: Screen, kind: 'notes' | 'list'): Promise<StoredRow[]> {
   const ids = screen.metadata_record_ids;
   return ids.length ? load_list(screen, `/attachment/${kind}/${screen.id}/${JSON.stringify(ids)}`) : [];
 }
 
-export function load_note_categories(screen: Screen): Promise<RecordValues[]> {
+export function load_note_categories(screen: Screen): Promise<StoredRow[]> {
   return load_list(screen, `/attachment/note_categories/${screen.id}`);
 }

@@ -9,7 +9,7 @@ import type { Action } from '../../records/action/action';
 import { run_method } from '../../records/action/server-methods';
 import type { Record } from '../../records/record/record';
 import { SINGLE_RECORD_TYPES } from '../../records/single-record';
-import type { ActionDefinition, RecordValues } from '../../records/types';
+import type { ActionDefinition, RecordValues, StoredRow } from '../../records/types';
 import { sameId } from '../../session/answers';
 import type { DispatchOptions } from '../../session/connection/requests';
 import type { ScreenLayout } from '../layout';
@@ -375,16 +375,16 @@ export class Screen extends ScreenWithConversations {
   @action refresh_knowledge_dossier(): void {
     this.knowledge_dossier_rev++;
   }
-  load_record_timeline(): Promise<RecordValues[]> {
+  load_record_timeline(): Promise<StoredRow[]> {
     return panels.load_record_timeline(this);
   }
-  load_record_notes(): Promise<RecordValues[]> {
+  load_record_notes(): Promise<StoredRow[]> {
     return panels.load_record_resources(this, 'notes');
   }
-  load_record_attachments(): Promise<RecordValues[]> {
+  load_record_attachments(): Promise<StoredRow[]> {
     return panels.load_record_resources(this, 'list');
   }
-  load_note_categories(): Promise<RecordValues[]> {
+  load_note_categories(): Promise<StoredRow[]> {
     return panels.load_note_categories(this);
   }
 
@@ -458,7 +458,7 @@ export class Screen extends ScreenWithConversations {
   open_new_in_view(view_id: ViewId): Promise<unknown> {
     return view_group.open_new_in_view(this, view_id);
   }
-  back_to_list(): unknown {
+  back_to_list(): Promise<unknown> | false | undefined {
     return view_group.back_to_list(this);
   }
   request_flip(direction: FlipDirection): void {

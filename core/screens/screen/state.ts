@@ -6,6 +6,7 @@ import type { AttachmentsHandler } from '../../fields/attachments';
 import type { Field } from '../../fields/field/field';
 import type { MultiLinkField } from '../../fields/multi-link';
 import type { One2ManyField } from '../../fields/one2many/one2many';
+import type { PickerHooks } from '../../fields/relation-picker';
 import type { ReferenceTarget } from '../../fields/services';
 import type { ValueEditor } from '../../fields/types';
 import type { Action } from '../../records/action/action';
@@ -171,6 +172,10 @@ export abstract class ScreenState {
   /** Opens members of the view group in place of the group's own actions. */
   modal_nav_handler?: (view_id: ViewId, records: readonly Record[]) => unknown;
   _on_modal_close?: () => unknown;
+  /** Set on a list from which the targets of a relation are picked. */
+  _picker?: PickerHooks;
+  /** What the rows of a full screen belong to, for its title. */
+  fullscreen_context: { view_name?: string; rec_name?: string } | false = false;
   /** Tells the newest request for the field list from older ones. */
   readonly field_loads = latestOnly();
   /** The latest reading of fields and first records. */

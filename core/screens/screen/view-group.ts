@@ -137,12 +137,13 @@ export function open_new_in_view(screen: Screen, target_view: ViewId): Promise<u
   return link_action(screen, opening).execute([]);
 }
 
-export function back_to_list(screen: Screen): unknown {
+export function back_to_list(screen: Screen): Promise<unknown> | false | undefined {
   if (screen.modal) {
     screen._on_modal_close?.();
-    return remove_screen(screen);
+    remove_screen(screen);
+    return undefined;
   }
-  return screen.back_view_id && screen.switch_to_view(screen.back_view_id);
+  return !!screen.back_view_id && screen.switch_to_view(screen.back_view_id);
 }
 
 /** The search that opens a record in the view that its own field names. */

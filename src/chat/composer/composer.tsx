@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
 import { type ChatAttachment, type ConversationEntry, isSessionRunStale } from '../../../core';
+import { isRecord } from '../../../core/session/answers';
 import { useGrowingInput } from '../../host/growing-input';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
@@ -110,7 +111,7 @@ export const UnifiedComposer = observer(
           }),
         })
         .catch(() => undefined);
-      return !!answer?.refused;
+      return isRecord(answer) && !!answer.refused;
     }
 
     async function submit() {

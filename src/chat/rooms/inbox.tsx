@@ -32,8 +32,7 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
   const focused = useIsFocused();
   const [archived, set_archived] = useState(false);
   const manager = useMemo(
-    () =>
-      new ChatRoomManager({ connection, get_live_context: () => null }, { anchor: { kind: 'standalone' } }),
+    () => new ChatRoomManager({ connection }, { anchor: { kind: 'standalone' } }),
     [connection],
   );
   const { token, user_context } = connection;

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { type ChatRoomManager, type ChatRoomSession, NavigationContext, SessionContext } from '../../../core';
+import { is_room } from '../../../core/agents/reading';
 import { in_background } from '../../../core/session/background';
 import { alert } from '../../host/alerts';
 import { useTranslate } from '../../shell/translate';
@@ -65,7 +66,7 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
     const name = typed.trim();
     const answer = await manager.create_session(name || null);
     await manager.load_inbox(false);
-    if (answer?.uuid) return;
+    if (is_room(answer)) return;
     // It may have been made though the answer was lost; otherwise the name waits for another try.
     const made = manager.sessions.find(room => !known.has(room.uuid) && (room.name ?? '') === name);
     if (made) manager.switch_session(made.uuid);

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentDefinition, Connection } from '../../../core';
+import { is_agents } from '../../../core/agents/reading';
+import { ask } from '../../../core/session/reading';
 
 /** The agents that the user may talk to. */
 export function useAgents(connection: Connection) {
@@ -12,13 +14,12 @@ export function useAgents(connection: Connection) {
     if (!connection.token) return;
     request.current?.abort();
     const mine = (request.current = new AbortController());
-    const answer = await connection
-      .dispatch('GET', '/ai/agents', {}, undefined, undefined, undefined, mine)
-      .catch(() => undefined);
+    const answer = await ask(connection, '/ai/agents', {}, is_agents, { abort: mine });
     if (mine.signal.aborted) return;
-    const list: AgentDefinition[] = Array.isArray(answer?.agents) ? answer.agents : [];
-    for (const agent of list) if (!known.current.has(agent.id)) known.current.set(agent.id, agent);
-    if (answer) set_agents(list);
+    if (answer) {
+      for (const agent of answer.agents) if (!known.current.has(agent.id)) known.current.set(agent.id, agent);
+      set_agents(answer.agents);
+    }
     set_loaded(true);
   }, [connection]);
 

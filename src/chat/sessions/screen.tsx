@@ -8,8 +8,10 @@ import {
   AgentSessionsStore,
   SessionContext,
 } from '../../../core';
+import { is_detail } from '../../../core/agents/reading';
 import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
+import { ask } from '../../../core/session/reading';
 import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
@@ -114,10 +116,8 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     let session = store.sessions.find(each => each.uuid === uuid);
     if (!session && token) {
       const path = `/ai/sessions/${encodeURIComponent(uuid)}`;
-      const answer = await connection
-        .dispatch('GET', path, {}, undefined, undefined, undefined, new AbortController())
-        .catch(() => undefined);
-      session = answer?.session?.uuid ? answer.session : undefined;
+      const answer = await ask(connection, path, {}, is_detail);
+      session = (answer && answer.session) || undefined;
     }
     if (session) show(session);
   }
