@@ -1,12 +1,14 @@
 import { runInAction } from 'mobx';
 import type { Record } from '../records/record/record';
-import type { RecordValues } from '../records/types';
+import type { RecordValues, StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
+import type { ViewId } from '../screens/types';
 import { isRecord, succeeded } from '../session/answers';
+import { is_id } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 
 /** The saved values with the server's id, when the server did save. */
-async function save_first(form: Screen, [record]: Record[]): Promise<RecordValues | false> {
+async function save_first(form: Screen, [record]: Record[]): Promise<StoredRow | false> {
   if (!record) return false;
   form.set_processing(true);
   try {
@@ -22,7 +24,7 @@ async function save_first(form: Screen, [record]: Record[]): Promise<RecordValue
 /** Makes the form's save tell the view that opened it, and close the form. A refused one leaves it open, with its errors. */
 export function follow_form(
   form: Screen,
-  on_saved: (values: RecordValues) => void,
+  on_saved: (values: StoredRow) => void,
   on_workflow_transition: (records: Record[]) => void,
 ): void {
   const save_and_close = async (records: Record[]) => {
@@ -41,6 +43,13 @@ export function follow_form(
   install();
   // The form may be there before its actions are.
   form.on_load_actions = install;
+}
+
+/** The view that a field of the record names, by its id or as a relation's pair of id and name. */
+export function named_view(record: Record, field: string): ViewId | undefined {
+  const value = record.get_value(field);
+  const view: unknown = Array.isArray(value) ? value[0] : value;
+  return is_id(view) ? view : undefined;
 }
 
 /**

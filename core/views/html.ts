@@ -1,11 +1,10 @@
 import { observable, runInAction } from 'mobx';
 import { findTags, mark_as_loading, setImgPlaceholders } from '../expr/common/html';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import { Screen } from '../screens/screen/screen';
-import type { MaybeSearch, ViewDefinition } from '../screens/types';
+import type { ActionTitles, MaybeSearch, ViewDefinition } from '../screens/types';
 import { isRecord } from '../session/answers';
 import { in_background } from '../session/background';
 import { latestOnly } from '../session/latest';
@@ -34,7 +33,7 @@ export class HTMLScreen extends Screen {
   override setup(
     view: ViewDefinition,
     state: MaybeSearch,
-    titles: Json,
+    titles: ActionTitles,
     type: string | false = false,
     again = false,
     bypass_cache = false,
@@ -55,7 +54,7 @@ export class HTMLScreen extends Screen {
     const field = this.template_field_object;
     const record = this.active_record;
     if (this.template_source === 'view_field' && field && record && record.id) {
-      return (field as Json).get_value(record) ?? '';
+      return String(field.get_value(record) ?? '');
     }
     return this.view_template || '';
   }

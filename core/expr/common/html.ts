@@ -34,7 +34,8 @@ export function setImgPlaceholders(html: string): string {
 }
 
 export interface AttachmentGetter {
-  get_by_id(id: string, as_url: true): Promise<string> | string;
+  /** Nothing for a file that can't be had. */
+  get_by_id(id: string, as_url: true): Promise<string | undefined>;
 }
 
 /** Puts attachments into the images that name them by id; false when the text holds no image. */
@@ -43,7 +44,8 @@ export async function render_images(html: string, getter: AttachmentGetter): Pro
   const { tags, html_tree } = findTags(html, 'img');
   if (!tags.length) return false;
   for (const image of tags) {
-    image.setAttribute('src', await getter.get_by_id(image.id, true));
+    const source = await getter.get_by_id(image.id, true);
+    if (source) image.setAttribute('src', source);
     mark_as_loading(image, '');
   }
   return html_tree.outerHTML;

@@ -105,8 +105,10 @@ export function create_default_expr(
   return needs_own_shape(field) ? new Bool(side) : new Equal(side, value);
 }
 
-export const expr_fits_field = (expr: PYSON | null | undefined, field?: ConditionField | null): boolean =>
-  !is_multi_valued(expr?.formatted_condition) && !needs_own_shape(field);
+export const expr_fits_field = (
+  expr: Pick<PYSON, 'formatted_condition'> | null | undefined,
+  field?: ConditionField | null,
+): boolean => !is_multi_valued(expr?.formatted_condition) && !needs_own_shape(field);
 
 /** A value among the inputs that a workflow's earlier steps have gathered. */
 export function create_nested_get(path: string[]): PYSON {

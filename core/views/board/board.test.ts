@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
@@ -63,7 +62,7 @@ test.each([
   ],
   ['a joined part', [['AND', ['party', '=', 5], ['total', '>', 1]]], [['customer', '=', 5]]],
 ])('a tile gets of the search: %s', (_case, search, mapped) => {
-  expect(map_search(search as Json, map)).toEqual(mapped);
+  expect(map_search(search as any, map)).toEqual(mapped);
 });
 
 const tiles = async (board: BoardScreen) => {
@@ -80,11 +79,11 @@ const searches = (view_id: number) =>
 async function add_board(id: number): Promise<BoardScreen> {
   const view = await connection.ensureRouteDefinition(id);
   const group = (connection.main_screen_group || new ScreenGroup(connection)) as ScreenGroup;
-  return add_screen(group, view as Json, {}) as unknown as BoardScreen;
+  return add_screen(group, view as any, {}) as unknown as BoardScreen;
 }
 
 /** The server's own board, or one of these tiles. */
-async function open_board(widgets?: Json[]): Promise<BoardScreen> {
+async function open_board(widgets?: any[]): Promise<BoardScreen> {
   if (widgets) server.world.faults.add({ path: '/view/widgets', status: 200, body: widgets, times: 1 });
   const board = await add_board(70);
   await tiles(board);
@@ -93,13 +92,13 @@ async function open_board(widgets?: Json[]): Promise<BoardScreen> {
 
 test('the search of a board drives the tiles that are connected to it', async () => {
   const board = await open_board();
-  const [tasks, sales, news] = board.view_widgets.map(({ screen }) => screen as Json);
+  const [tasks, sales, news] = board.view_widgets.map(({ screen }) => screen as any);
   await until(() => tasks.data.records.length && sales.data.records.length && news.content);
-  expect(sales.data.records.every((record: Json) => record.get_value('state') === 'draft')).toBe(true);
+  expect(sales.data.records.every((record: any) => record.get_value('state') === 'draft')).toBe(true);
   const before = searches(40).length;
   await board.do_search({ current_search: [['assignee', '=', 2]] });
-  await until(() => tasks.data.records.every((record: Json) => record.get_value('assignee') === 2));
-  await until(() => sales.data.records.every((record: Json) => record.get_value('salesperson') === 2));
+  await until(() => tasks.data.records.every((record: any) => record.get_value('assignee') === 2));
+  await until(() => sales.data.records.every((record: any) => record.get_value('salesperson') === 2));
   expect(searches(40).length).toBe(before + 1);
   expect([news.current_search, tasks.filterable]).toEqual([[], false]);
 });
@@ -149,7 +148,7 @@ test('default filter values are waited for; unread tiles can be asked for again'
   expect([board.awaits_filters, board.current_search]).toEqual([false, [['state', 'in', ['confirmed']]]]);
 });
 
-test.each<[string, Json, Json, string]>([
+test.each<[string, object, unknown, string]>([
   ['a field’s decimals', {}, 234.5, '€ 234.50'],
   ['a count', { indicator_metric: 'count' }, 0, '0'],
   ['decimals of its own', { decimals: 1, prefix: '$', suffix: ' net' }, '1234.5', '$1,234.5 net'],

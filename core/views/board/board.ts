@@ -1,8 +1,7 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { ScreenLayout } from '../../screens/layout';
 import { Screen } from '../../screens/screen/screen';
-import type { MaybeSearch, SearchState } from '../../screens/types';
+import type { LayoutDefinition, MaybeSearch, SearchState } from '../../screens/types';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { latestOnly } from '../../session/latest';
@@ -60,7 +59,7 @@ export class BoardScreen extends Screen {
 
   override async initialize(
     given: MaybeSearch,
-    layout: Json,
+    layout: LayoutDefinition | undefined,
     again = false,
     bypass_cache = false,
   ): Promise<void> {
@@ -107,7 +106,7 @@ export class BoardScreen extends Screen {
   }
 
   /** Resolves at once; the tiles tell of their own searches. */
-  override async do_search(given?: MaybeSearch): Promise<Json> {
+  override async do_search(given?: MaybeSearch): Promise<unknown> {
     const state = given_search(given);
     runInAction(() => {
       if (state) this.take_search(state);

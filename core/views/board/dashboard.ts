@@ -1,6 +1,7 @@
 import { action, observable } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
+import { isRecord } from '../../session/answers';
+import { is_number } from '../../session/reading';
 import { getHostModules } from '../../session/storage';
 import type { BoardScreen } from './board';
 import { BoardWidget, type BoardWidgetDefinition } from './widgets';
@@ -12,8 +13,8 @@ const margin = 30_000;
 function expiry_of(token: string): number {
   const [, payload = ''] = token.split('.');
   try {
-    const { exp } = read_json(atob(payload.replaceAll('-', '+').replaceAll('_', '/')));
-    return Number.isFinite(exp) ? exp * 1000 : 0;
+    const claims = read_json(atob(payload.replaceAll('-', '+').replaceAll('_', '/')));
+    return isRecord(claims) && is_number(claims.exp) ? claims.exp * 1000 : 0;
   } catch {
     return 0;
   }
@@ -26,7 +27,7 @@ export class SupersetDashboardWidget extends BoardWidget {
 
   constructor(definition: BoardWidgetDefinition, board: BoardScreen) {
     super(definition, board);
-    this.uuid = definition.superset_dashboard_uuid;
+    this.uuid = definition.superset_dashboard_uuid ?? '';
   }
 
   isEnabled(): boolean {
@@ -35,15 +36,17 @@ export class SupersetDashboardWidget extends BoardWidget {
   @action set_guest_token(token: string): void {
     this.guest_token = token;
   }
-  async getGuestToken(): Promise<Json> {
+  async getGuestToken(): Promise<unknown> {
     if (expiry_of(this.guest_token) > Date.now() + margin) return this.guest_token;
     const token = await this.parent.connection.dispatch('GET', '/superset/guest_token', {});
     this.set_guest_token(typeof token === 'string' ? token : '');
     return token;
   }
   /** The browser host registers `embedDashboard` among its modules. */
-  async embedSupersetDashboard(mountPoint: Json): Promise<void> {
-    await getHostModules().embedDashboard({
+  async embedSupersetDashboard(mountPoint: unknown): Promise<void> {
+    const host = getHostModules();
+    if (!host.embedDashboard) throw new Error('This host can not embed dashboards');
+    await host.embedDashboard({
       id: this.uuid,
       supersetDomain: this.parent.connection.superset.url,
       mountPoint,

@@ -1,6 +1,6 @@
 import { formatCompactNumber } from '../../expr/common/numbers';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import { FloatField } from '../../fields/number';
 import type { ViewDefinition } from '../../screens/types';
 import type { BoardScreen } from './board';
 import { ActionWidget, type BoardWidgetDefinition } from './widgets';
@@ -20,7 +20,7 @@ export function numberLocale(lang: string | undefined): string | undefined {
   }
 }
 
-const whole = (value: Json): value is number => Number.isInteger(value) && value >= 0;
+const whole = (value: number | undefined): value is number => Number.isInteger(value) && Number(value) >= 0;
 
 /** One number: the first row of its view has it. */
 export class IndicatorWidget extends ActionWidget {
@@ -34,7 +34,7 @@ export class IndicatorWidget extends ActionWidget {
 
   constructor(definition: BoardWidgetDefinition, board: BoardScreen) {
     super(definition, board);
-    this.metric_key = definition.metric_key;
+    this.metric_key = definition.metric_key ?? '';
     this.indicator_field = definition.indicator_field || '';
     this.indicator_metric = definition.indicator_metric || '';
     this.compact_numbers = !!definition.compact_numbers;
@@ -59,7 +59,7 @@ export class IndicatorWidget extends ActionWidget {
   get loading(): boolean {
     return !this.first_record;
   }
-  get content(): Json {
+  get content(): unknown {
     return this.first_record?.get_value(this.metric_key) ?? '';
   }
   get value_field(): Field | null {
@@ -72,8 +72,8 @@ export class IndicatorWidget extends ActionWidget {
     const { decimals, is_count_metric, indicator_metric } = this;
     if (decimals !== null) return Math.min(decimals, most_decimals);
     if (is_count_metric) return 0;
-    const field: Json = this.value_field;
-    if (whole(field?.decimals)) return Math.min(field.decimals, most_decimals);
+    const field = this.value_field;
+    if (field instanceof FloatField && whole(field.decimals)) return Math.min(field.decimals, most_decimals);
     return field?.type === 'integer' && !FRACTIONAL_METRICS.includes(indicator_metric) ? 0 : 2;
   }
   get value_prefix(): string {
@@ -82,15 +82,15 @@ export class IndicatorWidget extends ActionWidget {
   get value_locale(): string | undefined {
     return numberLocale(this.screen ? this.screen.locale?.lang : undefined);
   }
-  get display_content(): Json {
+  get display_content(): unknown {
     return this.format_value(this.compact_numbers);
   }
   /** In full, for a tooltip. */
-  get content_title(): Json {
+  get content_title(): unknown {
     return this.format_value(false);
   }
 
-  format_value(compact: boolean): Json {
+  format_value(compact: boolean): unknown {
     const { content, value_locale, value_decimals } = this;
     const is_text = typeof content === 'string' && content.trim() !== '';
     const number = typeof content === 'number' || is_text ? Number(content) : Number.NaN;

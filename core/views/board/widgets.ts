@@ -1,11 +1,10 @@
 import { observable } from 'mobx';
-import type { Json } from '../../expr/types';
 import { read_content } from '../../fields/attachments';
-import type { ContextMenuOption } from '../../fields/types';
+import type { ContextMenuOption, Style } from '../../fields/types';
 import { Action } from '../../records/action/action';
 import type { ActionDefinition } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import type { SearchState, ViewDefinition } from '../../screens/types';
+import type { FilterDomain, SearchState, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
 import type { BoardScreen } from './board';
@@ -24,8 +23,31 @@ export interface BoardWidgetDefinition {
   /** From a field of the board's search to one of the tile's view. */
   filters?: FiltersMap;
   widget_view?: ViewDefinition;
+  /** Narrows what the view shows, beside the board's search. */
+  widget_domain?: FilterDomain;
+  container_style?: Style;
+  title_style?: Style;
+  content_style?: Style;
+
+  // Buttons.
   action?: ActionDefinition;
-  [member: string]: Json;
+  has_image?: boolean;
+  icon_name?: string;
+  text_color?: string;
+  icon_color?: string;
+  background_color?: string;
+
+  // Indicators.
+  /** Under which the row has the number. */
+  metric_key?: string;
+  indicator_field?: string;
+  indicator_metric?: string;
+  compact_numbers?: boolean;
+  decimals?: number;
+  prefix?: string;
+  suffix?: string;
+
+  superset_dashboard_uuid?: string;
 }
 
 /** A tile of a board. By itself it shows nothing but its name. */
@@ -38,9 +60,9 @@ export class BoardWidget {
   readonly height: number;
   readonly search_connected: boolean | undefined;
   readonly filters_map: FiltersMap;
-  readonly container_style: Json;
-  readonly title_style: Json;
-  readonly content_style: Json;
+  readonly container_style: Style;
+  readonly title_style: Style;
+  readonly content_style: Style;
   // Its size where the board's own layout has no place for it.
   readonly default_colspan = 4;
   readonly default_height = 20;
@@ -81,7 +103,8 @@ export class BoardWidget {
 
   // Design mode, in the browser host.
   edit_widget(): void {
-    this.parent.editor?.openBoardWidgetScreen(this.id);
+    const { editor } = this.parent;
+    if (editor) editor.openBoardWidgetScreen(this.id);
   }
   get_edition_context_menu(): ContextMenuOption[] {
     return [
@@ -89,11 +112,11 @@ export class BoardWidget {
       { label: 'Delete', action: () => this.parent.deleteWidget([this.id]) },
     ];
   }
-  get_context_menu_options(_record?: Json, screen: Screen = this.parent): ContextMenuOption[] {
+  get_context_menu_options(_record?: unknown, screen: Screen = this.parent): ContextMenuOption[] {
     const { editor } = screen;
-    return editor?.design_mode && editor.editable_widget() ? this.get_edition_context_menu() : [];
+    return editor && editor.design_mode && editor.editable_widget() ? this.get_edition_context_menu() : [];
   }
-  open_context_menu(target: Json, event: Json = false): void {
+  open_context_menu(target: unknown, event: unknown = false): void {
     if (!this.get_context_menu_options().length) return;
     const menu = this.parent.group.context_menu_handler;
     if (menu) menu.open(this, target, false, this.name, event);
@@ -103,7 +126,7 @@ export class BoardWidget {
 /** Shows another view. */
 export class ViewWidget extends BoardWidget {
   readonly view_definition: ViewDefinition | '' = '';
-  private readonly widget_domain: Json;
+  private readonly widget_domain: FilterDomain | false;
   /** Its fields are there, so a search brings rows that can be shown. */
   private ready = false;
 
@@ -151,7 +174,7 @@ export class ViewWidget extends BoardWidget {
     const { view_group_info } = this.view_definition as ViewDefinition;
     return {
       custom_id: this.id as string,
-      view_group: false as Json,
+      view_group: false,
       ...(view_group_info && { view_group_info: { ...view_group_info, linked_navigation: false } }),
       ...(this.search_connected && { filterable: false }),
     };

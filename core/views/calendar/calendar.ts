@@ -1,15 +1,24 @@
 import { action, observable, observableRef } from 'mobx';
 import { mergeDomain } from '../../expr/domain/join';
 import { moment, type Temporal } from '../../expr/temporal';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption, Style } from '../../fields/types';
 import { replace_record } from '../../records/action/change-data';
 import { read_apart } from '../../records/group/apart';
 import type { Record } from '../../records/record/record';
 import type { RecordId, RecordValues } from '../../records/types';
+import type { Cell } from '../../screens/cells/fill';
+import type { Screen } from '../../screens/screen/screen';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
-import type { MaybeSearch, SearchArgs, ViewDefinition, ViewId } from '../../screens/types';
+import type {
+  ActionTitles,
+  MaybeSearch,
+  ScreenCallback,
+  SearchArgs,
+  ViewDefinition,
+  ViewId,
+} from '../../screens/types';
 import { in_background } from '../../session/background';
 import { own_arguments, type ScreenArguments } from '../arguments';
 import * as forms from './event-forms';
@@ -67,7 +76,7 @@ export class CalendarScreen extends SpreadsheetScreen {
   override setup(
     view: ViewDefinition,
     state: MaybeSearch,
-    titles: Json,
+    titles: ActionTitles,
     type: string | false = false,
     again = false,
     bypass_cache = false,
@@ -156,7 +165,7 @@ export class CalendarScreen extends SpreadsheetScreen {
       .map(field => ({
         key: field.name,
         label: field.description || field.name,
-        value: field.get_string_value(event),
+        value: field.get_string_value(event) || '',
       }))
       .filter(({ value }) => value);
     return entries.length ? { type: 'fields', entries } : null;
@@ -182,9 +191,9 @@ export class CalendarScreen extends SpreadsheetScreen {
   }
   async open_event_form(
     records: readonly Record[],
-    initialize_callback: Json = false,
+    initialize_callback: ScreenCallback = false,
     template: EventTemplate = false,
-  ): Promise<Json> {
+  ): Promise<unknown> {
     const chosen = this._event_form_action(records, template);
     if (!chosen) return;
     return chosen.action.execute(
@@ -200,10 +209,10 @@ export class CalendarScreen extends SpreadsheetScreen {
   view_event_detail(records: readonly Record[]): void {
     const [event] = records;
     if (!event || !this.can_open_event) return;
-    const follow = (form: Json) => forms.follow_event_form(this, event, form);
+    const follow = (form: Screen) => forms.follow_event_form(this, event, form);
     in_background(this.open_event_form(records, follow));
   }
-  new_event(info: SlotInfo, point: Point | false = false): Promise<Json> | undefined {
+  new_event(info: SlotInfo, point: Point | false = false): Promise<unknown> | undefined {
     if (!this.can_create_event) return;
     if (!this.uses_template_picker) return this._open_new_event_form(info);
     this.request_template_pick(info, point);
@@ -218,13 +227,13 @@ export class CalendarScreen extends SpreadsheetScreen {
   @action cancel_template_pick(): void {
     this.template_pick = null;
   }
-  @action async pick_event_template(template?: ViewId): Promise<Json> {
+  @action async pick_event_template(template?: ViewId): Promise<unknown> {
     const pick = this.template_pick;
     this.template_pick = null;
     return pick && template ? this._open_new_event_form(pick.event_info, template) : false;
   }
-  _open_new_event_form(info: SlotInfo, template: EventTemplate = false): Promise<Json> {
-    const fill = (form: Json) => forms.fill_new_form(this, form, info, template);
+  _open_new_event_form(info: SlotInfo, template: EventTemplate = false): Promise<unknown> {
+    const fill = (form: Screen) => forms.fill_new_form(this, form, info, template);
     return this.open_event_form([], fill, template);
   }
 
@@ -283,15 +292,15 @@ export class CalendarScreen extends SpreadsheetScreen {
     this.selectedSlots = after_click(this, slot, keys);
     this.lastClickedSlot = slot;
   }
-  override get_context_menu_options(info?: SlotInfo | PlainEvent | null): ContextMenuOption[] {
-    if (!info?.start || this.currentView !== 'month') return [];
+  override get_context_menu_options(info?: SlotInfo | PlainEvent | Cell | null): ContextMenuOption[] {
+    if (!info || !('start' in info) || !info.start || this.currentView !== 'month') return [];
     const open_day = () => {
       this.setCurrentView('day');
       this.setCurrentDate(times.moment_of(info.start));
     };
     return [{ label: 'Open day', action: open_day }];
   }
-  openSlotContextMenu(info: SlotInfo, event: Json): void {
+  openSlotContextMenu(info: SlotInfo, event: Event): void {
     const menu = this.group.context_menu_handler;
     if (menu) menu.open(this, event.target, info, '', event);
   }

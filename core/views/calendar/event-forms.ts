@@ -1,17 +1,18 @@
 import { validateDate } from '../../expr/common/dates';
-import type { Clause, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
+import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
-import { follow_form, put_defaults } from '../forms';
+import { follow_form, named_view, put_defaults } from '../forms';
 import type { CalendarScreen } from './calendar';
 import { moment_of } from './event-times';
 import type { EventTemplate, SlotInfo } from './types';
 
 export interface EventFormAction {
   action: Action;
-  extra_search: Clause[];
+  extra_search: Domain;
 }
 
 /** The way to the form of an event, or of a new one without records. */
@@ -21,7 +22,7 @@ export function form_action(
   template: EventTemplate,
 ): EventFormAction | false {
   const [record] = records;
-  const leads_to = (view: Json, extra_search: Clause[] = []) => ({
+  const leads_to = (view: ViewId, extra_search: Domain = []) => ({
     action: screen._modal_action(view),
     extra_search,
   });
@@ -29,8 +30,7 @@ export function form_action(
     const view = template || screen.default_new_view_id;
     if (view) return leads_to(view);
   } else if (screen.default_open_view_field) {
-    const value = record.get_value(screen.default_open_view_field);
-    const view = Array.isArray(value) ? value[0] : value;
+    const view = named_view(record, screen.default_open_view_field);
     if (view) return leads_to(view, screen._resolve_dynamic_open_domain(record));
   } else if (screen.default_open_view_id) {
     return leads_to(screen.default_open_view_id, record.id > 0 ? [['id', '=', record.id]] : []);

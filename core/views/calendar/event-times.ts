@@ -98,7 +98,8 @@ export async function update_times(
 
   const [from, to] = [record.get_value(first.name), record.get_value(last.name)];
   const former = before_moves.get(record) ?? { [first.name]: from, [last.name]: to };
-  const has_no_length = from && to && moment_of(from).isSame(moment_of(to));
+  const [former_start, former_end] = [stored(record, first), stored(record, last)];
+  const has_no_length = !!former_start && former_start.valueOf() === former_end?.valueOf();
   const new_end = has_no_length && !is_resize ? start : storage_end(screen, start, end);
   record.set_values({
     [last.name]: validateDate(new_end && moment_of(new_end), last.type || 'date'),

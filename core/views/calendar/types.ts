@@ -1,9 +1,9 @@
-import type { Json } from '../../expr/types';
+import type { Temporal } from '../../expr/temporal';
 import type { Record } from '../../records/record/record';
 import type { ViewId } from '../../screens/types';
 
 /** A moment as hosts give it: a date-time value, or a text in UTC. */
-export type Moment = Json;
+export type Moment = Temporal | Date | string | number | null | undefined;
 
 /** A day, or a span of time, that a person has pointed at. */
 export interface SlotInfo {

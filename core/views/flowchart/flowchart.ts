@@ -1,6 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
 import { evalExpr, filled_text } from '../../expr/templates';
-import type { Json } from '../../expr/types';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
@@ -84,15 +83,20 @@ export class FlowChartScreen extends SpreadsheetScreen {
         related,
         left,
         y - this.y_step / 2,
-        related.rec_name ?? '',
+        String(related.rec_name ?? ''),
         record,
       );
     });
-    const extra = { internal_type: 'complementary' };
+    const extra = { internal_type: 'complementary' as const };
     const edges = nodes.map(({ id }) => this.create_edge(id, record.id, '', extra));
     return { nodes, edges, last_x: nodes.at(-1)?.position.x ?? x };
   }
-  create_edge(source: Json, target: Json, label = '', extra: Json = {}): FlowchartEdge {
+  create_edge(
+    source: unknown,
+    target: unknown,
+    label = '',
+    extra: Partial<FlowchartEdge['data']> = {},
+  ): FlowchartEdge {
     return {
       id: `${source}${target}`,
       source: String(source),
@@ -112,7 +116,7 @@ export class FlowChartScreen extends SpreadsheetScreen {
       ...(moves_field_label && { label: filled_text(evalExpr(move, moves_field_label)) }),
     }));
   }
-  get_record_parents(record: Record): Json[] {
+  get_record_parents(record: Record): unknown[] {
     if (!this.parent_field) return this.get_moves_data(record).map(({ from }) => from);
     const parents = record.get_value(this.parent_field);
     if (Array.isArray(parents)) return parents;

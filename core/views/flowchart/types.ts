@@ -1,6 +1,6 @@
-import type { Json } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
+import type { FlowChartScreen } from './flowchart';
 
 /** A node as hosts draw it. Complementary ones show what a relation of their record holds. */
 export interface FlowchartNode {
@@ -25,11 +25,11 @@ export interface FlowchartEdge {
   /** Connection points of the host's node shape. */
   sourceHandle: 'c';
   targetHandle: 'a';
-  data: { label: string; internal_type?: 'complementary'; [member: string]: Json };
+  data: { label: string; internal_type?: 'complementary'; screen: FlowChartScreen };
 }
 
 export interface FlowchartMove {
-  from: Json;
-  to: Json;
+  from: unknown;
+  to: unknown;
   label?: string;
 }

@@ -1,19 +1,19 @@
 import { observableRef } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { SelectionField } from '../../fields/selection';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
+import { isRecord } from '../../session/answers';
 import { Chart, type GraphOptions, record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { Datum, ValueBounds } from './types';
 
 export class BarPieGraph extends Chart {
   readonly id: string | undefined;
-  @observableRef accessor groupby: Json;
-  @observableRef accessor action: Json;
-  @observableRef accessor markers: Json[] | undefined;
+  @observableRef accessor groupby: GraphOptions['groupby'];
+  @observableRef accessor action: GraphOptions['action'];
+  @observableRef accessor markers: GraphOptions['graph_markers'];
 
   constructor(options: GraphOptions, screen: GraphScreen) {
     super(options, screen);
@@ -24,7 +24,7 @@ export class BarPieGraph extends Chart {
   }
 
   /** Goes along with each request of the rows. */
-  get definition(): Json {
+  get definition() {
     const { id, type, groupby, action, markers } = this;
     return { id, type, groupby, action, markers };
   }
@@ -40,7 +40,10 @@ export class BarPieGraph extends Chart {
       return Object.fromEntries(options.map(({ value, label }) => [value, label]));
     }
     if (field?.type !== 'many2one') return false;
-    const name_of = (record: Record) => (field as Json).get_value(record)?.rec_name || 'None';
+    const name_of = (record: Record) => {
+      const target = field.get_value(record);
+      return String((isRecord(target) && target.rec_name) || 'None');
+    };
     return Object.fromEntries(this.screen.data.records.map(record => [record.id, name_of(record)]));
   }
   get graph_props(): ValueBounds {
@@ -53,18 +56,18 @@ export class BarPieGraph extends Chart {
     return this.screen.plot_data;
   }
 
-  format_value(value: Json): Json {
+  format_value(value: unknown): unknown {
     return this.screen.format_value(value);
   }
-  label_getter(datum: Datum, id: Json = datum.id): Json {
+  label_getter(datum: Datum, id: unknown = datum.id): unknown {
     const record = record_of(this.screen, id);
     return record ? this.screen.get_group_label(record) : id;
   }
-  value_getter(datum: Datum): Json {
+  value_getter(datum: Datum): unknown {
     const { default_metric } = this.screen;
     return default_metric ? own(datum, default_metric.key) : undefined;
   }
-  id_getter(datum: Datum): Json {
+  id_getter(datum: Datum): unknown {
     return own(datum, this.screen.grouped_by || '');
   }
 }

@@ -1,20 +1,21 @@
 import { observable } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
+import type { ViewId } from '../../screens/types';
 import { sameId } from '../../session/answers';
 import type { GraphScreen } from './graph';
+import type { GraphMarker } from './types';
 
 export interface GraphOptions {
   id?: string;
   type: string;
-  groupby?: Json;
-  action?: Json;
-  graph_markers?: Json[];
+  groupby?: string;
+  action?: ViewId;
+  graph_markers?: GraphMarker[];
 }
 
 /** The row that a chart names. */
-export const record_of = (screen: GraphScreen, id: Json): Record | undefined =>
+export const record_of = (screen: GraphScreen, id: unknown): Record | undefined =>
   screen.data.records.find(record => sameId(record.id, id));
 
 /** A graph screen as a chart component takes it. Nothing is kept here: all follows from the screen's records. */

@@ -27,9 +27,9 @@ test('the bars of 5,000 stock movements lead down to the movements', async () =>
   const graph = await open_graph();
   const { rows, keys, indexLabels } = graph.stacked_data;
   const all = server.world.db.all('movement');
-  const total = (of: Json[]) => of.reduce((sum, { quantity }) => sum + quantity, 0);
+  const total = (of: any[]) => of.reduce((sum, { quantity }) => sum + quantity, 0);
   expect([rows.length, keys]).toEqual([6, ['In', 'Out']]);
-  expect(rows.reduce((sum, row) => sum + row.In + row.Out, 0)).toBe(total(all));
+  expect(rows.reduce((sum, row) => sum + Number(row.In) + Number(row.Out), 0)).toBe(total(all));
 
   const [bar] = rows;
   const own = all.filter(each => each.employee === Number(bar!.__idx) && each.direction === 'in');
@@ -41,7 +41,7 @@ test('the bars of 5,000 stock movements lead down to the movements', async () =>
   expect(level_of(graph, 1).active_level_fname).toBe('product');
   await loaded(level_of(graph, 1));
   const products = level_of(graph, 1).data_values;
-  expect(products.reduce((sum, { count }) => sum + count, 0)).toBe(own.length);
+  expect(products.reduce((sum, { count }) => sum + Number(count), 0)).toBe(own.length);
 
   const [product] = products;
   level_of(graph, 1).set_selected_area({ data: product! });
@@ -61,14 +61,14 @@ test('the bars of 5,000 stock movements lead down to the movements', async () =>
 });
 
 test('what narrows a chart narrows the records below it: a search with an "OR", and a filter', async () => {
-  const search: Json = ['OR', ['product', '=', 1], ['product', '=', 2]];
+  const search: any = ['OR', ['product', '=', 1], ['product', '=', 2]];
   const graph = await open_graph(movements, { current_search: search });
   graph.apply_smart_filter({ id: 1, name: 'Checked', domain: "[['checked', '=', true]]" });
   await settled(graph);
   const [row] = graph.data_values;
   graph.set_selected_area({ data: row! });
   await loaded(level_of(graph, 1));
-  const counted = level_of(graph, 1).data_values.reduce((sum, { count }) => sum + count, 0);
+  const counted = level_of(graph, 1).data_values.reduce((sum, { count }) => sum + Number(count), 0);
   expect([counted, level_of(graph, 1).data_values.length]).toEqual([row!.count, 2]);
 });
 
@@ -136,7 +136,7 @@ test('a line is drawn through the records of each group, over the days', async (
 
 describe('series', () => {
   /** A chart of sales whose server answers these rows. */
-  async function chart_of(rows: Json[], changes: Partial<ViewDefinition>): Promise<GraphScreen> {
+  async function chart_of(rows: any[], changes: Partial<ViewDefinition>): Promise<GraphScreen> {
     server.world.faults.add({ path: '/data/get', status: 200, body: rows, times: 1 });
     const graph = await open_graph(sales, [], changes);
     expect(graph.data.records).toHaveLength(rows.filter(({ id }) => id).length);
@@ -201,7 +201,7 @@ describe('series', () => {
   });
 });
 
-test.each<[string, Partial<ViewDefinition>, Json]>([
+test.each<[string, any, object]>([
   ['line', { graph_type: 'line', stacked: true, show_as_percentage: true }, { stacked: false }],
   ['bounds', { y_min: 0, y_max: '' }, { graph_props: { minValue: 0, maxValue: 'auto' } }],
   ['no grouping', { grouping_levels: null }, { active_level_fname: false, data_values: [], metric_keys: [] }],

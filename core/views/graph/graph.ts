@@ -1,5 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption } from '../../fields/types';
 import type { Action } from '../../records/action/action';
@@ -10,7 +10,7 @@ import { retry_actions } from '../../screens/screen/loading';
 import type { Screen } from '../../screens/screen/screen';
 import { take_over } from '../../screens/screen/search';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
-import type { MaybeSearch, Navigate, ViewDefinition } from '../../screens/types';
+import type { MaybeSearch, Navigate, ScreenContext, ViewDefinition } from '../../screens/types';
 import { in_background } from '../../session/background';
 import type { ScreenGroup } from '../../session/screen-group';
 import { given_search } from '../../session/search-state';
@@ -22,6 +22,7 @@ import * as series from './series';
 import * as settings from './settings';
 import * as tooltips from './tooltips';
 import type {
+  ActionId,
   GraphLevel,
   GraphLevels,
   GraphMarker,
@@ -67,7 +68,6 @@ export class GraphScreen extends SpreadsheetScreen {
   @observableRef accessor selected_area: SelectedArea | false = false;
   /** The list instead of the chart. */
   @observable accessor show_data = false;
-  fullscreen_context: { view_name?: string } | false = false;
   /** A host may say how charts of deeper levels navigate. */
   history?: Exclude<Navigate, false>;
   private opening = { calls: 0, former: false };
@@ -114,7 +114,7 @@ export class GraphScreen extends SpreadsheetScreen {
   }
 
   /** Starts the search and resolves at once. The selection stays. */
-  override async do_search(given?: MaybeSearch): Promise<Json> {
+  override async do_search(given?: MaybeSearch): Promise<unknown> {
     const graph = this.active_graph;
     if (!graph) return;
     retry_actions(this);
@@ -141,7 +141,7 @@ export class GraphScreen extends SpreadsheetScreen {
   get active_level(): GraphLevel | undefined {
     return own(this.grouping_levels, this.active_level_fname || '');
   }
-  get active_level_operations(): Json {
+  get active_level_operations(): unknown {
     return this.active_level?.operations;
   }
   get default_metric(): GraphMetric | false {
@@ -214,7 +214,7 @@ export class GraphScreen extends SpreadsheetScreen {
   get plot_data(): RecordValues[] {
     return this.is_percentage ? this.percentage_data_values : this.data_values;
   }
-  format_value(value: Json): Json {
+  format_value(value: unknown): unknown {
     return series.format_value(this, value);
   }
 
@@ -222,7 +222,7 @@ export class GraphScreen extends SpreadsheetScreen {
   get in_board(): boolean {
     return !!this.context.board_tile;
   }
-  get board_context(): { [name: string]: Json } | false {
+  get board_context(): ScreenContext | false {
     const { board_widget_id, board_widget_domain } = this.context;
     return !!board_widget_id && { board_widget_id, ...(board_widget_domain && { board_widget_domain }) };
   }
@@ -242,7 +242,7 @@ export class GraphScreen extends SpreadsheetScreen {
   @action set_selected_area(area: SelectedArea | false): void {
     levels.select_area(this, area);
   }
-  @action set_stacked_selected_area(segment: { indexValue: Json; id: string }): void {
+  @action set_stacked_selected_area(segment: { indexValue: unknown; id: string }): void {
     levels.select_segment(this, segment);
   }
   resolve_stacked_segment(index_key: string, stack_key: string): Record | false {
@@ -278,25 +278,25 @@ export class GraphScreen extends SpreadsheetScreen {
   get_tooltip_data(values: RecordValues): TooltipData {
     return tooltips.tooltip_data(this, values);
   }
-  get_tooltip_rows(values: RecordValues): { key: string; value: Json; action: Json }[] {
+  get_tooltip_rows(values: RecordValues): { key: string; value: unknown; action?: ActionId }[] {
     return Object.entries(this.get_tooltip_data(values)).map(([key, told]) => ({ key, ...told }));
   }
   get_tooltip_menu_options(record: MaybeRecord): ContextMenuOption[] {
     return tooltips.menu_options(this, record);
   }
-  open_tooltip_context_menu(record: MaybeRecord, event: Json = false): boolean {
+  open_tooltip_context_menu(record: MaybeRecord, event: { target: unknown } | false = false): boolean {
     return tooltips.open_menu(this, record, event);
   }
   tooltip_action_domain(record: Record): Domain {
     return tooltips.action_domain(this, record);
   }
-  execute_tooltip_action(record: MaybeRecord, action_id: Json): Promise<Json> {
+  execute_tooltip_action(record: MaybeRecord, action_id: ActionId | undefined): Promise<unknown> {
     return tooltips.run_action(this, record, action_id);
   }
 
   // The list behind the chart.
   /** A group opens in its place, a record over the chart. */
-  override async open_record(record?: Record | false): Promise<Json> {
+  override async open_record(record?: Record | false): Promise<unknown> {
     const [row] = record ? [record] : this.current_records;
     if (row?.grouped_by) {
       row.set_groupby_expanded();
@@ -332,7 +332,7 @@ export class GraphScreen extends SpreadsheetScreen {
   get data_list_selected_records(): Record[] {
     return this.selected_records.filter(record => !record.grouped_by);
   }
-  async execute_data_list_action(chosen?: Action): Promise<Json> {
+  async execute_data_list_action(chosen?: Action): Promise<unknown> {
     return chosen ? chosen.execute(this.data_list_selected_records) : false;
   }
 }

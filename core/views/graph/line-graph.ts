@@ -1,8 +1,9 @@
 import { observableRef } from 'mobx';
-import type { Json } from '../../expr/types';
+import { is_temporal } from '../../expr/temporal';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
+import type { ViewId } from '../../screens/types';
 import { isRecord, sameId } from '../../session/answers';
 import { Chart, type GraphOptions, record_of } from './chart';
 import type { GraphScreen } from './graph';
@@ -16,7 +17,7 @@ export const graph_time_formats = new Map([
 
 /** Lines over dates or texts. */
 export class LineGraph extends Chart {
-  @observableRef accessor x_field_id: Json;
+  @observableRef accessor x_field_id: ViewId | undefined;
   readonly time_grain: { name: string; format: string } | false;
   readonly tick_qty: number;
   readonly tick_uom: string;
@@ -27,7 +28,7 @@ export class LineGraph extends Chart {
     const { x_field, grouping_levels, tick_qty, x_tick_uom, line_graph_areas } = screen.view;
     const grain = grouping_levels?.time_grain?.[1];
     this.x_field_id = x_field;
-    this.time_grain = isRecord(grain) && (grain as { name: string; format: string });
+    this.time_grain = isRecord(grain) ? grain : false;
     this.tick_qty = tick_qty || 1;
     this.tick_uom = x_tick_uom || 'day';
     this.enable_area = !!line_graph_areas;
@@ -53,7 +54,7 @@ export class LineGraph extends Chart {
   get x_format_prop(): string | null {
     return this.x_format ? `time:${this.x_format}` : null;
   }
-  get x_scale(): Json {
+  get x_scale() {
     const { x_format: format, precision } = this;
     return format ? { type: 'time', format, precision, useUTC: false } : { type: 'point' };
   }
@@ -64,7 +65,7 @@ export class LineGraph extends Chart {
     const { date_type, tick_uom, screen } = this;
     return date_type ? (screen.locale?.adjustFormatByPrecision(false, tick_uom, date_type) ?? null) : null;
   }
-  get axis_bottom(): Json {
+  get axis_bottom() {
     const { tick_format: format, tick_values: tickValues } = this;
     return {
       legend: this.x_legend,
@@ -77,16 +78,16 @@ export class LineGraph extends Chart {
   }
 
   // Points.
-  get_x_value(given: MaybeRecord, id?: Json): Json {
+  get_x_value(given: MaybeRecord, id?: unknown): string | null {
     const record = given || record_of(this.screen, id);
     const field = this.x_field;
     if (!record || !field) return null;
     const { x_format } = this;
     if (!x_format) return field.get_string_value(record);
-    const date = (field as Json).get_value(record, this.precision);
-    return date ? date.format(this.screen.locale?.moment_format(x_format)) : null;
+    const date = field.get_value(record, this.precision);
+    return is_temporal(date) ? date.format(this.screen.locale?.moment_format(x_format)) : null;
   }
-  formatted_x_value(datum: Datum, id: Json = datum.id): Json {
+  formatted_x_value(datum: Datum, id: unknown = datum.id): unknown {
     const record = record_of(this.screen, id);
     const field = this.x_field;
     if (!record || !field) return id;
@@ -106,7 +107,7 @@ export class LineGraph extends Chart {
       const id = default_metric && (default_metric.description || default_metric.key);
       return points.length ? [{ id, data: points, _graph_color: color_scheme[0] }] : [];
     }
-    const below = new Map<Json, RecordValues[]>();
+    const below = new Map<string, RecordValues[]>();
     for (const record of active_level.drilldown ? data.records : []) {
       if (!record.groupby_parent) continue;
       const points = below.get(String(record.groupby_parent)) ?? [];
@@ -120,7 +121,7 @@ export class LineGraph extends Chart {
       data: below.get(String(row.id)) ?? [],
     }));
   }
-  get graph_props(): Json {
+  get graph_props() {
     const { minValue: min, maxValue: max } = this.screen.graph_props;
     return {
       xScale: this.x_scale,

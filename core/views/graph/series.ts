@@ -1,5 +1,4 @@
 import { formatCompactNumber } from '../../expr/common/numbers';
-import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
@@ -28,8 +27,8 @@ const PLOTTABLE_OPERATIONS = new Set([
 const NUMERIC_FIELD_TYPES = new Set(['integer', 'float', 'numeric', 'biginteger']);
 
 /** What is no number counts as nothing. */
-const as_number = (value: Json): number => Number(value) || 0;
-const percentage = (value: Json, total: number): number => (as_number(value) / total) * 100;
+const as_number = (value: unknown): number => Number(value) || 0;
+const percentage = (value: unknown, total: number): number => (as_number(value) / total) * 100;
 const text_of = (field: Field, record: Record): string => field.get_string_value(record) || 'None';
 const label_of = (fields: readonly Field[], record: Record): string =>
   fields.map(field => text_of(field, record)).join('-');
@@ -100,7 +99,7 @@ export function in_percent({ metric_totals: totals, data_values: rows }: GraphSc
   return rows.map(row => ({ ...row, ...Object.fromEntries(shares(row)) }));
 }
 
-export function format_value(graph: GraphScreen, value: Json): Json {
+export function format_value(graph: GraphScreen, value: unknown): unknown {
   if (value === null || value === undefined || value === '') return value;
   if (graph.is_percentage) return `${as_number(value).toFixed(1)}%`;
   return graph.compact_numbers ? formatCompactNumber(value, numberLocale(graph.locale?.lang)) : value;

@@ -1,5 +1,4 @@
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
 import type { ViewDefinition } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBounds } from './types';
@@ -8,7 +7,8 @@ import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBoun
 
 const default_colors = ['#e8c1a0', '#f47560', '#f1e15b', '#e8a838', '#61cdbb', '#97e3d5'];
 
-const entries_of = <T>(value: Json): T[] => (Array.isArray(value) ? value.filter(isRecord) : []) as T[];
+const entries_of = <T>(value: T[] | null | undefined): T[] =>
+  Array.isArray(value) ? value.filter(entry => isRecord(entry)) : [];
 
 export function read_levels({ grouping_levels }: ViewDefinition): GraphLevels {
   const levels = grouping_levels?.levels;
@@ -20,7 +20,7 @@ export function read_levels({ grouping_levels }: ViewDefinition): GraphLevels {
 export const read_metrics = ({ grouping_levels }: ViewDefinition): GraphMetric[] =>
   entries_of(grouping_levels?.metrics);
 
-function read_bound(value: Json): number | 'auto' {
+function read_bound(value: unknown): number | 'auto' {
   const is_given = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
   return is_given && Number.isFinite(Number(value)) ? Number(value) : 'auto';
 }
@@ -35,7 +35,7 @@ export function read_colors({ color_scheme }: ViewDefinition): string[] {
 }
 
 export function read_tooltips({ graph_tooltip_data }: ViewDefinition): GraphTooltipEntry[] {
-  return entries_of<Json>(graph_tooltip_data).map(entry => {
+  return entries_of(graph_tooltip_data).map(entry => {
     const context = entry.expression_context && read_json(entry.expression_context);
     return { ...entry, expression_context: isRecord(context) && context };
   });

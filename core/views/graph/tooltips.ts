@@ -1,13 +1,13 @@
 import { andDomains } from '../../expr/domain/join';
 import { browseObject } from '../../expr/templates';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { ContextMenuOption } from '../../fields/types';
 import { execute_with } from '../../records/action/execute';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import { fill_domain } from '../../screens/screen/open-domain';
 import type { GraphScreen } from './graph';
-import type { MaybeRecord, TooltipData } from './types';
+import type { ActionId, MaybeRecord, TooltipData } from './types';
 
 /** What a chart tells of a row, and what can be done with it there. */
 
@@ -39,11 +39,15 @@ export function menu_options(graph: GraphScreen, record: MaybeRecord): ContextMe
   });
 }
 
-export function open_menu(graph: GraphScreen, record: MaybeRecord, event: Json): boolean {
+export function open_menu(
+  graph: GraphScreen,
+  record: MaybeRecord,
+  event: { target: unknown } | false,
+): boolean {
   const menu = graph.group.context_menu_handler;
   const options = graph.get_tooltip_menu_options(record);
   if (!menu || !options.length) return false;
-  menu.open({ get_context_menu_options: () => options }, event?.target || false, record, '', event);
+  menu.open({ get_context_menu_options: () => options }, (event && event.target) || false, record, '', event);
   return true;
 }
 
@@ -57,7 +61,11 @@ export function action_domain(graph: GraphScreen, record: Record): Domain {
   return andDomains(base, graph.current_search);
 }
 
-export async function run_action(graph: GraphScreen, record: MaybeRecord, id: Json): Promise<Json> {
+export async function run_action(
+  graph: GraphScreen,
+  record: MaybeRecord,
+  id: ActionId | undefined,
+): Promise<unknown> {
   const action = record && id ? graph.get_action_by_id(id) : undefined;
   if (!record || !action) return;
   const takes_search = action.include_current_search || action.sao_include_current_search;

@@ -1,6 +1,6 @@
-import type { Json } from '../../expr/types';
+import type { Style } from '../../fields/types';
 import type { Record } from '../../records/record/record';
-import type { RecordId, RecordValues } from '../../records/types';
+import type { ChartMarker, RecordId, RecordValues } from '../../records/types';
 
 /** One step of the grouping. Keys that are whole numbers come first, in rising order. */
 export interface GraphLevel {
@@ -12,7 +12,7 @@ export interface GraphLevel {
   /** A line runs through the rows below each group. */
   drilldown?: boolean;
   /** For hosts. */
-  operations?: Json;
+  operations?: unknown;
 }
 export type GraphLevels = { readonly [key: string]: GraphLevel };
 
@@ -23,20 +23,28 @@ export interface GraphMetric {
   description?: string;
 }
 
-export interface GraphTooltipEntry {
+export type ActionId = number | string;
+
+export interface GraphTooltipDefinition {
   /** A path through a row's values. */
   expression?: string;
   tooltip_display?: boolean;
-  action?: number | string;
-  expression_context: { expression_label?: string; [member: string]: Json } | false;
+  action?: ActionId;
+  /** An object, or the JSON of one. */
+  expression_context?: TooltipContext | string | false | null;
+}
+export interface GraphTooltipEntry extends GraphTooltipDefinition {
+  expression_context: TooltipContext | false;
+}
+interface TooltipContext {
+  expression_label?: string;
 }
 
-export interface GraphMarker {
+export interface GraphMarker extends ChartMarker {
   axis: string;
   legend?: string;
   textStyle: { fontSize: number };
-  lineStyle: Json;
-  [member: string]: Json;
+  lineStyle: Style;
 }
 
 export interface ValueBounds {
@@ -46,13 +54,16 @@ export interface ValueBounds {
 
 /** What the user has selected in the chart: the row behind it, and the segment of a stacked bar. */
 export interface SelectedArea {
-  id?: Json;
+  id?: unknown;
   data: RecordValues;
   _stack_segment?: { indexKey: string; stackKey: string };
 }
 
+/** One bar: the length of each segment under its name. */
+export type StackedBar = { __idx: string } & { [stack_key: string]: number | string };
+
 export interface StackedData {
-  rows: { __idx: string; [stack_key: string]: Json }[];
+  rows: StackedBar[];
   keys: string[];
   colorMap: { [stack_key: string]: string };
   indexLabels: { [index_key: string]: string };
@@ -62,18 +73,18 @@ export interface StackedData {
 
 /** One plotted row as the chart reports it. */
 export interface Datum {
-  id?: Json;
-  [name: string]: Json;
+  id?: unknown;
+  [name: string]: unknown;
 }
 
 export interface LineSeries {
-  id: Json;
+  id: unknown;
   data: RecordValues[];
-  _graph_color: string | undefined;
-  [name: string]: Json;
+  _graph_color: unknown;
+  [name: string]: unknown;
 }
 
-export type TooltipData = { [label: string]: { value: Json; action: GraphTooltipEntry['action'] } };
+export type TooltipData = { [label: string]: { value: unknown; action: GraphTooltipEntry['action'] } };
 
 /** A row of a chart may be given to its operations before it is there. */
 export type MaybeRecord = Record | false | null | undefined;

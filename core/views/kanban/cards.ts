@@ -1,4 +1,4 @@
-import type { Clause, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import { replace_record } from '../../records/action/change-data';
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
@@ -10,14 +10,14 @@ import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
-import { follow_form, put_defaults } from '../forms';
+import { follow_form, named_view, put_defaults } from '../forms';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn } from './types';
 
 /** The column that cards of these values belong to. */
 export function column_for({ columns, group_field }: KanbanScreen, values: RecordValues) {
   const held = group_field ? own(values, group_field) : undefined;
-  const value: Json = isRecord(held) ? held.id : held;
+  const value = isRecord(held) ? held.id : held;
   return value === undefined ? undefined : columns.find(({ descriptor }) => descriptor.value === value);
 }
 
@@ -26,8 +26,8 @@ function open_form(
   view_id: ViewId,
   records: Record[],
   prepare: (form: Screen) => void,
-  search: Clause[] = [],
-): Promise<Json> {
+  search: Domain = [],
+): Promise<unknown> {
   return kanban._modal_action(view_id).execute(records, false, false, false, prepare, false, search);
 }
 
@@ -35,7 +35,7 @@ export async function create_in_column(
   kanban: KanbanScreen,
   view_id: ViewId | false | undefined,
   column: KanbanColumn | undefined,
-): Promise<Json> {
+): Promise<unknown> {
   if (!kanban.allow_create || !view_id) return false;
   const { group_field } = kanban;
   return open_form(kanban, view_id, [], form => {
@@ -46,27 +46,25 @@ export async function create_in_column(
 }
 
 /** The column's value wins over the server's defaults, which are still on their way, but not over the person. */
-export function seed_new_record(form: Screen | false, name: string, value: Json): void {
+export function seed_new_record(form: Screen | false, name: string, value: unknown): void {
   const record = form && form.active_record;
   if (record) put_defaults(record, { [name]: value });
 }
 
-export async function open_card(kanban: KanbanScreen, card: Record): Promise<Json> {
+export async function open_card(kanban: KanbanScreen, card: Record): Promise<unknown> {
   if (!(card.id > 0)) return false;
   const column = kanban._column_for_record(card);
   const view_field = kanban.default_open_view_field;
-  const named = view_field && card.get_value(view_field);
-  const own_view = Array.isArray(named) ? named[0] : named;
-  const view_id = view_field ? own_view : kanban.default_open_view_id || kanban.default_new_view_id;
+  const view_id = view_field
+    ? named_view(card, view_field)
+    : kanban.default_open_view_id || kanban.default_new_view_id;
   if (!view_id) return false;
   const prepare = (form: Screen) => {
     kanban._install_save_reload(form, column);
     // Its other buttons change the card too, or delete it.
     form._on_modal_close = () => in_background(refresh_card(kanban, card.id));
   };
-  const search: Clause[] = view_field
-    ? (kanban._resolve_dynamic_open_domain(card) as Clause[])
-    : [['id', '=', card.id]];
+  const search: Domain = view_field ? kanban._resolve_dynamic_open_domain(card) : [['id', '=', card.id]];
   return open_form(kanban, view_id, [card], prepare, search);
 }
 
@@ -101,7 +99,7 @@ export function move_field(kanban: KanbanScreen, from: number, to: number): void
 export async function save_field_order(
   kanban: KanbanScreen,
   fields: readonly { real_id: ViewId }[],
-): Promise<Json> {
+): Promise<unknown> {
   const places = fields.flatMap(({ real_id }, _idx) => (real_id ? [[real_id, { _idx }]] : []));
   if (!places.length) return;
   const body = { values: Object.fromEntries(places), order_change: true };

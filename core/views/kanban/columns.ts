@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { andDomains } from '../../expr/domain/join';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import { RecordGroup } from '../../records/record-group';
 import type { RecordGroupHost } from '../../records/record-group-host';
@@ -58,8 +58,7 @@ export function grouping_label(kanban: KanbanScreen, row: Record): string {
   } catch {
     // A group row need not hold all that its field reads.
   }
-  const value: Json = row.grouped_by ?? '';
-  return value === '' ? '—' : String(value);
+  return String(row.grouped_by ?? '') || '—';
 }
 
 export function column_domain(
@@ -77,7 +76,7 @@ export function column_domain(
 export function column_host(kanban: KanbanScreen, descriptor: ColumnDescriptor): RecordGroupHost {
   const domain = kanban.column_domain(descriptor);
   const search = () => andDomains(kanban.current_search, domain);
-  const own: { [member: PropertyKey]: () => Json } = {
+  const own: { [member: PropertyKey]: () => unknown } = {
     records_screen: () => kanban,
     current_search: search,
     get_search_args: () => () => ({ ...kanban.get_search_args(), search: search() }),
@@ -157,7 +156,7 @@ export function reordered<T>(columns: readonly T[], from: number, to: number): T
   return others;
 }
 
-export async function save_columns(kanban: KanbanScreen): Promise<Json> {
+export async function save_columns(kanban: KanbanScreen): Promise<unknown> {
   const saved = new Map(kanban._raw_column_overrides.map(entry => [String(entry.value), entry]));
   const entries = kanban.columns.map(
     ({ descriptor: { value, color } }, sequence): KanbanColumnEntry => ({

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
@@ -25,7 +24,7 @@ const requests = (path: string) => server.world.requests.filter(request => reque
 const state_of = (card: Record, model = 'task') => server.world.db.get(model, card.id)!.state;
 
 test('each column shows its own cards, also under a search with an "OR"', async () => {
-  const search: Json = ['OR', ['assignee', '=', 2], ['assignee', '=', 3]];
+  const search: any = ['OR', ['assignee', '=', 2], ['assignee', '=', 3]];
   const kanban = await open_kanban(tasks, { current_search: search });
   for (const { descriptor, data } of kanban.columns) {
     const states = new Set(data.records.map(card => card.get_value('state')));
@@ -111,7 +110,7 @@ test('a workflow moves a card once its question is answered', async () => {
   await kanban.moveCard(kanban.get_record_by_id(card.id)!, draft, cancelled);
   form = await question(kanban);
   (form.active_record as Record).set_value('reason', 'Too late');
-  await (form.workflow as Json).buttons[0].custom_action.execute();
+  await (form.workflow as any).buttons[0].custom_action.execute();
   expect(state_of(card, 'sale')).toBe('cancelled');
   expect(ids(kanban, 'draft')).not.toContain(card.id);
 });
@@ -218,7 +217,7 @@ test('columns and fields stay where people put them', async () => {
   kanban.reorder_columns(2, 0);
   const definition = () => server.world.designs.view(tasks)!.definition;
   await until(() => definition().kanban_columns);
-  const saved = definition().kanban.columns.map(({ value, color }: Json) => [value, color]);
+  const saved = definition().kanban.columns.map(({ value, color }: any) => [value, color]);
   expect(saved).toEqual([
     ['done', '#3b7d3b'],
     ['open', '#1f6f78'],

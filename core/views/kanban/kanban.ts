@@ -1,5 +1,5 @@
 import { action, observableRef } from 'mobx';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
@@ -20,7 +20,7 @@ import type {
   KanbanTransition,
 } from './types';
 
-const list_of = (value: Json): Json[] => (Array.isArray(value) ? value : []);
+const list_of = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
 
 /** Records as cards in columns, which people drag from one to another. */
 export class KanbanScreen extends Screen {
@@ -51,7 +51,7 @@ export class KanbanScreen extends Screen {
   }
 
   // Columns.
-  override do_search(given?: MaybeSearch): Promise<Json> {
+  override do_search(given?: MaybeSearch): Promise<unknown> {
     this.running_search = columns.search(this, given);
     return this.running_search;
   }
@@ -92,7 +92,7 @@ export class KanbanScreen extends Screen {
     return columns.load_more(this, column);
   }
   /** In memory alone: the host saves it with the order. */
-  @action set_column_color(value: Json, color: string): void {
+  @action set_column_color(value: unknown, color: string): void {
     this.columns = this.columns.map(column => {
       const { descriptor } = column;
       return descriptor.value === value ? { ...column, descriptor: { ...descriptor, color } } : column;
@@ -105,7 +105,7 @@ export class KanbanScreen extends Screen {
     this.columns = reordered;
     void this.persist_kanban_columns();
   }
-  persist_kanban_columns(): Promise<Json> {
+  persist_kanban_columns(): Promise<unknown> {
     return columns.save_columns(this);
   }
 
@@ -129,7 +129,7 @@ export class KanbanScreen extends Screen {
   override get can_reorder_records(): boolean {
     return super.can_reorder_records && !this.is_readonly_board;
   }
-  record_column_value(card: Record): Json {
+  record_column_value(card: Record): unknown {
     return this.group_field ? card.get_value(this.group_field) : null;
   }
   allowed_target_columns(card: Record): KanbanColumn[] {
@@ -153,10 +153,10 @@ export class KanbanScreen extends Screen {
   _relocate_card(card: Record, source: KanbanColumn, target: KanbanColumn, index: number | null): number {
     return moves.relocate(card, source, target, index);
   }
-  _persist_card_position(card: Record, column: KanbanColumn, position: number): Promise<Json> {
+  _persist_card_position(card: Record, column: KanbanColumn, position: number): Promise<unknown> {
     return moves.save_position(card, column, position);
   }
-  async save_active_record_proxy(card: Record): Promise<Json> {
+  async save_active_record_proxy(card: Record): Promise<unknown> {
     const save = this.default_save_action;
     if (save) return save.execute([card]);
     this.notifications.addSnack({ message: 'No default save action defined', level: 'error' });
@@ -166,7 +166,7 @@ export class KanbanScreen extends Screen {
     this.made_transition_action ??= new Action(moves.transition_action, this);
     return this.made_transition_action;
   }
-  _run_transition(card: Record, transition: KanbanTransition): Promise<Json> {
+  _run_transition(card: Record, transition: KanbanTransition): Promise<unknown> {
     return moves.run_transition(this, card, transition);
   }
 
@@ -178,22 +178,22 @@ export class KanbanScreen extends Screen {
     const has_form = !!this.default_new_view_id || this.uses_template_picker;
     return this.allow_create && !this.is_readonly_board && has_form;
   }
-  add_in_column(column: KanbanColumn): Promise<Json> {
+  add_in_column(column: KanbanColumn): Promise<unknown> {
     return this._create_in_column(this.default_new_view_id, column);
   }
-  add_in_column_with_view(column: KanbanColumn, view_id: ViewId): Promise<Json> {
+  add_in_column_with_view(column: KanbanColumn, view_id: ViewId): Promise<unknown> {
     return this._create_in_column(view_id, column);
   }
-  _create_in_column(view_id: ViewId | false | undefined, column: KanbanColumn | undefined): Promise<Json> {
+  _create_in_column(view_id: ViewId | false | undefined, column: KanbanColumn | undefined): Promise<unknown> {
     return cards.create_in_column(this, view_id, column);
   }
-  _seed_new_record(form: Screen | false, name: string, value: Json): void {
+  _seed_new_record(form: Screen | false, name: string, value: unknown): void {
     cards.seed_new_record(form, name, value);
   }
-  override open_new_in_view(view_id: ViewId): Promise<Json> {
+  override open_new_in_view(view_id: ViewId): Promise<unknown> {
     return this._create_in_column(view_id, undefined);
   }
-  open_card(card: Record): Promise<Json> {
+  open_card(card: Record): Promise<unknown> {
     return cards.open_card(this, card);
   }
   _install_save_reload(form: Screen, column: KanbanColumn | undefined): void {
@@ -214,7 +214,7 @@ export class KanbanScreen extends Screen {
   @action move_field({ from, to }: { from: number; to: number }): void {
     cards.move_field(this, from, to);
   }
-  persist_field_order(fields: readonly { real_id: ViewId }[]): Promise<Json> | undefined {
+  persist_field_order(fields: readonly { real_id: ViewId }[]): Promise<unknown> | undefined {
     return cards.save_field_order(this, fields);
   }
 }

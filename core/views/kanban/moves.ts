@@ -1,13 +1,13 @@
 import { runInAction } from 'mobx';
-import type { Json } from '../../expr/types';
 import { current_records } from '../../records/action/change-data';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import { is_same_record } from '../../records/same-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
+import { asked_step } from '../../records/workflow/human-input';
 import type { Screen } from '../../screens/screen/screen';
-import { succeeded } from '../../session/answers';
+import { isRecord, succeeded } from '../../session/answers';
 import { tellNetworkFailure } from '../../session/network-failure';
 import { load_columns } from './columns';
 import type { KanbanScreen } from './kanban';
@@ -118,7 +118,7 @@ async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
 
 /** Whether the card is in its new column now. A transition that asks a question first has not moved it yet. */
 async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColumn): Promise<boolean> {
-  let answer: Json;
+  let answer: unknown;
   if (kanban.kanban_mode === 'workflow') {
     const transition = kanban.resolve_transition(card, target);
     if (!transition) throw new Error('No valid transition');
@@ -127,14 +127,14 @@ async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColu
     card.set_value(kanban.group_field!, target.descriptor.value);
     answer = await kanban.save_active_record_proxy(card);
   }
-  return succeeded(answer) && !answer.next_action;
+  return succeeded(answer) && !(isRecord(answer) && answer.next_action);
 }
 
 function take_back(
   kanban: KanbanScreen,
   { card: given, source, target }: Move,
   place: number,
-  value: Json,
+  value: unknown,
 ): void {
   // A save before the transition has put another one in its place.
   const [card] = current_records([given]) as [Record];
@@ -169,7 +169,11 @@ export function relocate(
 }
 
 /** Between the cards that stand around it now: a reload may have brought others meanwhile. */
-export async function save_position(card: Record, { data }: KanbanColumn, position: number): Promise<Json> {
+export async function save_position(
+  card: Record,
+  { data }: KanbanColumn,
+  position: number,
+): Promise<unknown> {
   const place = data.records.findIndex(({ id }) => id === card.id);
   const at = place < 0 ? position : place;
   const column_screen = data.screen as Screen;
@@ -185,9 +189,10 @@ export async function run_transition(
   kanban: KanbanScreen,
   card: Record,
   { transition_id: transition }: KanbanTransition,
-): Promise<Json> {
+): Promise<unknown> {
   const custom_path = `/workflow/${kanban.id}/run_transition/${encodeURIComponent(transition)}`;
   const answer = await execute_with(kanban._transition_action, [card], { transition, custom_path });
-  if (answer?.next_action?.type === 'open_form_modal') await kanban.open_human_input(answer.next_action);
+  const next = asked_step(answer);
+  if (next) await kanban.open_human_input(next);
   return answer;
 }

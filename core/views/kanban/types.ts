@@ -1,4 +1,4 @@
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { RecordGroup } from '../../records/record-group';
 
 /** How the cards get their columns: from groups of the server, from a workflow's states, or from a field's values. */
@@ -7,12 +7,12 @@ export type KanbanMode = 'grouping' | 'workflow' | 'field_value' | (string & {})
 export interface ColumnDescriptor {
   key: string;
   /** What the group field of the column's cards holds. */
-  value: Json;
+  value: unknown;
   label: string;
   sequence: number;
   /** Selects the column's cards in place of their group value. */
   childs_domain?: Domain;
-  grouped_by?: Json;
+  grouped_by?: string;
   color?: string;
 }
 
@@ -23,7 +23,7 @@ export interface KanbanColumn {
 
 export interface KanbanTransition {
   transition_id: number | string;
-  target_state_id: Json;
+  target_state_id: unknown;
   /** The user may run it. */
   authorized: boolean;
 }
@@ -39,8 +39,8 @@ export interface KanbanConfig {
 
 /** A column as its view keeps it on the server. */
 export interface KanbanColumnEntry {
-  value: Json;
+  value: unknown;
   sequence: number;
   color?: string;
-  [member: string]: Json;
+  [member: string]: unknown;
 }
