@@ -1,7 +1,5 @@
-import type { Json } from '../expr/types';
-
 /** An object with members of its own: no list, no null, no text. */
-export function isRecord(value: unknown): value is Record<string, Json> {
+export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 

@@ -1,5 +1,6 @@
-import { createContext, useContext } from 'react';
+import { createContext, type ReactNode, useContext } from 'react';
 import type { Connection } from './connection/connection';
+import type { PollHandler } from './notification-poller';
 import type { NotificationStore } from './notification-store';
 import type { ScreenGroup } from './screen-group';
 import type { NotificationManager } from './snacks';
@@ -9,10 +10,10 @@ import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler }
 /** What a host may add to the notification features. */
 export interface NotificationExtensions {
   /** More handlers for the notification poller. */
-  getExtraHandlers(connection: Connection): any[];
-  getDesktopRoutes(...args: any[]): any[];
-  renderUserMenuFooter(...args: any[]): any;
-  renderLoginFooter(...args: any[]): any;
+  getExtraHandlers(connection: Connection): PollHandler[];
+  getDesktopRoutes(...given: unknown[]): unknown[];
+  renderUserMenuFooter(...given: unknown[]): ReactNode;
+  renderLoginFooter(...given: unknown[]): ReactNode;
 }
 
 export const default_extensions: NotificationExtensions = {
@@ -43,7 +44,7 @@ export const NotificationStoreContext = createContext<NotificationStore | null>(
 export const DesktopNotificationExtensionsContext = createContext(default_extensions);
 
 export interface Navigation {
-  push(path: string, ...rest: any[]): unknown;
+  push(path: string, ...rest: unknown[]): unknown;
 }
 export const NavigationContext = createContext<Navigation>({ push: () => undefined });
 export const useNavigation = () => useContext(NavigationContext);

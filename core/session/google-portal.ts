@@ -1,4 +1,3 @@
-import type { Json } from '../expr/types';
 import type { Connection } from './connection/connection';
 
 export const GOOGLE_PORTAL_OPERATIONS = Object.freeze({
@@ -9,15 +8,15 @@ export const GOOGLE_PORTAL_OPERATIONS = Object.freeze({
 export interface GooglePortalCall {
   operation: string;
   /** Of the record that holds the credentials. */
-  credentialId: Json;
-  payload?: Json;
+  credentialId: number | string;
+  payload?: unknown;
 }
 
 /** The server does it, with credentials that stay there. */
 export async function postGooglePortalOperation(
   connection: Pick<Connection, 'dispatch'> | null | undefined,
   { operation, credentialId, payload }: GooglePortalCall,
-): Promise<Json> {
+): Promise<unknown> {
   if (!connection?.dispatch) return { error: 'No connection' };
   const body = { operation, credential_id: credentialId, payload: payload ?? {} };
   return connection.dispatch('POST', '/google/operation', body);

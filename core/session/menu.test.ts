@@ -56,6 +56,15 @@ test('an unknown kind of entry leaves the tree as it was', () => {
   expect(menu.tree).toBe(before);
 });
 
+test('a category of records whose view is missing does not cost the others', () => {
+  const menu = new_menu();
+  menu.setup_tree([], [{ type: 'child_records', id: 3, name: 'Customers' }, 7]);
+  expect(menu.tree.map(entry => [entry.type, entry.childs])).toEqual([
+    ['child_records', []],
+    ['view', []],
+  ]);
+});
+
 test('open categories are remembered for each user', () => {
   const menu = new_menu(5);
   menu.setup_tree([], tree);

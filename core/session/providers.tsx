@@ -16,6 +16,7 @@ import {
 import { NotificationArea } from './notification-area';
 import { NotificationPollingBridge } from './notification-polling-bridge';
 import { NotificationStore } from './notification-store';
+import type { DocumentsLoader } from './offline/documents';
 import { anyScreenDirty, ScreenGroup, type WidgetsRegistry } from './screen-group';
 import { session_services } from './services';
 import { NotificationManager } from './snacks';
@@ -67,7 +68,7 @@ export function ContextMenuProvider({ children }: Children) {
 interface ConnectionProps extends Children {
   /** The same object for as long as the server stays the same: a new one makes a new connection. */
   connection_info?: ConnectionInfo;
-  load_db_adapter?: any;
+  load_db_adapter?: DocumentsLoader;
 }
 
 export function ConnectionProvider({ connection_info, load_db_adapter, children }: ConnectionProps) {

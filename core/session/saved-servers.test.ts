@@ -45,3 +45,14 @@ test('a saved server moves first and keeps what is not given', async () => {
   await servers.clear();
   expect(await servers.list()).toEqual([]);
 });
+
+test('a list that can not be read at the moment is not replaced by a shorter one', async () => {
+  const store = new MemoryStore();
+  const servers = new ServerFavoritesStore(store);
+  await servers.add({ url: 'https://first' });
+  store.gate = Promise.reject(new Error('The keychain is locked'));
+  expect(await servers.add({ url: 'https://second' })).toHaveLength(1);
+  await servers.remove('https://first');
+  store.gate = Promise.resolve();
+  expect((await servers.list()).map(({ url }) => url)).toEqual(['https://first']);
+});

@@ -42,7 +42,7 @@ export interface DialogProps {
   dialog: DialogNotification;
   position: number;
   target: string;
-  [extra: string]: any;
+  [extra: string]: unknown;
 }
 
 const default_timeouts: Record<SnackLevel, number> = {
@@ -267,7 +267,10 @@ export class NotificationManager {
     this.snack_component = component;
   }
 
-  @action setDialogComponent(component: ComponentType<any>, extra_props: Record<string, unknown> = {}) {
+  @action setDialogComponent(
+    component: ComponentType<DialogProps>,
+    extra_props: Record<string, unknown> = {},
+  ) {
     this.dialog_component = { component, extra_props };
   }
 }

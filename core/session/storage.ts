@@ -116,7 +116,18 @@ export function applyConnectionConfig(connection: ConfiguredConnection, info?: C
   connection.auth_proxy = connection.config?.auth_proxy || false;
 }
 
-type HostModules = { [name: string]: any };
+/** Libraries that only some hosts have, by the name of what they offer. */
+interface HostModules {
+  /** Draws a dashboard of its own server into a part of the page. */
+  embedDashboard?(options: {
+    id: unknown;
+    supersetDomain: string | undefined;
+    mountPoint: unknown;
+    fetchGuestToken(): Promise<unknown>;
+    dashboardUiConfig: object;
+  }): Promise<unknown>;
+  [name: string]: unknown;
+}
 const host_global = globalThis as unknown as { [HOST_GLOBAL]?: HostModules };
 
 export function registerHostModules(modules: HostModules): HostModules {

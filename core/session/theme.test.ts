@@ -75,3 +75,17 @@ test('after a failure the built-in theme shows, until a later try succeeds', asy
   await vi.advanceTimersByTimeAsync(3000);
   expect([theme.default, theme.values.primary]).toEqual([false, '#123456']);
 });
+
+test('a favicon that the server announces and does not have costs nobody the theme', async () => {
+  declareEnvironment('web');
+  const style = { setProperty: vi.fn() };
+  vi.stubGlobal('document', { documentElement: { style } });
+  vi.stubGlobal('location', { host: 'here.example' });
+  const { theme } = theme_of({
+    '/theme/host_theme': { id: 4, primary: '#000000', has_favicon: true },
+    '/theme_logo': { data: new Blob(['logo'], { type: 'image/png' }) },
+  });
+  await theme.getTheme();
+  vi.unstubAllGlobals();
+  expect([theme.default, theme.values.primary]).toEqual([false, '#000000']);
+});

@@ -156,7 +156,7 @@ export class UserContext {
 
   get_string_value(name: string): string {
     const field = this.get_field(name);
-    return field && this.record ? field.get_string_value(this.record) : '';
+    return (field && this.record && field.get_string_value(this.record)) || '';
   }
 
   setLocale(values: UserContextValues['locale']) {
