@@ -134,7 +134,10 @@ test('the other entries of an address', () => {
     custom_filter: [['a', '=', 'ñ?>~']],
     chat_session: 's1',
   });
-  expect(extractFilters([['_custom_filter', '%%']])).not.toHaveProperty('custom_filter');
+  const no_domain = Buffer.from('{"a":1}').toString('base64url');
+  for (const unusable of ['%%', no_domain]) {
+    expect(extractFilters([['_custom_filter', unusable]])).not.toHaveProperty('custom_filter');
+  }
   expect(warn).toHaveBeenCalledWith('extractFilters: bad _custom_filter');
   warn.mockRestore();
 });
@@ -192,4 +195,7 @@ test('images of a text, on a host without a document', async () => {
     '<html><head></head><body><b>1</b><img id="5" src="blob:1&amp;&quot;" class="skeleton" alt=""></body></html>',
   );
   expect([await common.render_images('<b>1</b>', getter), asked]).toEqual([false, ['5']]);
+  // A file that can't be had must not leave an address that leads nowhere, which may be stored with the text.
+  const none = { get_by_id: async () => undefined };
+  expect(await common.render_images('<img id="5" src="a.png">', none)).toContain('src="a.png"');
 });

@@ -8,24 +8,29 @@ import * as nodes from './nodes';
 
 const { Eval, Bool, Not, And, Or, Equal, Greater, Less, Get, In } = nodes;
 
+const maker =
+  <Values extends unknown[], Node>(NodeType: new (...values: Values) => Node) =>
+  (...values: Values) =>
+    new NodeType(...values);
+
 /** Shortcuts for writing a condition by hand. */
 const shortcuts = {
   True: true,
   False: false,
-  Eval: (name: string, otherwise?: unknown) => new Eval(name, otherwise),
-  Bool: (value: unknown) => new Bool(value),
-  Not: (value: unknown) => new Not(value),
+  Eval: maker(Eval),
+  Bool: maker(Bool),
+  Not: maker(Not),
   And: (...statements: unknown[]) => new And(statements),
   Or: (...statements: unknown[]) => new Or(statements),
-  Equal: (s1: unknown, s2: unknown) => new Equal(s1, s2),
-  Greater: (s1: unknown, s2: unknown, e?: unknown) => new Greater(s1, s2, e),
+  Equal: maker(Equal),
+  Greater: maker(Greater),
   GreaterEqual: (s1: unknown, s2: unknown, e: unknown = true) => new Greater(s1, s2, e),
-  Less: (s1: unknown, s2: unknown, e?: unknown) => new Less(s1, s2, e),
+  Less: maker(Less),
   LessEqual: (s1: unknown, s2: unknown, e: unknown = true) => new Less(s1, s2, e),
   Date: (...parts: unknown[]) => new DateNode(...parts.slice(0, 6)),
   DateTime: (...parts: unknown[]) => new DateTimeNode(...parts.slice(0, 14)),
-  Get: (obj: unknown, key: unknown, otherwise?: unknown) => new Get(obj, key, otherwise),
-  In: (key: unknown, obj: unknown) => new In(key, obj),
+  Get: maker(Get),
+  In: maker(In),
 };
 
 export const pyson = {
