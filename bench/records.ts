@@ -46,7 +46,9 @@ async function open_list(): Promise<SpreadsheetScreen> {
   const group = new ScreenGroup(connection);
   return new Promise(resolve => {
     const view = { id: 1, type: 'list', model: 'sale', title: 'Sales' };
-    group.addScreen(view, false, {}, {}, true, false, false, true, true, true, resolve);
+    group.addScreen(view, false, {}, {}, true, false, false, true, true, true, screen =>
+      resolve(screen as SpreadsheetScreen),
+    );
   });
 }
 

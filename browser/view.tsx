@@ -125,7 +125,7 @@ const CustomView = observer(({ screen }: { screen: Screen }) => {
       .catch(error => set_failure(error.message));
   }, [registry, custom_package, channel, is_there, tries]);
 
-  if (entry?.status === 'ok')
+  if (entry?.status === 'ok' && entry.Component)
     return (
       <Guard key={entry.hash}>
         <entry.Component screen={screen} />

@@ -1,6 +1,6 @@
 import type { AgentDefinition } from '../agents/types';
 import type { Clause, Domain } from '../expr/types';
-import type { Style } from '../fields/types';
+import type { GivenStyle, Style } from '../fields/types';
 import type { Record } from '../records/record/record';
 import type { RecordGroupOptions, WorkflowDefinition } from '../records/types';
 import type { DownloadedFile } from '../session/types';
@@ -175,7 +175,7 @@ export interface SmartFilter {
   domain: FilterDomain;
   default?: boolean;
   tab_domain?: boolean;
-  style?: Style;
+  style?: GivenStyle;
 }
 
 /** The query of one data request, before paging and options are merged in. */

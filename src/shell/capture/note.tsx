@@ -56,9 +56,8 @@ function NoteCapture({ field, record, close }: CaptureProps) {
     const answer = await field.add_note(record, { body, label }).catch(() => undefined);
     set_saving(false);
     if (answer?.ok) return close();
-    set_error(
-      answer?.error || translate('Could not save the comment. Check your permissions and try again.'),
-    );
+    const usual = 'Could not save the comment. Check your permissions and try again.';
+    set_error(answer?.error ? String(answer.error) : translate(usual));
   }
 
   return (

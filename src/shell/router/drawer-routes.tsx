@@ -1,4 +1,8 @@
-import { createDrawerNavigator, type DrawerNavigationOptions } from '@react-navigation/drawer';
+import {
+  createDrawerNavigator,
+  type DrawerNavigationOptions,
+  type DrawerScreenProps,
+} from '@react-navigation/drawer';
 import { untracked } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useContext, useState } from 'react';
@@ -16,8 +20,9 @@ import { NotificationsScreen } from '../notifications/screen';
 import { SyncStatusView } from '../sync/sync-status-view';
 import { useTranslate } from '../translate';
 import { CreateView } from '../view-host/create-view';
+import type { Routes } from './navigation-provider';
 
-const Drawer = createDrawerNavigator<Record<string, Record<string, string> | undefined>>();
+const Drawer = createDrawerNavigator<Routes>();
 
 /** From this width on the menu stays beside the content. */
 const wide = 1024;
@@ -29,7 +34,7 @@ const buttons_width = 48 + 3 * 44 + 12;
 const fixed: {
   name: FixedScreen;
   title: string;
-  Content: (props: { route: any; navigation: any }) => ReactNode;
+  Content: (props: DrawerScreenProps<Routes>) => ReactNode;
 }[] = [
   { name: 'Status', title: 'Status', Content: SyncStatusView },
   { name: 'Notifications', title: 'Notifications', Content: NotificationsScreen },
@@ -37,7 +42,7 @@ const fixed: {
   { name: 'Rooms', title: 'Chat', Content: RoomsInboxScreen },
 ];
 
-function useScreenOptions(): (props: { navigation: any }) => DrawerNavigationOptions {
+function useScreenOptions(): (props: DrawerScreenProps<Routes>) => DrawerNavigationOptions {
   const { colors } = useTokens();
   const { width } = useWindowDimensions();
   const translate = useTranslate();
@@ -80,7 +85,7 @@ function useScreenOptions(): (props: { navigation: any }) => DrawerNavigationOpt
   });
 }
 
-const route_screen = (route: ViewDefinition) => (props: { navigation: any; route: any }) => (
+const route_screen = (route: ViewDefinition) => (props: DrawerScreenProps<Routes>) => (
   <ViewErrorBoundary label={route.name}>
     <CreateView view={route} {...props} />
   </ViewErrorBoundary>

@@ -3,7 +3,9 @@ import { type ReactNode, useMemo } from 'react';
 import { NavigationContext } from '../../../core';
 import { parsePath } from './paths';
 
-export type NavigationRef = NavigationContainerRefWithCurrent<any>;
+/** Every screen of the drawer takes the members of its address. */
+export type Routes = Record<string, Record<string, unknown> | undefined>;
+export type NavigationRef = NavigationContainerRefWithCurrent<Routes>;
 
 /** Lets the core and the chat screens move by in-app addresses. */
 export function MobileNavigationProvider({

@@ -1,3 +1,4 @@
+import type { DrawerNavigationProp } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
@@ -7,6 +8,7 @@ import { in_background } from '../../../core/session/background';
 import { anyScreenDirty } from '../../../core/session/screen-group';
 import { EmptyState, LoadingState } from '../../ui';
 import { ask_before_leaving, has_edits } from '../../views/form/edits';
+import type { Routes } from '../router/navigation-provider';
 import { useTranslate } from '../translate';
 import { search_state } from './search-state';
 import { UnreadView } from './unread-view';
@@ -14,7 +16,7 @@ import { View_, ViewWrapper } from './view';
 
 export interface CreateViewProps {
   view: ViewDefinition;
-  navigation: any;
+  navigation: DrawerNavigationProp<Routes>;
   route: { params?: Record<string, unknown> };
 }
 
@@ -37,8 +39,8 @@ function leads_to_shown({ active_record: record }: Screen, { current_search }: S
   return name === 'id' && operator === '=' && sameId(value, record.id);
 }
 
-const closing_words = ({ message, is_html }: { message: string; is_html?: boolean }) => ({
-  message,
+const closing_words = ({ message, is_html }: SearchState) => ({
+  message: String(message ?? ''),
   html: !!is_html,
   actions: [{ name: 'OK', color: 'primary', callback: () => true }],
 });
@@ -98,16 +100,16 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
 
   useEffect(() => {
     if (!definition) return;
-    const navigate = (name: string, given?: any) => {
+    const navigate = (name: string, given?: SearchState) => {
       // The closing words of a transition have a page of their own in the browser.
-      if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given));
+      if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given ?? {}));
       else navigation.navigate(name, given);
     };
     const open = () => {
       searched.current = true;
       const { title, ...state } = search_state(params);
       // "Sales of Almeida Bakery": the link that leads here says what it shows.
-      const titles = title ? { [String(state.action_id)]: { title } } : {};
+      const titles = title ? { [String(state.action_id)]: { title: String(title) } } : {};
       shown.current = group.addScreen(definition, navigate, state, titles);
       set_screen(shown.current);
     };

@@ -1,3 +1,4 @@
+import type { DownloadedFile } from '../../../core/session/types';
 import { extension_of, extension_of_type, mime_of } from '../../host/file-names';
 import { save_and_open } from '../../host/files';
 import { tell_unopened } from '../files';
@@ -11,14 +12,12 @@ function read_as_data_url(file: Blob): Promise<string> {
   });
 }
 
-/** What the session answers to a request for a file. */
-interface Downloaded {
-  mimetype: string | null;
-  data: Blob;
-}
-
 /** Writes a report or a download into a file and opens it. The core hands over either a file or a data URL. */
-export async function fileHandler(file: Downloaded | false, data_url?: string, name?: string): Promise<void> {
+export async function fileHandler(
+  file: DownloadedFile | false,
+  data_url?: string,
+  name?: string,
+): Promise<void> {
   try {
     const url = file ? await read_as_data_url(file.data) : (data_url ?? '');
     const extension = file ? extension_of_type(file.mimetype || file.data.type) : extension_of(name ?? '');

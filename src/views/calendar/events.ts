@@ -32,7 +32,7 @@ export function getEventDayKeys(
 
 export function getEventColor(screen: CalendarScreen, record: DataRecord, fallback: string): string {
   const { backgroundColor, color } = screen.get_event_style(record);
-  return backgroundColor || color || fallback;
+  return (typeof backgroundColor === 'string' && backgroundColor) || color || fallback;
 }
 
 /** All events by day, earliest first. */

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { chip_room, radii, spacing, typography, useTokens } from '../../ui';
+import { transformToNativeStyle } from '../form/native-style';
 
 /** The view's tabs: one at a time narrows the list, and a second tap on it clears it. */
 export const TabDomains = observer(({ screen }: { screen: Screen }) => {
@@ -18,7 +19,7 @@ export const TabDomains = observer(({ screen }: { screen: Screen }) => {
     >
       {tab_domains.map((tab, place) => {
         const active = tab === active_tab_domain;
-        const own_style = typeof tab.style === 'object' ? tab.style : undefined;
+        const own_style = transformToNativeStyle(tab.style);
         return (
           <Pressable
             key={tab.id ?? place}
@@ -42,7 +43,7 @@ export const TabDomains = observer(({ screen }: { screen: Screen }) => {
                   typography.bodySmall,
                   active
                     ? { color: colors.primary, fontWeight: '600' }
-                    : { color: own_style?.color ?? colors.text.secondary, fontWeight: '400' },
+                    : { color: own_style.color ?? colors.text.secondary, fontWeight: '400' },
                 ]}
               >
                 {tab.name}

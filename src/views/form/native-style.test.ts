@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { transformToNativeStyle } from './native-style';
 
 test('a style written for browsers keeps what a phone can draw', () => {
-  const given = {
+  const given: any = {
     fontWeight: 700,
     fontSize: '14px',
     lineHeight: 'normal',
@@ -12,5 +12,6 @@ test('a style written for browsers keeps what a phone can draw', () => {
   };
   expect(transformToNativeStyle(given)).toEqual({ fontSize: 14, margin: 4, borderColor: 'red' });
   expect(given.fontSize).toBe('14px');
+  expect(transformToNativeStyle('bold')).toEqual({});
   expect(transformToNativeStyle({ fontWeight: '600', flex: 1 })).toEqual({ fontWeight: '600', flex: 1 });
 });

@@ -1,21 +1,24 @@
 import type { TextStyle } from 'react-native';
-import type { Style } from '../../../core/fields/types';
+import type { GivenStyle } from '../../../core/fields/types';
+import { isRecord } from '../../../core/session/answers';
 
 const numbers = new Set(['fontSize', 'lineHeight', 'borderWidth', 'borderBottomWidth', 'flex']);
 const colours = new Set(['backgroundColor', 'color', 'borderColor']);
 const weights = new Set('normal bold 100 200 300 400 500 600 700 800 900'.split(' '));
 
 /** What a phone can draw of a style that was written for browsers: a wrong value would end the app there. */
-export function transformToNativeStyle(style: Style | '' | false | null | undefined): TextStyle {
-  const entries = Object.entries(style || {}).flatMap(([key, value]): [string, unknown][] => {
-    if (numbers.has(key)) {
-      const number = typeof value === 'number' ? value : Number.parseFloat(String(value));
-      return Number.isFinite(number) ? [[key, number]] : [];
-    }
-    if (key === 'fontWeight') return typeof value === 'string' && weights.has(value) ? [[key, value]] : [];
-    if (colours.has(key)) return typeof value === 'string' ? [[key, value]] : [];
-    return [[key, value]];
-  });
+export function transformToNativeStyle(style: GivenStyle | undefined): TextStyle {
+  const entries = Object.entries(isRecord(style) ? style : {}).flatMap(
+    ([key, value]): [string, unknown][] => {
+      if (numbers.has(key)) {
+        const number = typeof value === 'number' ? value : Number.parseFloat(String(value));
+        return Number.isFinite(number) ? [[key, number]] : [];
+      }
+      if (key === 'fontWeight') return typeof value === 'string' && weights.has(value) ? [[key, value]] : [];
+      if (colours.has(key)) return typeof value === 'string' ? [[key, value]] : [];
+      return [[key, value]];
+    },
+  );
   return Object.fromEntries(entries);
 }
 

@@ -41,7 +41,7 @@ export const GroupHeaderItem = observer(({ record, screen, visible_fields }: Gro
     <Pressable
       role="button"
       aria-expanded={open}
-      aria-label={title}
+      aria-label={title ?? undefined}
       onPress={() => record.set_groupby_expanded()}
       android_ripple={{ color: colors.lightSelected }}
       style={({ pressed }) => [

@@ -10,6 +10,7 @@ import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, Paper, spacing, to_edge, typography, useTokens } from '../../ui';
+import { transformToNativeStyle } from '../form/native-style';
 import { SelectionList } from '../widgets/selection-list';
 import { CardFields } from './card-fields';
 import { value_of } from './field-value';
@@ -34,7 +35,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const title = lead ? value_of(lead, record) : record.mobile_record_title;
   const { id } = record;
   // Screen readers need a name where the view gives no title.
-  const name = title || record.get_value('rec_name') || `#${id}`;
+  const name = String(title || record.get_value('rec_name') || `#${id}`);
 
   const select = () => screen.changeSelection({ id });
   const open = () => {
@@ -54,7 +55,10 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
       style={[
         styles.card,
         record.groupby_parent ? styles.child : undefined,
-        { backgroundColor: record.base_style.backgroundColor ?? colors.surface.default },
+        {
+          backgroundColor:
+            transformToNativeStyle(record.base_style).backgroundColor ?? colors.surface.default,
+        },
         selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
       ]}
     >

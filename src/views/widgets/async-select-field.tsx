@@ -1,7 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { Text } from 'react-native';
 import type { Many2OneField } from '../../../core/fields/many2one';
-import type { RelationOption } from '../../../core/fields/types';
+import { related_rows } from '../../../core/fields/related';
+import type { RelatedRow, RelationOption } from '../../../core/fields/types';
 import { useTranslate } from '../../shell/translate';
 import { typography, useTokens } from '../../ui';
 import { Select } from './select';
@@ -14,7 +15,8 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'> & {
   multi?: boolean;
 };
 
-const id_text = (option: RelationOption) => String(option.id);
+type Target = RelationOption | RelatedRow;
+const id_text = (option: Target) => String(option.id);
 
 /** One or several records of another model, chosen from what the server offers. */
 export const AsyncSelectField = observer(({ field: given, record, state_attrs, onBlur, multi }: Props) => {
@@ -23,18 +25,18 @@ export const AsyncSelectField = observer(({ field: given, record, state_attrs, o
   const { colors } = useTokens();
   const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
 
-  const chosen: RelationOption[] = [field.get_value(record) || []].flat();
+  const chosen = related_rows([field.get_value(record)].flat());
   // A target that is no longer on offer stays in the list: "OK" would drop it unseen.
   const others = multi
     ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
     : [];
-  const choose = (choice: RelationOption | RelationOption[]) => {
+  const choose = (choice: Target | Target[]) => {
     void field.set_value(choice, record);
     onBlur(undefined, choice);
     field.focus_next_field();
   };
   return (
-    <Select<RelationOption>
+    <Select<Target>
       options={others.length ? [...others, ...options] : options}
       value={text_of(field, record)}
       rec_name="rec_name"

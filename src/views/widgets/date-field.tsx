@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text } from 'react-native';
+import { is_temporal } from '../../../core/expr/temporal';
 import type { DateField as DateModel } from '../../../core/fields/date';
 import type { Locale } from '../../../core/session/locale';
 import { DatePicker } from '../../host/date-picker';
@@ -86,7 +87,7 @@ export const DateField = observer((props: WidgetProps) => {
       {open ? (
         <DatePicker
           kind={field.type === 'datetime' ? 'datetime' : 'date'}
-          value={value?.isValid?.() ? value.toDate() : undefined}
+          value={is_temporal(value) && value.isValid() ? value.toDate() : undefined}
           min={min?.toDate()}
           title={field.description}
           lang={field.locale?.lang}

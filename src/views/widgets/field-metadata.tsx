@@ -64,7 +64,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           onPress={() => field.open_notes(record)}
         />
       ) : null}
-      {show_tooltip && tooltip?.content ? <Tooltip content={tooltip.content} /> : null}
+      {show_tooltip && tooltip && tooltip.content ? <Tooltip content={tooltip.content} /> : null}
       <ContextMenuButton source_object={field} record={record} />
       <FieldResources field={field} record={record} />
     </View>
@@ -79,7 +79,7 @@ export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: P
   return (
     <View style={[styles.row, styles.own_ground, { backgroundColor: colors.surface.default }]}>
       <ContextMenuButton source_object={field} record={record} />
-      {show_tooltip && tooltip?.content ? <Tooltip content={tooltip.content} /> : null}
+      {show_tooltip && tooltip && tooltip.content ? <Tooltip content={tooltip.content} /> : null}
     </View>
   );
 });

@@ -1,13 +1,14 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
+import type { StoredFile } from '../../../core/fields/attachments-field';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { sameId } from '../../../core/session/answers';
 import { useTranslate } from '../../shell/translate';
 import { spacing, typography, useTokens } from '../../ui';
 import { BottomCard } from './bottom-card';
-import { FileRow, type StoredFile } from './file-row';
+import { FileRow } from './file-row';
 
 interface Props {
   field: Field;
@@ -29,7 +30,8 @@ export const FieldResources = observer(({ field, record }: Props) => {
   const is_open =
     !!screen?.knowledge_open &&
     (kind === 'attachments' || kind === 'comments') &&
-    sameId(screen.metadata_field_filter?.id, field.metadata_scope.id) &&
+    !!screen.metadata_field_filter &&
+    sameId(screen.metadata_field_filter.id, field.metadata_scope.id) &&
     screen.metadata_record_ids.includes(record.id);
   return is_open ? <ResourceCard field={field} record={record} kind={kind} /> : null;
 });

@@ -47,7 +47,7 @@ export const Field = observer((props: FieldProps) => {
     : fieldTypeWidgets.get(field.type);
   const drawn = draw ? draw(widget_props) : <ShownValue field={field} record={record} />;
 
-  const shown_type = field.type === 'formula' ? (field as any).formula_field_widget : field.type;
+  const shown_type = field.type === 'formula' ? field.filter_type : field.type;
   if (noWrap || field.no_wrap || unframed_types.has(shown_type)) return drawn;
   return (
     <FieldWrapper

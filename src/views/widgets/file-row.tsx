@@ -1,15 +1,8 @@
 import { Pressable, StyleSheet, Text } from 'react-native';
 import type { AttachmentsHandler } from '../../../core/fields/attachments';
+import type { StoredFile } from '../../../core/fields/attachments-field';
 import { Icon, spacing, typography, useTokens } from '../../ui';
 import { Thumbnail } from './thumbnail';
-
-/** What the server tells of a file. */
-export interface StoredFile {
-  id: number;
-  filename?: string;
-  name?: string;
-  rec_name?: string;
-}
 
 /** One file of a record: a photo shows itself, and a press opens or saves the file. */
 export function FileRow({

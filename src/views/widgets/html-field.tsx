@@ -16,7 +16,8 @@ export const HtmlField = observer(({ field, record, state_attrs }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [editing, set_editing] = useState(false);
-  const html: string = field.get_value(record);
+  const value = field.get_value(record);
+  const html = typeof value === 'string' ? value : '';
   const preview = (
     <HtmlFrame html={html} label={field.description} css={page_css} min_height={100} max_height={500} />
   );
@@ -57,7 +58,7 @@ export const HtmlField = observer(({ field, record, state_attrs }: Props) => {
           title={field.description}
           html={html}
           onClose={text => {
-            void field.set_value(text, record);
+            if (text !== html) void field.set_value(text, record);
             set_editing(false);
           }}
         />

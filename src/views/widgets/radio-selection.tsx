@@ -9,17 +9,19 @@ import {
   type ViewStyle,
 } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
-import type { FieldState, Style } from '../../../core/fields/types';
+import type { FieldState, GivenStyle, Style } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { isRecord } from '../../../core/session/answers';
 import { arrow_keys } from '../../host/keys';
 import { elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
+import { transformToNativeStyle } from '../form/native-style';
 import { FieldMetadataIndicators } from './field-metadata';
 
 export interface RadioOption {
   rec_name: string;
   /** May hold the style of the chosen option under `_selected`. */
-  style?: Style;
-  [member: string]: any;
+  style?: GivenStyle;
+  [member: string]: unknown;
 }
 
 export interface RadioSelectionProps<O> {
@@ -117,9 +119,12 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
   const { option, id, value, onSelect, readonly } = props;
   const { colors } = useTokens();
   const selected = value !== null && value !== undefined && String(id) === String(value);
-  const { _selected, ...own } = option.style ?? {};
-  const base = Object.keys(own).length ? own : { fontWeight: '500' };
-  const chosen = _selected ?? { fontWeight: '500', backgroundColor: colors.lightSelected };
+  const { _selected, ...own }: Style = isRecord(option.style) ? option.style : {};
+  // Written for browsers: a wrong value would end the app on a phone.
+  const base: TextStyle = Object.keys(own).length ? transformToNativeStyle(own) : { fontWeight: '500' };
+  const chosen: TextStyle = isRecord(_selected)
+    ? transformToNativeStyle(_selected)
+    : { fontWeight: '500', backgroundColor: colors.lightSelected };
   const { backgroundColor, ...text_style } = selected ? { ...base, ...chosen } : base;
   return (
     <Pressable
@@ -128,7 +133,7 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
       aria-checked={selected}
       disabled={readonly}
       onPress={() => onSelect(option)}
-      android_ripple={readonly ? undefined : { color: _selected?.backgroundColor ?? colors.lightSelected }}
+      android_ripple={readonly ? undefined : { color: chosen.backgroundColor ?? colors.lightSelected }}
       style={({ pressed }) => [
         styles.option,
         { borderColor: selected ? colors.primary : colors.border.default, backgroundColor },
@@ -137,7 +142,7 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
     >
       <Text
         numberOfLines={2}
-        style={[typography.body, styles.text, { color: colors.text.primary }, text_style as TextStyle]}
+        style={[typography.body, styles.text, { color: colors.text.primary }, text_style]}
       >
         {option.rec_name}
       </Text>

@@ -10,7 +10,7 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> 
 /** One or several of the options that the field's definition lists. */
 export const SelectField = observer(({ field: given, record, state_attrs, onChange, multi }: Props) => {
   const field = given as SelectionField | MultiSelectionField;
-  const chosen: SelectionOption[] = [field.get_value(record) || []].flat().filter(Boolean);
+  const chosen = [field.get_value(record)].flat().filter(option => !!option && typeof option === 'object');
   const choose = (choice: SelectionOption | SelectionOption[]) => {
     onChange(choice);
     field.focus_next_field();

@@ -6,7 +6,7 @@ export interface Option {
   color?: string;
   icon?: { name: string; size?: number; color?: string };
   label_classname?: string;
-  [member: string]: any;
+  [member: string]: unknown;
 }
 
 export interface ItemProps<O> {
@@ -66,7 +66,7 @@ export function Item<O extends object>(props: ItemProps<O>) {
             item.color ? { color: item.color } : undefined,
           ]}
         >
-          {item[rec_name]}
+          {String(item[rec_name] ?? '')}
         </Text>
       </View>
       {picked && !multi ? <Icon name="check" size={20} color={colors.primary} /> : null}

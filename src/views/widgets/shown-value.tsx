@@ -5,7 +5,7 @@ import type { AttachmentsField } from '../../../core/fields/attachments-field';
 import type { ContentAttachmentField, ContentTextField } from '../../../core/fields/content';
 import { HtmlFrame } from '../../host/html-frame';
 import { typography, useTokens } from '../../ui';
-import { FileRow, type StoredFile } from './file-row';
+import { FileRow } from './file-row';
 import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
@@ -27,7 +27,7 @@ export const ShownValue = observer(({ field, record }: Props) => {
 
 const ShownFiles = observer(({ field: given, record }: Props) => {
   const field = given as AttachmentsField;
-  const files: StoredFile[] = field.get_files(record);
+  const files = field.get_files(record);
   const handler = field.layout_screen?.attachment_handler;
   return handler
     ? files.map((file, place) => (

@@ -29,20 +29,20 @@ export interface FormProps {
   always_visible?: boolean;
   edition_mode?: boolean;
   noLabel?: boolean;
-  [key: string]: any;
+  [key: string]: unknown;
 }
 
 /** What a widget receives. It keeps no value of its own: it shows the record's, and writes each edit at once. */
 export interface WidgetProps extends FormProps {
   field: Field;
   record: DataRecord;
-  value?: any;
+  value?: unknown;
   state_attrs: Partial<FieldState>;
   /** Writes through the field to the record. */
-  onChange(value: any): void;
+  onChange(value: unknown): void;
   onFocus(): void;
   /** The widget has lost the focus, or has committed a value: the field's change hook runs. */
-  handleFieldBlur(event?: unknown, value?: any): void;
+  handleFieldBlur(event?: unknown, value?: unknown): void;
   style: StyleProp<TextStyle>;
 }
 
