@@ -1,15 +1,17 @@
 import { action, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
-import type { Json } from '../expr/types';
 import { current_records } from '../records/action/change-data';
 import { own } from '../records/by-name';
+import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
 import { write } from '../session/own-session';
+import { is_id, list_of, object_with } from '../session/reading';
 import { new_uuid } from '../session/uuid';
 import { MultiLinkField } from './multi-link';
-import type { FieldDefinition } from './types';
+import { related_rows } from './related';
+import type { FieldDefinition, FieldId, RelatedRow } from './types';
 
 export interface UploadRules {
   /** File extensions. */
@@ -19,6 +21,18 @@ export interface UploadRules {
   max_file_size?: number | string;
   max_files?: number | string;
 }
+
+/** A file of the host's picker. */
+type GivenFile = ChosenFile & { name: string };
+
+/** An attachment as the value holds it. */
+export interface StoredFile extends RelatedRow {
+  id: FieldId;
+  name?: string;
+  filename?: string;
+}
+const is_stored_file = object_with<StoredFile>({ id: is_id });
+const is_stored = object_with<{ attachments: StoredFile[] }>({ attachments: list_of(is_stored_file) });
 
 export interface Upload {
   key: string;
@@ -36,9 +50,9 @@ export class AttachmentsField extends MultiLinkField {
   /** By the record's id as text. */
   @observableRef accessor uploads: { [record_key: string]: Upload[] } = {};
   /** Uploaded here and part of no saved record yet: removing such a file deletes it. */
-  readonly pending_ids = new Set<Json>();
+  readonly pending_ids = new Set<FieldId>();
   /** The record that each of them joined, and the position of that edit. */
-  private readonly joined = new Map<Json, { record: DataRecord; at: number }>();
+  private readonly joined = new Map<FieldId, { record: DataRecord; at: number }>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -74,15 +88,16 @@ export class AttachmentsField extends MultiLinkField {
     );
   }
 
-  get_files(record: DataRecord): Json[] {
-    const files = record.get_value(this.data_name);
-    return Array.isArray(files) ? files : [];
+  get_files(record: DataRecord): StoredFile[] {
+    return related_rows(record.get_value(this.data_name)).filter(is_stored_file);
   }
   override get_string_value(record: DataRecord): string {
     const names = this.get_files(record).map(file => file.filename || file.name || file.rec_name);
     return names.filter(Boolean).join(', ');
   }
-  override async extend_value(): Promise<Json> {}
+  override async extend_value(): Promise<unknown> {
+    return undefined;
+  }
   override get_attachments_count(): number {
     return 0;
   }
@@ -90,26 +105,27 @@ export class AttachmentsField extends MultiLinkField {
     this.layout_screen?.notifications?.addSnack({ message, level: 'error' });
   }
 
-  check_files(record: DataRecord, files: ArrayLike<Json>): { accepted: Json[]; errors: string[] } {
+  check_files(record: DataRecord, files: ArrayLike<GivenFile>): { accepted: GivenFile[]; errors: string[] } {
     const { accept = [], allowed_mime_types: types = [], max_file_size, max_files } = this.upload_rules;
     const extensions = accept.map(bare_extension);
     const largest = Number(max_file_size) * 1024 * 1024;
     const under_way = this.get_uploads(record).filter(({ status }) => status === 'uploading').length;
     const most = Number(max_files) || Number.POSITIVE_INFINITY;
     let room = most - this.get_files(record).length - under_way;
-    const accepted: Json[] = [];
+    const accepted: GivenFile[] = [];
     const errors: string[] = [];
     for (const file of Array.from(files)) {
       const name = `"${file.name}"`;
+      const size = file.size ?? 0;
       const dot = file.name.lastIndexOf('.');
       const extension = dot < 0 ? '' : file.name.slice(dot + 1).toLowerCase();
       if (extensions.length && !extensions.includes(extension)) {
         errors.push(`${name}: only ${extensions.join(', ')} files are accepted.`);
       } else if (types.length && file.type && !types.includes(file.type)) {
         errors.push(`The type of the file ${name} is not allowed.`);
-      } else if (largest && file.size > largest) {
+      } else if (largest && size > largest) {
         errors.push(`${name} is larger than ${max_file_size} MB.`);
-      } else if (!(file.size > 0)) {
+      } else if (!(size > 0)) {
         errors.push(`${name} is empty.`);
       } else if (room <= 0) {
         errors.push(`This field accepts at most ${max_files} files.`);
@@ -121,7 +137,7 @@ export class AttachmentsField extends MultiLinkField {
     }
     return { accepted, errors };
   }
-  async upload_files(record: DataRecord, files: ArrayLike<Json>): Promise<Json[]> {
+  async upload_files(record: DataRecord, files: ArrayLike<GivenFile>): Promise<StoredFile[]> {
     const { accepted, errors } = this.check_files(record, files);
     for (const error of errors) this._notify(error);
     if (!accepted.length) return [];
@@ -135,9 +151,9 @@ export class AttachmentsField extends MultiLinkField {
     uploads.add(upload);
     return upload;
   }
-  private async upload_all(record: DataRecord, files: Json[], entries: Upload[]): Promise<Json[]> {
+  private async upload_all(record: DataRecord, files: GivenFile[], entries: Upload[]): Promise<StoredFile[]> {
     const answers = await Promise.all(files.map((file, at) => this._upload_one(record, file, entries[at])));
-    const added = answers.filter(Boolean);
+    const added = answers.filter(answer => answer !== false);
     if (!added.length) return added;
     // A save may have put another record in the place of this one.
     const [holder] = current_records([record]);
@@ -146,8 +162,8 @@ export class AttachmentsField extends MultiLinkField {
     this._picker_notify_change(holder);
     return added;
   }
-  async _upload_one(record: DataRecord, file: Json, entry: Upload): Promise<Json> {
-    let answer: Json;
+  async _upload_one(record: DataRecord, file: GivenFile, entry: Upload): Promise<StoredFile | false> {
+    let answer: unknown;
     try {
       const screen = this.layout_screen!;
       const data = await readFile(file, 'data_url');
@@ -160,7 +176,7 @@ export class AttachmentsField extends MultiLinkField {
     } catch {
       answer = false;
     }
-    const attachments: Json[] = (answer && answer.attachments) || [];
+    const attachments: StoredFile[] = is_stored(answer) ? answer.attachments : [];
     if (!attachments.length) {
       const [holder] = current_records([record]);
       if (holder !== record) {
@@ -175,12 +191,12 @@ export class AttachmentsField extends MultiLinkField {
     return attachments[0];
   }
   /** A file that went to the server with its record is the record's own until the next save. */
-  private is_unsaved(id: Json): boolean {
+  private is_unsaved(id: FieldId): boolean {
     const { record, at } = this.joined.get(id) ?? {};
     if (!record || at === undefined || current_records([record])[0] !== record) return false;
     return !!own(record._changed, this.name) && (record.work.sent_at ?? -1) < at;
   }
-  remove_file(record: DataRecord, id: Json) {
+  remove_file(record: DataRecord, id: FieldId) {
     const unsaved = this.is_unsaved(id);
     const files = this.get_files(record).filter(file => !sameId(file.id, id));
     this.set_value(files, record);
@@ -191,10 +207,13 @@ export class AttachmentsField extends MultiLinkField {
     }
     this._picker_notify_change(record);
   }
-  download_file(file: Json): Promise<boolean> {
-    return this.layout_screen!.attachment_handler.download_attachment(file.id, file.filename || file.name);
+  download_file(file: StoredFile): Promise<boolean> {
+    return this.layout_screen!.attachment_handler.download_attachment(
+      file.id,
+      file.filename || file.name || '',
+    );
   }
-  load_thumb(file: Json): Promise<string | undefined> {
+  load_thumb(file: StoredFile): Promise<string | undefined> {
     return this.layout_screen!.attachment_handler.get_by_id(file.id, true, false);
   }
 }

@@ -1,25 +1,27 @@
 import { downloadFile, readFile } from '../expr/common/files';
-import type { Json } from '../expr/types';
+import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { write } from '../session/own-session';
-import { object_with } from '../session/reading';
+import { is_download, object_with } from '../session/reading';
+import type { RequestArgs } from '../session/types';
+import type { FieldId } from './types';
 
 export interface NoteOptions {
   name?: string;
   description?: string;
-  category?: Json;
-  related_field?: Json;
+  category?: FieldId | false;
+  related_field?: FieldId | false;
 }
 
 /**
  * The content of a blob answer as a URL. An answer of type JSON says that there is no file; false for that
  * and for every failure that the connection has reported.
  */
-export async function read_content(answer: Json): Promise<string | false> {
-  const content = answer?.data;
-  if (!content) return false;
-  const type = String(answer.mimetype || content.type || '');
+export async function read_content(answer: unknown): Promise<string | false> {
+  if (!is_download(answer)) return false;
+  const content = answer.data;
+  const type = answer.mimetype || content.type || '';
   if (type.startsWith('application/json')) return false;
   return readFile(content);
 }
@@ -60,7 +62,7 @@ const are_counts = object_with<ResourceCounts>({});
 export class AttachmentsHandler {
   constructor(readonly screen: Screen) {}
 
-  private post(path: string, body: Json): Promise<Json> {
+  private post(path: string, body: RequestArgs): Promise<unknown> {
     return write(this.screen, 'POST', path, body);
   }
   /** "/attachment/<operation>/<view>/<record>"; the active record stands in for a missing one. */
@@ -69,11 +71,11 @@ export class AttachmentsHandler {
     return `/attachment/${operation}/${this.screen.view.id}/${target ? target.id : ''}`;
   }
 
-  download_attachment(id: Json, name: string): Promise<boolean> {
+  download_attachment(id: FieldId, name: string): Promise<boolean> {
     return save_content(this.screen, () => this.get_by_id(id, true, false), name);
   }
   /** The content as a URL when `as_data` is set; nothing when there is none. */
-  async get_by_id(id: Json, as_data = false, with_view = true): Promise<string | undefined> {
+  async get_by_id(id: FieldId, as_data = false, with_view = true): Promise<string | undefined> {
     const view_id = this.screen.view.id;
     const args = this.screen.type === 'report_editor' ? {} : { view_id, ...(with_view && { view: view_id }) };
     const path = `/attachment/${encodeURIComponent(id)}`;
@@ -81,11 +83,11 @@ export class AttachmentsHandler {
     return (as_data && (await read_content(answer))) || undefined;
   }
   async add_attachment(
-    file: Json,
+    file: ChosenFile,
     record: DataRecord | false = false,
-    related_field: Json = false,
-    data: Json = false,
-  ): Promise<Json> {
+    related_field: FieldId | false = false,
+    data: string | false = false,
+  ): Promise<unknown> {
     return this.post(this.record_path('add', record), {
       view: this.screen.view.id,
       related_field,
@@ -96,11 +98,11 @@ export class AttachmentsHandler {
   }
   /** For a record of any model, shown on this screen or not. */
   async add_attachment_free_attachment(
-    file: Json,
-    model: Json = false,
-    record_id: Json = false,
-    data: Json = false,
-  ): Promise<Json> {
+    file: ChosenFile,
+    model: string | false = false,
+    record_id: FieldId | false = false,
+    data: string | false = false,
+  ): Promise<unknown> {
     return this.post(`/attachment/add_by_model/${model}/${record_id}`, {
       model,
       record_id,
@@ -109,23 +111,23 @@ export class AttachmentsHandler {
       data: data || (await readFile(file, 'data_url')),
     });
   }
-  delete_attachments(id: Json): Promise<Json> {
+  delete_attachments(id: FieldId): Promise<unknown> {
     return write(this.screen, 'DELETE', `/attachment/delete/${id}`, {});
   }
-  edit_attachment(id: Json, values: Json): Promise<Json> {
+  edit_attachment(id: FieldId, values: RequestArgs): Promise<unknown> {
     return this.post(`/attachment/edit/${id}`, { ...values });
   }
-  add_note(record: DataRecord | false = false, options: NoteOptions = {}): Promise<Json> {
+  add_note(record: DataRecord | false = false, options: NoteOptions = {}): Promise<unknown> {
     const { name = '', description = '', category = false, related_field = false } = options;
     return this.post(this.record_path('add_note', record), { name, description, category, related_field });
   }
-  edit_note(id: Json, values: Json): Promise<Json> {
+  edit_note(id: FieldId, values: RequestArgs): Promise<unknown> {
     return this.post(`/attachment/edit_note/${id}`, { ...values });
   }
-  delete_note(id: Json): Promise<Json> {
+  delete_note(id: FieldId): Promise<unknown> {
     return write(this.screen, 'DELETE', `/attachment/delete_note/${id}`, {});
   }
-  create_note_category(name: string, color: Json = false): Promise<Json> {
+  create_note_category(name: string, color: string | false = false): Promise<unknown> {
     return this.post('/attachment/note_category', { name, color });
   }
   async resources_count(record_id: number): Promise<ResourceCounts | false> {

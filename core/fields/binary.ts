@@ -1,15 +1,24 @@
-import type { Json } from '../expr/types';
-import type { BinaryValue } from '../records/holders/binary-value';
+import type { BinaryValue, ChosenFile, FileData } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { isRecord } from '../session/answers';
+import { is_id } from '../session/reading';
 import { translated } from '../session/translated';
 import { read_content, save_content } from './attachments';
 import { Field } from './field/field';
+import { related_row } from './related';
 import type { FieldDefinition } from './types';
 
 /** Cameras, phones and servers write the type of a photo in two ways. */
 const same_type = (one: string, other: string) =>
   one === other || [one, other].every(type => type === 'image/jpg' || type === 'image/jpeg');
+
+/** False clears the value. Nothing for what is no file, such as the mark that the server has one. */
+function chosen_file(value: unknown): ChosenFile | false | undefined {
+  if (!value) return false;
+  return is_file(value) ? value : undefined;
+}
+const is_file = (value: unknown): value is ChosenFile => isRecord(value);
 
 /** A file kept in the record. Its content is read from the server when it is needed. */
 export class BinaryField extends Field {
@@ -22,19 +31,21 @@ export class BinaryField extends Field {
   override get_value(record: DataRecord): BinaryValue {
     return record.set_binary_value(this);
   }
-  override set_value(file: Json, record: DataRecord): Json {
-    if (!this.validate_value(file)) return false;
-    this.get_value(record).set_value(file || false);
+  override set_value(value: unknown, record: DataRecord): unknown {
+    const file = chosen_file(value);
+    if (file === undefined || !this.validate_value(file)) return false;
+    this.get_value(record).set_value(file);
     const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
     if (name_field) name_field.set_value(file ? file.name : undefined, record);
     record.set_changed([this.name]);
+    return undefined;
   }
   /** A file on the server counts as much as one that was picked just now. */
   override has_value(record: DataRecord): boolean {
     const holder = this.get_value(record);
     return Boolean(holder.data || holder.available_value);
   }
-  validate_value(file: Json): boolean {
+  validate_value(file: ChosenFile | false): boolean {
     const context = this.screen?.connection.user_context;
     if (!file || !context) return true;
     const refuse = (message: string) => {
@@ -42,9 +53,9 @@ export class BinaryField extends Field {
       return false;
     };
     const types = context.allowed_file_types;
-    if (types?.length && !types.some((type: string) => same_type(type, file.type)))
+    if (types && types.length && !types.some(type => same_type(type, file.type ?? '')))
       return refuse(translated(this.locale, 'File type not allowed'));
-    if (context.max_file_size && file.size > context.max_file_size) {
+    if (context.max_file_size && (file.size ?? 0) > context.max_file_size) {
       return refuse(`${translated(this.locale, 'Max file size is ')}${context.max_file_size_mb} MB`);
     }
     return true;
@@ -56,7 +67,7 @@ export class BinaryField extends Field {
     const { connection } = this.screen!;
     return read_content(await connection.dispatch('GET', '/field/binary_value', args, false, false, true));
   }
-  get_data(record: DataRecord): Promise<Json> {
+  get_data(record: DataRecord): Promise<FileData> {
     return this.get_value(record).get_data();
   }
   get_filename(record: DataRecord): string {
@@ -86,24 +97,25 @@ export class BinaryField extends Field {
 /** A file kept as an attachment record: the value is its id, its name stands beside it. */
 export class AttachmentField extends BinaryField {
   data_name: string;
-  target_model: Json;
+  target_model: string | false;
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
     this.data_name = `${this.name}.`;
     this.target_model = definition.target_model || false;
   }
-  override set_value(file: Json, record: DataRecord): Json {
-    if (!this.validate_value(file)) return false;
+  override set_value(value: unknown, record: DataRecord): unknown {
+    const file = chosen_file(value);
+    if (file === undefined || !this.validate_value(file)) return false;
     // The name of the former attachment must not stand beside the new file.
     record.store({ [this.data_name]: file ? { rec_name: file.name } : null });
     return super.set_value(file, record);
   }
   override async get_binary_value(record: DataRecord): Promise<string | null | undefined> {
     const { id } = this.get_value(record);
-    return id && id > 0 ? this.screen!.attachment_handler.get_by_id(id, true) : null;
+    return is_id(id) && Number(id) > 0 ? this.screen!.attachment_handler.get_by_id(id, true) : null;
   }
   override get_filename(record: DataRecord | false): string {
-    return record ? record.get_value(this.data_name)?.rec_name || '' : '';
+    return record ? related_row(record.get_value(this.data_name))?.rec_name || '' : '';
   }
 }

@@ -1,19 +1,18 @@
 import { action, computed, observable } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Action } from '../records/action/action';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
 import { Field } from './field/field';
-import type { FieldDefinition } from './types';
+import type { FieldDefinition, FieldId } from './types';
 
 /** Holds no value: it runs an action of the screen, a server method or a workflow. */
 export class Button extends Field {
   action_type: string;
-  action_id: Json;
+  action_id: FieldId | undefined;
   method: string | false;
-  workflow: Json;
-  custom_action: { execute(records: DataRecord[], _unused?: false): Json } | false;
+  workflow: FieldId | false;
+  custom_action: { execute(records: DataRecord[], _unused?: false): unknown } | false;
   button_type = 'transparent_border';
   @observable accessor button_variant = 'primary';
 
@@ -41,10 +40,12 @@ export class Button extends Field {
       const { action } = this;
       if (!action) throw new Error(`The button ${this.name} has no action`);
       // Its own screens and dialogs show how far it is.
-      in_background(action.execute(records, false));
+      in_background(Promise.resolve(action.execute(records, false)));
     } else if (this.action_type === 'method') {
-      await this.screen?.run_method(this.method as string, records);
+      if (!this.method) throw new Error(`The button ${this.name} has no method`);
+      await this.screen?.run_method(this.method, records);
     } else if (this.action_type === 'workflow') {
+      if (!this.workflow) throw new Error(`The button ${this.name} has no workflow`);
       await this.screen?.run_actions_workflow(this.workflow, records);
     }
   }

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import type { Button } from './button';
 import { sketch } from './testing';
+
+type Json = any;
 
 const later = () => new Promise(resolve => setTimeout(resolve, 5));
 
@@ -80,8 +81,8 @@ test('a save waits for the script that an edit has started', async () => {
     { name: 'total', type: 'float' },
   ]);
   const sent: Json[] = [];
-  screen.connection.dispatch = async (_method, _path, body) => void sent.push(body.values);
-  field('price').on_change = async ({ value, record: changed }) => {
+  screen.connection.dispatch = async (_method, _path, body: Json) => void sent.push(body.values);
+  field('price').on_change = async ({ value, record: changed }: Json) => {
     await later();
     changed.set_value('total', value * 3);
   };

@@ -1,4 +1,3 @@
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { editor_style } from './field/editing';
@@ -6,7 +5,7 @@ import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
 export class CharField extends Field {
-  override get_value(record: DataRecord): Json {
+  override get_value(record: DataRecord): unknown {
     return super.get_value(record) || '';
   }
   override read_text(text: string): string {

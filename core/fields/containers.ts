@@ -1,6 +1,5 @@
 import { action, computed, observable } from 'mobx';
 import { evalRecordExpr, filled_text } from '../expr/templates';
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { LayoutPart, SubScreen } from '../screens/sub-screen';
@@ -97,7 +96,7 @@ export class GroupField extends Divider {
     this.collapsed = !this.collapsed;
     return this.collapsed;
   }
-  async save_layout(layout: Json): Promise<void> {
+  async save_layout(layout: LayoutDefinition | string): Promise<void> {
     if (Number(this.id) < 0) return;
     await this.update_field_attributes({ group_view_layout: layout }, false);
   }

@@ -1,10 +1,9 @@
 import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import { translated } from '../session/translated';
 import { Field } from './field/field';
-import type { FieldDefinition } from './types';
+import type { FieldDefinition, PickedFile } from './types';
 
 /** Content that the view's designer has placed: the same for every record. */
 export abstract class ContentField extends Field {
@@ -13,7 +12,7 @@ export abstract class ContentField extends Field {
   get_edition_field(name: string): Field | false {
     return (this.edition_screen && this.edition_screen.get_field_by_any_name(name)) || false;
   }
-  protected write_edition_value(name: string, value: Json) {
+  protected write_edition_value(name: string, value: unknown) {
     this.edition_field ||= this.get_edition_field(name);
     if (this.edition_field && this.edition_record) this.edition_field.set_value(value, this.edition_record);
   }
@@ -54,21 +53,21 @@ export class ContentTextField extends ContentField {
 const definition_model = 'portal.view.field';
 
 export class ContentAttachmentField extends ContentField {
-  @observableRef accessor attachment_id: Json = false;
+  @observableRef accessor attachment_id: number | false = false;
   @observable accessor attachment_uri: string | false = false;
   /** A file chosen in the designer and not uploaded yet. */
   temporary_file_info: { name: string; type: string } | false = false;
   /** Removed in the designer; deleted with the next save. */
-  attachment_backup: Json = false;
+  attachment_backup: number | false = false;
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
     this.attachment_id = this.widget_context.attachment_id || false;
   }
-  get_attachment_id(): Json {
+  get_attachment_id(): number | false {
     return this.attachment_id;
   }
-  @action set_attachment_id(id: Json) {
+  @action set_attachment_id(id: number | false) {
     this.attachment_id = id;
   }
   @action set_attachment_uri(uri: string | false) {
@@ -80,10 +79,10 @@ export class ContentAttachmentField extends ContentField {
     this.set_attachment_uri((await handler.get_by_id(this.attachment_id, true, false)) || false);
     return this.attachment_uri;
   }
-  set_edition_value(attachment_id: Json) {
+  set_edition_value(attachment_id: number | null) {
     this.write_edition_value('widget_context', JSON.stringify({ attachment_id }));
   }
-  async set_temporary_value(file: Json): Promise<void> {
+  async set_temporary_value(file: File | PickedFile): Promise<void> {
     const data = await readFile(file, 'data_url');
     this.temporary_file_info = { name: file.name, type: file.type };
     this.set_attachment_uri(data);
@@ -104,8 +103,10 @@ export class ContentAttachmentField extends ContentField {
       notifications.addSnack({ message, level: 'warning' });
       return;
     }
-    if (file) {
-      const id = Number(await handler.add_attachment_free_attachment(file, definition_model, this.id, data));
+    if (file && data) {
+      const id = Number(
+        await handler.add_attachment_free_attachment({ ...file, data }, definition_model, this.id, data),
+      );
       // The file stays chosen, and the former one where it is.
       if (!(id > 0)) return;
       this.temporary_file_info = false;

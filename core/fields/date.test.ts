@@ -1,8 +1,9 @@
 import { autorun } from 'mobx';
 import { afterAll, expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import type { DateField, DateTimeField, TimeField } from './date';
 import { sketch } from './testing';
+
+type Json = any;
 
 const { TZ } = process.env;
 afterAll(() => {

@@ -4,63 +4,73 @@ import {
   is_temporal,
   marked,
   moment,
-  read_date,
   read_stored,
   read_time,
   type Temporal,
   type TemporalKind,
 } from '../expr/temporal';
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { isRecord } from '../session/answers';
 import { calendar_grains } from '../session/locale-formats';
 import { Field } from './field/field';
 import { read_moment } from './read-text';
 import type { FieldDefinition } from './types';
 
+/** The part of a date that counts, "month" for one; all of it without a name. */
+export type Grain = string | boolean;
+/** "{_today}" or the path of another field. */
+type Limit = FieldDefinition['min_date'];
+
 /** What dates and times share: text forms in the user's format, reduced in the rows of a grouped list. */
-abstract class TemporalField extends Field {
+export abstract class TemporalField extends Field {
   protected abstract readonly kind: TemporalKind;
+  abstract parse_value(text: unknown, grain?: Grain): Temporal | null;
 
   /** "99/99/9999" for a date. */
   get mask(): string {
     const locale = this.locale;
     return locale ? locale.moment_format(locale.formats[this.kind]).replace(/[a-z%]/gi, '9') : '';
   }
-  format_date(value: Json, type: TemporalKind = this.kind, grain: Json = false): string {
-    return this.locale?.format_date(value, type, false, grain) ?? String(value);
+  format_date(value: unknown, type: TemporalKind = this.kind, grain: Grain = false): string {
+    return this.locale?.format_date(value, type, false, typeof grain === 'string' && grain) ?? String(value);
   }
   /** The form in which the server exchanges a picked value; null when it is invalid. */
-  format_value(value: Json): string | null {
+  format_value(value: unknown): string | null {
     return this.locale?.format_date_value(value, this.kind) ?? null;
   }
   override read_text(text: string): string | undefined {
     return read_moment(text, this.kind, this.locale);
   }
-  override get_string_value(record: DataRecord, value?: Json, grain: Json = false): string {
+  /** The rows of a grouped list say which part of a date counts. */
+  private grain_of(record: DataRecord): Grain {
+    const grains = record.get_value('_time_grain');
+    const grain = isRecord(grains) && grains[this.name];
+    return isRecord(grain) && typeof grain.name === 'string' && grain.name.toLowerCase();
+  }
+  override get_string_value(record: DataRecord, value?: unknown, grain: Grain = false): string {
     const shown = value || record.get_value(this.name);
     if (!shown) return '';
-    const row_grain = grain || record.get_value('_time_grain')?.[this.name]?.name?.toLowerCase();
-    return this.format_date(shown, this.kind, row_grain || false);
+    return this.format_date(shown, this.kind, grain || this.grain_of(record));
   }
 }
 
 export class DateField extends TemporalField {
   protected readonly kind: TemporalKind = 'date';
-  min_date: Json;
-  max_date: Json;
+  min_date: Limit;
+  max_date: Limit;
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
     this.min_date = definition.min_date;
     this.max_date = definition.max_date;
   }
-  override get_value(record: DataRecord, grain: Json = false): Temporal | null {
+  override get_value(record: DataRecord, grain: Grain = false): Temporal | null {
     const stored = record.get_value(this.name);
     return stored ? this.parse_value(stored, grain) : null;
   }
-  parse_value(text: Json, _grain: Json = false): Temporal | null {
-    return read_date(text);
+  override parse_value(text: unknown, _grain: Grain = false): Temporal | null {
+    return read_stored(text, 'date');
   }
   date_from_string(text: string): Temporal {
     const [year, month, day] = String(text)
@@ -70,13 +80,14 @@ export class DateField extends TemporalField {
   }
 
   /** The day that "{_today}" or the path of another field stands for; false when there is none. */
-  parse_limit_value(limit: Json, record: DataRecord): Temporal | false {
+  parse_limit_value(limit: Limit, record: DataRecord): Temporal | false {
     if (limit === '{_today}') return marked(moment(), 'datetime');
     if (typeof limit !== 'string' || !limit.includes('{')) return false;
     let path = bare_path(limit);
     if (this.filter) path = this.nameInFilters(path) || path;
-    const found = find_value(record.values_along(path), path);
-    if (!found) return false;
+    const value = find_value(record.values_along(path), path);
+    if (!value) return false;
+    const found = String(value);
     // A date-time falls on the day that it has here.
     const day = /\d:\d/.test(found) ? read_stored(found, 'datetime') : this.date_from_string(found);
     return day?.isValid() ? day : false;
@@ -92,7 +103,7 @@ export class DateField extends TemporalField {
    * at a record changes nothing: a component that is being drawn only gets the limit.
    */
   private keep_within(
-    expression: Json,
+    expression: Limit,
     record: DataRecord,
     is_beyond: (value: Temporal, limit: Temporal) => boolean,
   ): Temporal | false {
@@ -109,8 +120,9 @@ export class DateTimeField extends DateField {
   protected override readonly kind: TemporalKind = 'datetime';
 
   /** Rows grouped by day or coarser name a day of the calendar, which no time zone moves. */
-  override parse_value(text: Json, grain: Json = false): Temporal | null {
-    if (calendar_grains.includes(grain)) return marked(moment(text, moment.ISO_8601), 'datetime');
+  override parse_value(text: unknown, grain: Grain = false): Temporal | null {
+    if (typeof grain === 'string' && calendar_grains.includes(grain) && typeof text === 'string')
+      return marked(moment(text, moment.ISO_8601), 'datetime');
     return read_stored(text, 'datetime');
   }
 }
@@ -123,16 +135,16 @@ export class TimeField extends TemporalField {
     return stored ? this.parse_value(stored) : null;
   }
   /** Also "7:05", which the locale's own reading refuses. */
-  parse_value(stored: Json): Temporal | null {
+  override parse_value(stored: unknown): Temporal | null {
     if (is_temporal(stored)) return stored;
     const read = typeof stored === 'string' && read_time(stored);
     if (read) return read;
     const own = this.locale?.moment_format(this.locale.time_format);
     const formats = [...(own ? [own] : []), 'H:mm:ss', 'H:mm'];
-    const value = moment(stored, formats, true);
+    const value = moment(String(stored), formats, true);
     return value.isValid() ? marked(value, 'time') : null;
   }
-  override format_date(value: Json, type?: TemporalKind, grain: Json = false): string {
+  override format_date(value: unknown, type?: TemporalKind, grain: Grain = false): string {
     return super.format_date(this.parse_value(value) ?? value, type, grain);
   }
 }

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
@@ -9,6 +8,8 @@ import { AttachmentsHandler } from './attachments';
 import type { AttachmentsField } from './attachments-field';
 import type { BinaryField } from './binary';
 import { sketch } from './testing';
+
+type Json = any;
 
 const data_url = (text: string, type = 'text/plain') =>
   `data:${type};base64,${Buffer.from(text).toString('base64')}`;
@@ -40,7 +41,7 @@ beforeEach(async () => {
   form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   record = form.active_record as Record;
   downloads = [];
-  form.set_file_handler((_id: Json, url: string, name: string) => downloads.push([url, name]));
+  form.set_file_handler((_id, url, name) => downloads.push([url!, name!]));
 });
 
 test.each([
@@ -60,7 +61,7 @@ test.each([
     new ScreenGroup(connection),
   );
   record = form.active_record as Record;
-  form.set_file_handler((_id: Json, url: string, file_name: string) => downloads.push([url, file_name]));
+  form.set_file_handler((_id, url, file_name) => downloads.push([url!, file_name!]));
   const stored = form.get_field_by_name(name) as BinaryField;
   expect([stored.has_value(record), stored.get_string_value(record)]).toEqual([true, 'notes.txt']);
   await stored.download_content(record);

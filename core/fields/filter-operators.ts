@@ -1,8 +1,10 @@
 import type { Field } from './field/field';
 import type { SelectionOption } from './types';
 
+export type FilterOperator = SelectionOption<string>;
+
 /** What a filter may compare with: the value goes into the search, the label is shown. */
-export const filter_operator_options: SelectionOption[] = [
+export const filter_operator_options: FilterOperator[] = [
   { label: '=', value: '=' },
   { label: 'not', value: '!=' },
   { label: 'Includes', value: 'in' },
@@ -39,20 +41,20 @@ export const filter_family_by_type = new Map<string, FilterFamily>([
   ['boolean', 'boolean'],
 ]);
 
-export const find_operator = (value: unknown): SelectionOption | undefined =>
+export const find_operator = (value: unknown): FilterOperator | undefined =>
   filter_operator_options.find(option => option.value === value);
 
-export function getOperator(value: string): SelectionOption {
+export function getOperator(value: string): FilterOperator {
   const option = find_operator(value);
   if (!option) throw new Error(`Invalid Operator: ${value}`);
   return option;
 }
 
 /** The field's own list wins over the designer's, which wins over the family of the type. */
-export function get_filter_operators(field: Field, type: string): SelectionOption[] {
+export function get_filter_operators(field: Field, type: string): FilterOperator[] {
   const family = filter_family_by_type.get(type);
   const allowed: string[] =
-    (field.filter_operators?.length && field.filter_operators) ||
+    (field.filter_operators && field.filter_operators.length && field.filter_operators) ||
     field.screen?.connection?.editor_config?.get_filter_operators_for?.(type) ||
     (family ? filter_operators_by_family[family] : []);
   return filter_operator_options.filter(option => allowed.includes(option.value));

@@ -1,8 +1,9 @@
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { isRecord } from '../session/answers';
 import { createField } from './create-field';
 import { Field, masked } from './field/field';
+import { FloatField } from './number';
 import type { FieldDefinition } from './types';
 
 const computed_types = ['formula', 'function_classmethod'];
@@ -14,7 +15,7 @@ export function underlying_type(definition: FieldDefinition): string {
   return computed_types.includes(type) ? 'char' : type;
 }
 
-export function read_dependencies(text: Json): string[] {
+export function read_dependencies(text: FieldDefinition['formula_dependencies']): string[] {
   return String(text || '')
     .split(/[;,]/)
     .map(name => name.trim())
@@ -28,11 +29,14 @@ export const inner_field = (definition: FieldDefinition, screen?: Screen) =>
     screen,
   );
 
+/** Numbers have a form of their own. */
+export const formatted = (inner: Field | undefined, value: unknown): unknown =>
+  inner instanceof FloatField ? inner.get_formatted_value(false, value) : value;
+
 /** The server computes the value; the client names what it depends on and shows it as an ordinary type. */
 abstract class ComputedField extends Field {
   formula_field_widget: string;
-  storage_mode: Json;
-  formula_dependencies: string[];
+  storage_mode: FieldDefinition['storage_mode'];
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -49,23 +53,22 @@ abstract class ComputedField extends Field {
   override get filter_type(): string {
     return this.formula_field_widget;
   }
-  get_formatted_value(record: DataRecord): Json {
+  get_formatted_value(record: DataRecord): unknown {
     const value = record.get_value(this.name);
-    const inner = this.field_widget as Json;
-    if (inner.get_formatted_value) return inner.get_formatted_value(false, value);
+    if (this.field_widget instanceof FloatField) return formatted(this.field_widget, value);
     return this.hide_value && value ? masked : value;
   }
 }
 
 export abstract class FormulaField extends ComputedField {
-  selection_options: Json;
+  selection_options: FieldDefinition['selection_options'];
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
     this.focusable = false;
     this.selection_options = definition.selection_options;
   }
-  override get_string_value(record: DataRecord, value: Json = false): string {
+  override get_string_value(record: DataRecord, value: unknown = false): string {
     const shown = value || record.get_value(this.name);
     if (!shown && shown !== 0) return '';
     if (this.hide_value) return masked;
@@ -76,12 +79,12 @@ export abstract class FormulaField extends ComputedField {
   /** Whether a computed value on the record is still on its way. */
   is_loading(record: DataRecord): boolean | undefined {
     const value = record.get_value(this.name);
-    return value && typeof value === 'object' && 'loading' in value ? value.loading : undefined;
+    return isRecord(value) && 'loading' in value ? Boolean(value.loading) : undefined;
   }
 }
 
 export class InlineFormulaField extends FormulaField {
-  formula_value: Json;
+  formula_value: FieldDefinition['formula_value'];
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -100,7 +103,7 @@ export class FunctionClassMethod extends ComputedField {
     this.backend_method_name = definition.backend_method_name || '';
   }
   /** As its ordinary type writes it: a number or a day looks the same wherever it comes from. */
-  override get_string_value(record: DataRecord, value?: Json): string {
+  override get_string_value(record: DataRecord, value?: unknown): string | null {
     return this.field_widget!.get_string_value(record, value) || super.get_string_value(record, value);
   }
 }

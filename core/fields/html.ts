@@ -1,6 +1,5 @@
 import { render_images, setImgPlaceholders } from '../expr/common/html';
 import { environment } from '../expr/environment';
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { suit_to_rows } from './char';
@@ -16,13 +15,12 @@ export class HTMLField extends Field {
     this.default_value_editor_style = editor_style(definition, { height: 500, width: 400 });
   }
   override get_value(record: DataRecord): string {
-    const html = super.get_value(record) || '';
+    const html = String(super.get_value(record) || '');
     return html && environment() === 'web' ? setImgPlaceholders(html) : html;
   }
   async render_images(record: DataRecord, html?: string, store = false): Promise<string | false> {
     const text = html || this.get_value(record);
-    const handler = this.screen!.attachment_handler as Json;
-    const filled = await render_images(text, handler);
+    const filled = await render_images(text, this.screen!.attachment_handler);
     if (store && filled) this.set_value(filled, record);
     return filled;
   }

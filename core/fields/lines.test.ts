@@ -41,7 +41,7 @@ async function add_line(field: One2ManyField, product: number, quantity: string)
   const of = (name: string) => member.get_field_by_name(name)!;
   of('product').set_value({ id: product, rec_name: 'Product' }, row);
   of('product').custom_on_change({ value: product, record: row });
-  await until(() => row.get_value('price') > 0, 'the price');
+  await until(() => Number(row.get_value('price')) > 0, 'the price');
   of('quantity').set_value(quantity, row);
   expect(await member.default_save_action!.execute([row])).toBeTruthy();
   expect(field.list_screen!.current_modals).toEqual([]);
@@ -291,7 +291,7 @@ test('an order whose view of the lines is not known does not take those of the f
   ) as One2ManyField;
   form.fields = form.fields.map(field => (field.name === 'lines' ? by_record : field));
   const one = form.active_record as Record;
-  one.store({ line_view: attributes.display_view.id });
+  one.store({ line_view: attributes.display_view!.id });
   by_record.initialize(one);
   await until(() => by_record.list_screen?.fields.length, 'the list of lines');
   by_record.addRecord({ values: { quantity: 5 } });

@@ -1,13 +1,15 @@
 import { find_value } from '../expr/templates';
-import type { Json } from '../expr/types';
 import { BinaryValue } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { isRecord } from '../session/answers';
+import { type Grain, TemporalField } from './date';
 import { Field } from './field/field';
-import { inner_field, read_dependencies, underlying_type } from './formula';
+import { formatted, inner_field, read_dependencies, underlying_type } from './formula';
+import { Many2OneField } from './many2one';
 import type { FieldDefinition, Style } from './types';
 
-const is_missing = (value: Json) => value === null || value === undefined || value === '';
+const is_missing = (value: unknown) => value === null || value === undefined || value === '';
 
 /** Shows a value of a record that another field links to, such as the city of the customer. */
 export class LookUpField extends Field {
@@ -15,8 +17,7 @@ export class LookUpField extends Field {
   expression: string;
   depends: string[];
   formula_field_widget: string;
-  storage_mode: Json;
-  formula_dependencies: string[];
+  storage_mode: FieldDefinition['storage_mode'];
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -38,29 +39,28 @@ export class LookUpField extends Field {
   }
   /** Whether the root field's own data holds the value; otherwise the server sends it apart. */
   get pre_readed_value(): boolean {
-    const root = this.root_field as Json;
+    const root = this.root_field;
     if (root?.type === 'dict') return true;
-    return Boolean(root?.read_fields?.includes(this.expression.slice(this.depends[0].length + 1)));
+    const path = this.expression.slice(this.depends[0].length + 1);
+    return root instanceof Many2OneField && root.read_fields.includes(path);
   }
 
-  get_raw_value(record: DataRecord): Json {
+  get_raw_value(record: DataRecord): unknown {
     if (this.expression === this.name || !this.pre_readed_value) return record.get_value(this.name);
     return find_value(record.values_along(this.expression), this.expression) ?? ' ';
   }
-  parse_value(raw: Json, flag: Json = false): Json {
-    const inner = this.field_widget as Json;
-    if (typeof raw !== 'string' || !inner.parse_value) return raw;
-    return raw.trim() ? inner.parse_value(raw, flag) : null;
+  parse_value(raw: unknown, grain: Grain = false): unknown {
+    const inner = this.field_widget;
+    if (typeof raw !== 'string' || !(inner instanceof TemporalField)) return raw;
+    return raw.trim() ? inner.parse_value(raw, grain) : null;
   }
-  override get_value(record: DataRecord, flag: Json = false): Json {
-    return this.parse_value(this.get_raw_value(record), flag);
+  override get_value(record: DataRecord, grain: Grain = false): unknown {
+    return this.parse_value(this.get_raw_value(record), grain);
   }
-  get_formatted_value(record: DataRecord): Json {
-    const inner = this.field_widget as Json;
-    const value = this.get_value(record);
-    return inner.get_formatted_value ? inner.get_formatted_value(false, value) : value;
+  get_formatted_value(record: DataRecord): unknown {
+    return formatted(this.field_widget, this.get_value(record));
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: DataRecord): string | null {
     const text = this.field_widget!.get_string_value(record);
     if (!is_missing(text)) return text;
     const raw = this.get_raw_value(record);
@@ -69,7 +69,7 @@ export class LookUpField extends Field {
   override get_style(record: DataRecord): Style {
     return { ...super.get_style(record), ...this.field_widget!.get_style(record, this.get_value(record)) };
   }
-  get_dependencies(record: DataRecord): { [name: string]: Json } {
+  get_dependencies(record: DataRecord): { [name: string]: unknown } {
     const value_of = (name: string) => {
       const value = record.get_value(name);
       return value instanceof BinaryValue ? value.id : value;
@@ -78,6 +78,6 @@ export class LookUpField extends Field {
   }
   is_loading(record: DataRecord): boolean {
     const value = record.get_value(this.name);
-    return value ? Boolean(value.loading) : true;
+    return value ? isRecord(value) && Boolean(value.loading) : true;
   }
 }

@@ -1,18 +1,24 @@
 import { action, observable, observableRef } from 'mobx';
 import { find_value } from '../expr/templates';
-import type { Json } from '../expr/types';
+import type { Clause, Domain } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
+import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { sameId } from '../session/answers';
+import type { ViewId } from '../screens/types';
+import { isRecord, sameId } from '../session/answers';
 import { new_uuid } from '../session/uuid';
 import { Field } from './field/field';
 import { by_label } from './read-text';
+import { related_row, related_rows } from './related';
 import * as relation_options from './relation-options';
 import * as picker from './relation-picker';
-import type { FieldDefinition, RelationOption, Style } from './types';
+import type { FieldDefinition, FieldId, Maybe, RelatedRow, RelationOption, Style } from './types';
 
-const is_set = (value: Json) => value !== null && value !== undefined && value !== '';
-const is_numeric = (value: Json) => is_set(value) && !Array.isArray(value) && !Number.isNaN(Number(value));
+const is_set = (value: unknown) => value !== null && value !== undefined && value !== '';
+const is_numeric = (value: unknown) => is_set(value) && !Array.isArray(value) && !Number.isNaN(Number(value));
+
+/** What the record at the other end looks like, or those there are; its id alone where that was asked for. */
+export type RelationValue = RelatedRow | RelatedRow[] | FieldId | null | undefined;
 
 /**
  * A link to one record of another model. The record keeps the target's id under the field's name and the
@@ -27,19 +33,19 @@ export class Many2OneField extends Field {
   read_fields: string[];
   no_cache: boolean;
   record_style: string;
-  edition_view: Json;
+  edition_view: Maybe<ViewId> | undefined;
   selection_mode: string;
-  selection_view: Json;
+  selection_view: ViewId | false;
   is_multi_link = false;
-  values_category: Json;
+  values_category: { score_category?: ViewId } | false;
   target_model: string | false;
   related_model_string: string;
-  domain: Json;
+  domain: string | Domain;
   @observable accessor component_key = new_uuid();
   /** Ids of the records whose companion is being read. */
-  @observableRef accessor loading: Json[] = [];
+  @observableRef accessor loading: RecordId[] = [];
   /** The value whose companion was last asked for while drawing, so that a failure isn't asked again and again. */
-  private readonly asked = new WeakMap<DataRecord, Json>();
+  private readonly asked = new WeakMap<DataRecord, unknown>();
   /** Whose companion could not be read. */
   private unread: DataRecord[] = [];
   /** Not known by id: a reload puts another object in the place of a record whose companion is on its way. */
@@ -67,8 +73,8 @@ export class Many2OneField extends Field {
 
   // The value
 
-  override get_value(record: DataRecord, id_only = false): Json {
-    const companion = record.get_value(this.data_name);
+  override get_value(record: DataRecord, id_only = false): RelationValue {
+    const companion = related_row(record.get_value(this.data_name));
     const value = record.get_value(this.name);
     if (this.has_value(record) && (!companion || (is_set(companion.id) && !sameId(companion.id, value)))) {
       this.ask_for_companion(record);
@@ -80,16 +86,20 @@ export class Many2OneField extends Field {
     if (id_only) return companion.id;
     if (!this.rec_name_field) return companion;
     const found = find_value(companion.data ?? companion, this.rec_name_field);
-    return { rec_name: found || companion.rec_name, id: companion.id };
+    return { rec_name: found ? String(found) : companion.rec_name, id: companion.id };
   }
-  override get_string_value(record: DataRecord, value?: Json): string {
+  get_rec_name(target: RelatedRow): string {
+    return target.rec_name || '';
+  }
+  override get_string_value(record: DataRecord, value?: unknown): string | null {
     const shown = value ?? this.get_value(record);
-    return shown !== null && typeof shown === 'object' ? shown.rec_name : shown;
+    const text = isRecord(shown) ? shown.rec_name : shown;
+    return text === null || text === undefined ? null : String(text);
   }
-  override get_style(record: DataRecord, _value?: Json): Style {
-    const target = this.get_value(record);
+  override get_style(record: DataRecord, _value?: unknown): Style {
+    const target = related_row(this.get_value(record));
     const style = super.get_style(record);
-    if (target === null || typeof target !== 'object') return style;
+    if (!target) return style;
     return {
       ...style,
       ...(typeof target.style === 'object' && target.style),
@@ -97,17 +107,18 @@ export class Many2OneField extends Field {
     };
   }
   /** A whole number changes the id alone; the companion follows when it is next read. */
-  override set_value(value: Json, record: DataRecord): Json {
+  override set_value(value: unknown, record: DataRecord): unknown {
     if (Number.isInteger(value)) return record.set_values({ [this.name]: value });
-    return record.set_values({ [this.name]: value ? value.id : null, [this.data_name]: value || null });
+    const id = value ? related_row(value)?.id : null;
+    return record.set_values({ [this.name]: id, [this.data_name]: value || null });
   }
   override has_value(record: DataRecord): boolean {
-    return record.get_value(this.name) > 0;
+    return Number(record.get_value(this.name)) > 0;
   }
 
   // The companion
 
-  @action set_loading(records: Json[]) {
+  @action set_loading(records: RecordId[]) {
     this.loading = records;
   }
   /** Called while drawing: the request goes out afterwards, once for each value. */
@@ -127,7 +138,7 @@ export class Many2OneField extends Field {
     }
   }
   /** The rows that describe the record's value. Nothing while they are being read, and when that failed. */
-  async read_current_values(record: DataRecord): Promise<Json[] | undefined> {
+  async read_current_values(record: DataRecord): Promise<RelatedRow[] | undefined> {
     if (this.reading.has(record)) return undefined;
     const endpoint = this.widget_context.options_endpoint;
     if (!endpoint && Number(this.id) < 0) return [];
@@ -146,7 +157,7 @@ export class Many2OneField extends Field {
             id: this.id,
             view_id: screen.id,
           });
-      if (Array.isArray(answer)) return answer;
+      if (Array.isArray(answer)) return related_rows(answer);
     } catch {
       // Said below.
     } finally {
@@ -157,10 +168,11 @@ export class Many2OneField extends Field {
     return undefined;
   }
   /** Reads the companion and puts it beside the value. That is no edit: the record stays as changed as it was. */
-  override async extend_value(record: DataRecord, only_when_missing = false): Promise<Json> {
+  override async extend_value(record: DataRecord, only_when_missing = false): Promise<unknown> {
     const value = record.get_value(this.name);
     if (!is_numeric(value)) return undefined;
-    if (only_when_missing && sameId(record.get_value(this.data_name)?.id, value)) return undefined;
+    if (only_when_missing && sameId(related_row(record.get_value(this.data_name))?.id, value))
+      return undefined;
     const [row] = (await this.read_current_values(record)) ?? [];
     const current = record.get_value(this.name);
     if (!sameId(current, value)) return this.extend_value(record, true);
@@ -171,17 +183,17 @@ export class Many2OneField extends Field {
 
   // Options
 
-  get_key_fields_values(record: DataRecord): Json {
+  get_key_fields_values(record: DataRecord): relation_options.KeyValues | string {
     return relation_options.get_key_fields_values(this, record);
   }
   /** The text is for widgets that search; the server answers all options. */
   getOptions(record: DataRecord, _text?: string): Promise<RelationOption[]> {
     return relation_options.get_options(this, record);
   }
-  override async read_text(text: string, record: DataRecord): Promise<Json> {
+  override async read_text(text: string, record: DataRecord): Promise<unknown> {
     return by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
-  get_target_model_fields(): Promise<Json> {
+  get_target_model_fields(): Promise<unknown> {
     return this.layout_screen!.connection.dispatch('GET', `/data/${this.target_model}/fields`, {});
   }
 
@@ -196,13 +208,18 @@ export class Many2OneField extends Field {
   ): Promise<Screen | false> {
     return picker.open_search_view(this, record, options.add ?? false);
   }
-  _confirm_picker(record: DataRecord, rows: Json, picker_screen: Screen, add = false) {
+  _confirm_picker(
+    record: DataRecord,
+    rows: readonly DataRecord[] | undefined,
+    picker_screen: Screen,
+    add = false,
+  ) {
     picker.confirm(this, record, rows, picker_screen, add);
   }
-  _picker_key_search(record: DataRecord): Json {
+  _picker_key_search(record: DataRecord): Clause[] {
     return relation_options.key_search(this, record);
   }
-  _current_value_ids(record: DataRecord): Json[] {
+  _current_value_ids(record: DataRecord): unknown[] {
     const value = record.get_value(this.name);
     if (Array.isArray(value)) return value.filter(id => id !== null && id !== undefined);
     return value ? [value] : [];
@@ -213,10 +230,10 @@ export class Many2OneField extends Field {
   _picker_notify_change(record: DataRecord) {
     this.custom_on_change({ value: this.get_value(record), record });
   }
-  picker_chips(record: DataRecord): { id: Json; label: string }[] {
+  picker_chips(record: DataRecord): picker.Chip[] {
     return picker.chips(this, record);
   }
-  picker_remove_value(id: Json, record: DataRecord) {
+  picker_remove_value(id: unknown, record: DataRecord) {
     picker.remove_value(this, id, record);
   }
   picker_clear(record: DataRecord) {

@@ -1,19 +1,20 @@
 import { action, observableRef } from 'mobx';
 import { find_value } from '../expr/templates';
-import type { Json } from '../expr/types';
 import { own } from '../records/by-name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import type { FieldDomain } from '../screens/types';
+import type { FieldDomain, HeaderControl, SearchState } from '../screens/types';
 import { add_screen } from '../session/add-screen';
 import { sameId } from '../session/answers';
 import { Many2OneField } from './many2one';
 import { each_by_label } from './read-text';
-import type { FieldDefinition } from './types';
+import { related_row, related_rows } from './related';
+import { has_selection, id_of } from './relation-picker';
+import type { FieldDefinition, RelatedRow } from './types';
 
-const has_id = (ids: Json[], id: Json) => ids.some(other => sameId(other, id));
-const names_all = (targets: Json[], ids: Json[]) =>
-  targets.length === ids.length && targets.every(target => has_id(ids, target?.id));
+const has_id = (ids: unknown[], id: unknown) => ids.some(other => sameId(other, id));
+const names_all = (targets: RelatedRow[], ids: unknown[]) =>
+  targets.length === ids.length && targets.every(target => has_id(ids, target.id));
 
 /**
  * Links to several records of another model: a list of ids, with the list of their companions beside it. On
@@ -47,42 +48,48 @@ export class MultiLinkField extends Many2OneField {
 
   // The value
 
-  get_rec_name(target: Json): string {
+  override get_rec_name(target: RelatedRow): string {
     const { rec_name_field } = this;
-    return (rec_name_field && find_value(target, rec_name_field)) || target?.rec_name || '';
+    const found = rec_name_field && find_value(target, rec_name_field);
+    return found ? String(found) : target.rec_name || '';
   }
   override get_string_value(record: DataRecord): string {
-    const targets: Json[] = this.get_value(record) || [];
-    return targets.map(target => this.get_rec_name(target)).join(',');
+    return related_rows(this.get_value(record))
+      .map(target => this.get_rec_name(target))
+      .join(',');
   }
-  override get_value(record: DataRecord): Json {
-    const targets = record.get_value(this.data_name);
+  override get_value(record: DataRecord): RelatedRow[] | null | undefined {
+    const stored = record.get_value(this.data_name);
+    const targets = Array.isArray(stored) ? related_rows(stored) : undefined;
     const ids = record.get_value(this.name);
     if (!this.has_value(record)) return ids === null ? null : targets;
-    const has_changed = Array.isArray(targets) && !this.value_field && !names_all(targets, ids);
+    const has_changed = !!targets && Array.isArray(ids) && !this.value_field && !names_all(targets, ids);
     // A script or an answer of the server changes the ids alone; a target that the user may not see has no name.
     if (!targets || (has_changed && own(record._changed, this.name))) this.ask_for_companion(record);
-    return has_changed ? targets.filter((target: Json) => has_id(ids, target?.id)) : targets;
+    return has_changed ? targets.filter(target => has_id(ids, target.id)) : targets;
   }
   override has_value(record: DataRecord): boolean {
-    return record.get_value(this.name)?.length > 0;
+    const ids = record.get_value(this.name);
+    return (Array.isArray(ids) || typeof ids === 'string') && ids.length > 0;
   }
-  override set_value(value: Json, record: DataRecord): Json {
-    const targets = value === null || value === undefined || value === '' ? null : [value].flat();
+  override set_value(value: unknown, record: DataRecord): unknown {
+    const targets: unknown[] | null =
+      value === null || value === undefined || value === '' ? null : [value].flat();
     if (!targets) return record.set_values({ [this.name]: null, [this.data_name]: null });
-    const named = targets.every(target => target?.rec_name);
+    const named = targets.every(target => related_row(target)?.rec_name);
     record.set_values({
-      [this.name]: targets.map(target => target?.id ?? target),
+      [this.name]: targets.map(id_of),
       [this.data_name]: named ? targets : [],
     });
     if (!named) void this.extend_value(record);
+    return undefined;
   }
-  override async read_text(text: string, record: DataRecord): Promise<Json> {
+  override async read_text(text: string, record: DataRecord): Promise<unknown> {
     return each_by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
-  override async extend_value(record: DataRecord): Promise<Json> {
+  override async extend_value(record: DataRecord): Promise<unknown> {
     const ids = record.get_value(this.name);
-    if (!ids?.length) return undefined;
+    if (!this.has_value(record)) return undefined;
     const rows = await this.read_current_values(record);
     if (record.get_value(this.name) !== ids) return this.extend_value(record);
     // A failed read leaves what is there; the ids stay in any case.
@@ -95,7 +102,7 @@ export class MultiLinkField extends Many2OneField {
   @action set_view_screen(screen: Screen | false) {
     this.view_screen = screen;
   }
-  get_value_ids(record: DataRecord | false = false): Json[] {
+  get_value_ids(record: DataRecord | false = false): unknown[] {
     const shown = record || this.current_record;
     return shown ? this._current_value_ids(shown) : [];
   }
@@ -105,7 +112,7 @@ export class MultiLinkField extends Many2OneField {
   }
   async initialize(record: DataRecord | false, force = false): Promise<Screen | false> {
     const owner = this.layout_screen;
-    if (!this.render_as_view || !owner || !record) return false;
+    if (!this.render_as_view || !owner || !record || !this.selection_view) return false;
     const is_same = this.current_record && this.current_record.id === record.id;
     this.current_record = record;
     if (this.view_screen && is_same && !force) return this.view_screen;
@@ -113,7 +120,7 @@ export class MultiLinkField extends Many2OneField {
     const definition = await owner.connection.ensureRouteDefinition(this.selection_view);
     if (!definition) return false;
     const view = { ...definition, custom_id: `multilink_${this.real_id}` };
-    const list: Json = add_screen(owner.field_childs, view, {
+    const list = add_screen(owner.field_childs, view, {
       search: { current_search: [] },
       set_active: false,
       modal: true,
@@ -135,12 +142,12 @@ export class MultiLinkField extends Many2OneField {
     this.set_view_screen(list);
     return list;
   }
-  async reload(record: DataRecord | false = false): Promise<Json> {
+  async reload(record: DataRecord | false = false): Promise<unknown> {
     if (!this.view_screen) return undefined;
     if (record) this.current_record = record;
     return this._search_view_screen(this.view_screen);
   }
-  _search_view_screen(screen: Screen | false, search: Json = false): Json {
+  _search_view_screen(screen: Screen | false, search: SearchState | false = false): unknown {
     if (!screen) return false;
     if (this.get_value_ids().length) {
       return screen.do_search(search || { current_search: [...screen.current_search] });
@@ -148,12 +155,12 @@ export class MultiLinkField extends Many2OneField {
     this._clear_view_screen(screen);
     return false;
   }
-  _clear_view_screen(screen: Json) {
-    screen.data?.clearRecords?.();
-    screen.set_selected_record?.([]);
-    screen.set_active_record?.(false);
+  _clear_view_screen(screen: Screen) {
+    screen.data.clearRecords();
+    if (has_selection(screen)) screen.set_selected_record([]);
+    screen.set_active_record(false);
   }
-  _display_view_controls(): Json[] {
+  _display_view_controls(): HeaderControl[] {
     return [
       {
         key: 'multilink_add',
@@ -174,11 +181,10 @@ export class MultiLinkField extends Many2OneField {
   remove_selected_from_view() {
     const { view_screen, view_record } = this;
     if (!view_screen || !view_record) return;
-    const list: Json = view_screen;
-    const removed: Json[] = (list.selected_records ?? []).map((row: DataRecord) => row.id);
+    const removed = (view_screen.selected_records ?? []).map(({ id }) => id);
     if (!removed.length) return;
     const ids = this.get_value_ids(view_record).filter(id => !removed.some(other => sameId(other, id)));
-    list.set_selected_record([]);
+    if (has_selection(view_screen)) view_screen.set_selected_record([]);
     this.set_value(ids.length ? ids : null, view_record);
     this._picker_notify_change(view_record);
   }

@@ -1,14 +1,25 @@
 import { read_json } from '../expr/common/json';
-import type { Json } from '../expr/types';
+import type { Domain } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
+import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { FieldDomain } from '../screens/types';
 import { MultiLinkField } from './multi-link';
-import type { FieldDefinition } from './types';
+import { related_row, related_rows } from './related';
+import { type Chip, has_selection } from './relation-picker';
+import type { FieldDefinition, RelatedRow } from './types';
 
-const reference_of = ({ model, id }: Json) => `${model},${id}`;
-const read = (row: Json, name: string) =>
-  typeof row.get_value === 'function' ? row.get_value(name) : row[name];
+const reference_of = ({ model, id }: RelatedRow) => `${model},${id}`;
+/** A row of the picker's list, or its values. */
+type Row = DataRecord | RecordValues;
+const is_record = (row: Row): row is DataRecord => typeof row.get_value === 'function';
+const read = (row: Row, name: string) => (is_record(row) ? row.get_value(name) : row[name]);
+/** What an element of the value stands for, whatever its form. */
+function reference_in(element: unknown): string | undefined {
+  if (typeof element === 'string') return element;
+  const target = related_row(element);
+  return target?.model && target.id ? reference_of(target) : undefined;
+}
 
 /** Links to records of several models, each written as the model's name, a comma and the id. */
 export class MultiReferenceField extends MultiLinkField {
@@ -21,37 +32,38 @@ export class MultiReferenceField extends MultiLinkField {
 
   // The value
 
-  _parse_reference_value(raw: Json): Json[] {
+  _parse_reference_value(raw: unknown): unknown[] {
     if (Array.isArray(raw)) return raw;
     if (typeof raw !== 'string') return [];
     const text = raw.trim();
     if (!text.startsWith('[')) return text.includes(',') ? [text] : [];
-    return read_json(text.replaceAll("'", '"')) ?? [];
+    const list = read_json(text.replaceAll("'", '"'));
+    return Array.isArray(list) ? list : [];
   }
-  _current_reference_list(record: DataRecord): Json[] {
-    return this._parse_reference_value(record.get_value(this.name)).map(element =>
-      element?.model && element.id ? reference_of(element) : element,
+  _current_reference_list(record: DataRecord): string[] {
+    return this._parse_reference_value(record.get_value(this.name)).flatMap(
+      element => reference_in(element) ?? [],
     );
   }
-  _current_companion(record: DataRecord): Json[] {
-    return record.get_value(this.data_name) || [];
+  _current_companion(record: DataRecord): RelatedRow[] {
+    return related_rows(record.get_value(this.data_name));
   }
-  _as_objects(record: DataRecord): Json[] {
+  _as_objects(record: DataRecord): RelatedRow[] {
     const known = new Map(this._current_companion(record).map(target => [reference_of(target), target]));
     return this._current_reference_list(record).map(reference => {
-      const [model, id] = String(reference).split(',');
+      const [model, id] = reference.split(',');
       return known.get(reference) ?? { model, id: Number(id) };
     });
   }
-  override get_value(record: DataRecord): Json {
+  override get_value(record: DataRecord): RelatedRow[] {
     return this._as_objects(record);
   }
-  override set_value(value: Json, record: DataRecord): Json {
+  override set_value(value: unknown, record: DataRecord): unknown {
     const parsed = typeof value === 'string' ? this._parse_reference_value(value) : value;
-    const targets = new Map<string, Json>();
-    for (const element of parsed ? [parsed].flat() : []) {
-      const reference =
-        typeof element === 'string' ? element : element?.model && element.id && reference_of(element);
+    const targets = new Map<string, unknown>();
+    const elements: unknown[] = parsed ? [parsed].flat() : [];
+    for (const element of elements) {
+      const reference = reference_in(element);
       if (reference && !targets.has(reference)) targets.set(reference, element);
     }
     const companions = [...targets.values()].filter(element => typeof element === 'object');
@@ -61,14 +73,18 @@ export class MultiReferenceField extends MultiLinkField {
     });
   }
   /** A name doesn't tell of which model it is. */
-  override async read_text(_text: string): Promise<Json> {}
-  override async extend_value(): Promise<Json> {}
+  override async read_text(_text: string): Promise<unknown> {
+    return undefined;
+  }
+  override async extend_value(): Promise<unknown> {
+    return undefined;
+  }
   override get_string_value(record: DataRecord): string {
     return this.picker_chips(record)
       .map(({ label }) => label)
       .join(', ');
   }
-  override get_value_ids(record: DataRecord | false = false): Json[] {
+  override get_value_ids(record: DataRecord | false = false): string[] {
     const shown = record || this.current_record;
     return shown ? this._current_reference_list(shown) : [];
   }
@@ -80,44 +96,45 @@ export class MultiReferenceField extends MultiLinkField {
     if (!references.length) return { custom_filter: [['id', 'in', []]], empty: true };
     const ids = new Map<string, number[]>();
     for (const reference of references) {
-      const [model, id] = String(reference).split(',');
+      const [model, id] = reference.split(',');
       ids.set(model, [...(ids.get(model) ?? []), Number(id)]);
     }
-    const pairs: Json[] = [...ids].map(([model, wanted]) => [
+    const pairs: Domain[] = [...ids].map(([model, wanted]) => [
       ['model', '=', model],
       ['real_id', 'in', wanted],
     ]);
     return { custom_filter: pairs.length === 1 ? pairs[0] : [['OR', ...pairs]] };
   }
-  _row_to_reference(row: Json): string | null {
+  _row_to_reference(row: Row): string | null {
     const model = read(row, 'model');
     const id = read(row, 'real_id');
-    return model && id ? reference_of({ model, id }) : null;
+    return model && id ? `${model},${id}` : null;
   }
-  _row_rec_name(row: Json): string {
-    return read(row, 'rec_name') || '';
+  _row_rec_name(row: Row): string {
+    return String(read(row, 'rec_name') || '');
   }
   override remove_selected_from_view() {
     const { view_screen, view_record } = this;
     if (!view_screen || !view_record) return;
-    const list: Json = view_screen;
-    const removed = (list.selected_records ?? [])
-      .map((row: Json) => this._row_to_reference(row))
-      .filter(Boolean);
+    const removed = (view_screen.selected_records ?? []).flatMap(row => this._row_to_reference(row) ?? []);
     if (!removed.length) return;
     const kept = this._as_objects(view_record).filter(target => !removed.includes(reference_of(target)));
-    list.set_selected_record([]);
+    if (has_selection(view_screen)) view_screen.set_selected_record([]);
     this.set_value(kept.length ? kept : null, view_record);
     this._picker_notify_change(view_record);
   }
 
   // The picker only adds
 
-  override _confirm_picker(record: DataRecord, rows: Json, picker_screen: Screen) {
+  override _confirm_picker(
+    record: DataRecord,
+    rows: readonly DataRecord[] | undefined,
+    picker_screen: Screen,
+  ) {
     const targets = this._as_objects(record);
     const known = new Set(targets.map(reference_of));
     const before = targets.length;
-    for (const row of rows ?? (picker_screen as Json).selected_records ?? []) {
+    for (const row of rows ?? picker_screen.selected_records ?? []) {
       const reference = this._row_to_reference(row);
       if (!reference || known.has(reference)) continue;
       known.add(reference);
@@ -129,7 +146,7 @@ export class MultiReferenceField extends MultiLinkField {
     this._picker_notify_change(record);
   }
   override _preselect_current() {}
-  override picker_chips(record: DataRecord): { id: Json; label: string }[] {
+  override picker_chips(record: DataRecord): Chip[] {
     return this._as_objects(record).map(target => {
       const id = reference_of(target);
       return {
@@ -138,7 +155,7 @@ export class MultiReferenceField extends MultiLinkField {
       };
     });
   }
-  override picker_remove_value(reference: Json, record: DataRecord) {
+  override picker_remove_value(reference: unknown, record: DataRecord) {
     const kept = this._as_objects(record).filter(target => reference_of(target) !== reference);
     this.set_value(kept.length ? kept : null, record);
     this._picker_notify_change(record);

@@ -1,6 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { plain_copy } from '../expr/common/json';
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SubScreen } from '../screens/sub-screen';
 import type { LayoutDefinition, LayoutItem, Layouts } from '../screens/types';
@@ -58,7 +57,7 @@ export class NotebookField extends Field {
     const elsewhere = this.other_page_member_names;
     return members_of(this).filter(field => !elsewhere.has(field.original_name));
   }
-  normalize_pages(pages: Json): NotebookPage[] {
+  normalize_pages(pages: FieldDefinition['pages']): NotebookPage[] {
     return normalize_pages(pages);
   }
   /** Layout items carry the fields' server names. */
@@ -71,13 +70,13 @@ export class NotebookField extends Field {
   @action set_active_page(id: string) {
     if (id === this.active_page_id) return;
     const left = this.active_page_id;
-    const shown = this.sub_screen?.view_layout as Json;
+    const shown = this.sub_screen?.view_layout;
     if (shown?.definition) this.change_page(left, { layout: plain_copy(shown.definition) });
     this.active_page_id = id;
     this.refresh_layout();
   }
   private refresh_layout() {
-    this.sub_screen?.set_view_layout((this.active_page.layout ?? undefined) as Json);
+    this.sub_screen?.set_view_layout(this.active_page.layout);
   }
   private change_page(id: string, change: Partial<NotebookPage>) {
     this.set_pages(this.pages.map(page => (page.id === id ? { ...page, ...change } : page)));
@@ -175,7 +174,7 @@ export class NotebookField extends Field {
     if (Number(this.id) < 0) return;
     await this.update_field_attributes({ pages: plain_copy(this.pages) }, false);
   }
-  async save_layout(layout: Json): Promise<void> {
+  async save_layout(layout: LayoutDefinition | string): Promise<void> {
     if (Number(this.id) < 0) return;
     this.change_page(this.active_page_id, {
       layout: typeof layout === 'string' ? JSON.parse(layout) : layout,
@@ -184,7 +183,7 @@ export class NotebookField extends Field {
   }
 }
 
-function normalize_pages(pages: Json): NotebookPage[] {
+function normalize_pages(pages: FieldDefinition['pages']): NotebookPage[] {
   if (!Array.isArray(pages) || !pages.length) return [new_page('Page 1')];
   return pages.map(page => ({
     id: page.id || new_uuid(),

@@ -1,4 +1,3 @@
-import type { Json } from '../expr/types';
 import { own } from '../records/by-name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -7,8 +6,8 @@ import { Field, masked } from './field/field';
 import { read_number } from './read-number';
 import type { FieldDefinition } from './types';
 
-const is_number = (value: Json) => typeof value === 'number' && !Number.isNaN(value);
-const reads_as_number = (value: Json) =>
+const is_number = (value: unknown): value is number => typeof value === 'number' && !Number.isNaN(value);
+const reads_as_number = (value: unknown) =>
   is_number(value) || (typeof value === 'string' && value.trim() !== '' && !Number.isNaN(Number(value)));
 
 abstract class NumberField extends Field {
@@ -16,7 +15,7 @@ abstract class NumberField extends Field {
   protected abstract read(text: string, record: DataRecord): number | undefined;
 
   /** A text that can't be read stays as it was typed, marked, and keeps its record from being saved. */
-  override set_value(value: Json, record: DataRecord): unknown {
+  override set_value(value: unknown, record: DataRecord): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);
     const former = own(record._errors, this.name);
@@ -31,7 +30,7 @@ abstract class NumberField extends Field {
   override read_text(text: string, record: DataRecord): number | undefined {
     return this.read(text.trim(), record);
   }
-  protected plain(value: Json): number | null {
+  protected plain(value: unknown): number | null {
     return is_number(value) ? value : null;
   }
   private get fault(): string {
@@ -49,7 +48,7 @@ abstract class NumberField extends Field {
     return record && !this.validate(record) ? String(this.get_value(record)) : undefined;
   }
   /** The given value when it is a number, else the record's. 0 is a value. */
-  protected shown_value(record: DataRecord | false, value: Json): Json {
+  protected shown_value(record: DataRecord | false, value: unknown): unknown {
     const shown = reads_as_number(value) ? value : record ? this.get_value(record) : null;
     return shown || shown === 0 ? shown : null;
   }
@@ -64,10 +63,10 @@ export class IntegerField extends NumberField {
     const value = /^0x[\da-f]+$/i.test(text) ? Number(text) : read_number(text, true);
     return Number.isSafeInteger(value) ? value : undefined;
   }
-  protected override plain(value: Json): number | null {
-    return Number.isFinite(value) ? Math.trunc(value) : null;
+  protected override plain(value: unknown): number | null {
+    return is_number(value) && Number.isFinite(value) ? Math.trunc(value) : null;
   }
-  override get_string_value(record: DataRecord, value?: Json): string {
+  override get_string_value(record: DataRecord, value?: unknown): string {
     const shown = this.typed(record) ?? this.shown_value(record, value);
     return this.with_prefix(record, shown === null ? '' : this.hide_value ? masked : String(shown));
   }
@@ -95,7 +94,7 @@ function format_number(value: number, decimals: number | undefined): string {
   return format.format(value);
 }
 
-function read_decimals(given: Json): number | undefined {
+function read_decimals(given: unknown): number | undefined {
   const decimals = Number.parseInt(String(given), 10);
   return decimals >= 0 ? Math.min(decimals, 20) : undefined;
 }
@@ -112,12 +111,12 @@ export class FloatField extends NumberField {
     const [, fraction = ''] = String(this.get_value(record) ?? '').split('.');
     return read_number(text, (this.decimals ?? 3) < 3 && fraction.length < 3);
   }
-  get_formatted_value(record: DataRecord | false, value?: Json): string | null {
+  get_formatted_value(record: DataRecord | false, value?: unknown): string | null {
     const shown = this.shown_value(record, value);
     if (shown === null) return null;
     return this.hide_value ? masked : format_number(Number(shown), this.decimals);
   }
-  override get_string_value(record: DataRecord, value?: Json): string {
+  override get_string_value(record: DataRecord, value?: unknown): string {
     return this.with_prefix(record, this.typed(record) ?? this.get_formatted_value(record, value) ?? '');
   }
 }

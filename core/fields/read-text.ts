@@ -1,16 +1,19 @@
 import { moment, read_time, server_formats, type Temporal, type TemporalKind } from '../expr/temporal';
-import type { Json } from '../expr/types';
 import type { Locale } from '../session/locale';
 
 /** What people and spreadsheets write, whatever the field's own widget makes of it. */
 
-const same_text = (one: Json, other: string) =>
+const same_text = (one: unknown, other: string) =>
   String(one ?? '')
     .trim()
     .localeCompare(other.trim(), undefined, { sensitivity: 'accent' }) === 0;
 
 /** The one that has this name; nothing when several have. */
-export function by_label<T>(options: readonly T[], text: string, label: (option: T) => Json): T | undefined {
+export function by_label<T>(
+  options: readonly T[],
+  text: string,
+  label: (option: T) => unknown,
+): T | undefined {
   const exact = options.filter(option => String(label(option) ?? '').trim() === text.trim());
   const found = exact.length ? exact : options.filter(option => same_text(label(option), text));
   return found.length === 1 ? found[0] : undefined;
@@ -20,7 +23,7 @@ export function by_label<T>(options: readonly T[], text: string, label: (option:
 export function each_by_label<T>(
   options: readonly T[],
   text: string,
-  label: (option: T) => Json,
+  label: (option: T) => unknown,
 ): T[] | undefined {
   const whole = by_label(options, text, label);
   if (whole) return [whole];

@@ -1,16 +1,20 @@
 import { action, observable, observableRef } from 'mobx';
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import type { ViewId } from '../screens/types';
+import { is_text, list_of, object_with } from '../session/reading';
 import { new_uuid } from '../session/uuid';
 import { Field } from './field/field';
+import { related_row, related_rows } from './related';
 import { field_services, type ReferenceTarget } from './services';
-import type { FieldDefinition } from './types';
+import type { FieldDefinition, FieldId, RelatedRow } from './types';
 
 interface ModelOption {
   id: string;
   rec_name: string;
 }
+
+const are_models = list_of(object_with<ModelOption>({ id: is_text }));
 
 const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
 const no_ids = [undefined, '', 'null', 'undefined'];
@@ -18,11 +22,11 @@ const no_ids = [undefined, '', 'null', 'undefined'];
 /** A link to one record of a model that the user chooses, written as the model's name, a comma and the id. */
 export class ReferenceField extends Field {
   data_name: string;
-  open_in_lims: Json;
+  open_in_lims: boolean;
   @observable accessor component_key = new_uuid();
   @observableRef accessor available_models: ModelOption[] = [];
   /** Records of the model that was chosen last. */
-  @observableRef accessor available_records: Json[] = [];
+  @observableRef accessor available_records: RelatedRow[] = [];
   /** How records of each model are opened. */
   @observableRef accessor go_targets: { [model: string]: ReferenceTarget } = {};
   readonly _go_pending = new Map<string, Promise<ReferenceTarget>>();
@@ -44,15 +48,16 @@ export class ReferenceField extends Field {
   @action set_available_models(models: ModelOption[]) {
     this.available_models = models;
   }
-  @action set_available_records(records: Json[]) {
+  @action set_available_records(records: RelatedRow[]) {
     this.available_records = records;
   }
-  private ask(key: string, path: string): Promise<Json> {
+  private ask(key: string, path: string): Promise<unknown> {
     const screen = this.layout_screen!;
     return screen.get_from_cache(key, () => screen.connection.dispatch('GET', path, {}, false, true));
   }
   async loadAvailableModels(): Promise<ModelOption[]> {
-    this.set_available_models((await this.ask('available_models', '/data/available_models')) || []);
+    const models = await this.ask('available_models', '/data/available_models');
+    this.set_available_models(are_models(models) ? models : []);
     return this.available_models;
   }
   reset_records(record: DataRecord, model: string | null) {
@@ -60,18 +65,18 @@ export class ReferenceField extends Field {
     this.wanted_model = model;
     if (model) this.loadRecords(record, model).catch(() => {});
   }
-  async loadRecords(_record: DataRecord, model: string | null): Promise<Json[]> {
+  async loadRecords(_record: DataRecord, model: string | null): Promise<RelatedRow[]> {
     if (!model) return [];
     this.wanted_model = model;
     const path = `/data/${encodeURIComponent(model)}/search_read`;
-    const records = (await this.ask(`${model}_available_records`, path)) || [];
+    const records = related_rows(await this.ask(`${model}_available_records`, path));
     if (this.wanted_model === model) this.set_available_records(records);
     return records;
   }
   async getOptions(_record: DataRecord, _text?: string): Promise<ModelOption[]> {
     return this.available_models;
   }
-  async getRecords(record: DataRecord): Promise<Json[]> {
+  async getRecords(record: DataRecord): Promise<RelatedRow[]> {
     const model = this.get_model(record);
     // The list may be that of another record's model.
     return this.available_records.length && this.wanted_model === model
@@ -87,7 +92,7 @@ export class ReferenceField extends Field {
   find_model_fallback_option(record: DataRecord): ModelOption | undefined {
     const id = this.get_model(record);
     const rec_name = this.get_data_value(record)?.model_string;
-    return id && rec_name ? { id, rec_name } : undefined;
+    return id && rec_name ? { id, rec_name: String(rec_name) } : undefined;
   }
 
   // The value
@@ -102,20 +107,25 @@ export class ReferenceField extends Field {
   get_id(record: DataRecord): string | null {
     return this.get_splitted_value(record)?.[1] ?? null;
   }
-  get_data_value(record: DataRecord): Json {
-    return record.get_value(this.data_name);
+  get_data_value(record: DataRecord): RelatedRow | undefined {
+    return related_row(record.get_value(this.data_name));
   }
   /** Callers that copy values give a reference alone; the widget gives a model or the data of a record. */
-  override set_value(value: Json, record: DataRecord, model: Json = false, data: Json = false): Json {
+  override set_value(
+    value: unknown,
+    record: DataRecord,
+    model: string | null | false = false,
+    data: RelatedRow | null | false = false,
+  ): unknown {
     const current = this.get_model(record);
-    const keeps_model = model === false || model === 0 || model === '';
-    const keeps_data = data === false || data === 0 || data === '';
+    const keeps_model = !model && model !== null;
+    const keeps_data = !data && data !== null;
     if (keeps_model && keeps_data && (value === null || typeof value === 'string')) {
       const companion = value === record.get_value(this.name) ? this.get_data_value(record) : null;
       return record.set_values({ [this.name]: value || null, [this.data_name]: companion });
     }
-    const chosen: string | null = keeps_model ? current : model;
-    let id = keeps_data ? this.get_id(record) : (data?.id ?? null);
+    const chosen = keeps_model ? current : model || null;
+    let id: FieldId | null = keeps_data ? this.get_id(record) : ((data && data.id) ?? null);
     let companion = keeps_data ? {} : data;
     if (chosen !== current) {
       this.reset_records(record, chosen);
@@ -124,10 +134,10 @@ export class ReferenceField extends Field {
     }
     return record.set_values({ [this.name]: chosen ? `${chosen},${id}` : null, [this.data_name]: companion });
   }
-  set_record(data: Json, record: DataRecord) {
+  set_record(data: RelatedRow | null | undefined, record: DataRecord) {
     this.set_value(false, record, false, data);
   }
-  set_model(option: Json, record: DataRecord) {
+  set_model(option: Pick<ModelOption, 'id'> | null | undefined, record: DataRecord) {
     this.set_value(false, record, option?.id ?? null);
   }
   /** A model without a record is no reference yet. */
@@ -178,10 +188,10 @@ export class ReferenceField extends Field {
     if (mode === 'sao') this._open_sao_link(this.get_model(record), id);
     else if (mode === 'modal' && view_id) this._open_modal(record, view_id, id);
   }
-  _open_sao_link(model: Json, id: Json): Json {
+  _open_sao_link(model: string | null, id: string | null): unknown {
     return field_services.references?.openSaoReference(this.layout_screen!, model, id);
   }
-  _open_modal(record: DataRecord, view_id: Json, id: Json): Json {
+  _open_modal(record: DataRecord, view_id: ViewId, id: string | null): unknown {
     return field_services.references?.openReferenceModal(this.layout_screen!, [record], view_id, id);
   }
 }

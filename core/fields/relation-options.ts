@@ -1,16 +1,19 @@
 import { read_json } from '../expr/common/json';
 import { browseObject } from '../expr/templates';
-import type { Clause, Json } from '../expr/types';
+import type { Clause } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
+import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { isRecord } from '../session/answers';
-import { ask, list_of } from '../session/reading';
+import { ask, is_id, list_of, object_with } from '../session/reading';
+import type { RequestArgs } from '../session/types';
 import type { Many2OneField } from './many2one';
-import type { RelationOption, Style } from './types';
+import { related_rows } from './related';
+import type { RelatedRow, RelationOption, Style } from './types';
 
 /** The options of a relation: how they are asked for, and what the rows of the answer become. */
 
-type KeyValues = { [key_path: string]: Json };
+export type KeyValues = { [key_path: string]: unknown };
 
 /** What the server narrows the options by; an empty text for a relation without key fields. */
 export function get_key_fields_values(field: Many2OneField, record: DataRecord): KeyValues | '' {
@@ -22,16 +25,19 @@ export function get_key_fields_values(field: Many2OneField, record: DataRecord):
 
 /** The same as a search. */
 export function key_search(field: Many2OneField, record: DataRecord): Clause[] {
-  const values = field.key_fields ? field.get_key_fields_values(record) : {};
+  const values = field.key_fields ? get_key_fields_values(field, record) : {};
   return Object.entries(values).map(([key, value]) => [key, '=', value]);
 }
+
+const has_values = (value: unknown): value is DataRecord =>
+  isRecord(value) && typeof value.get_all_values === 'function';
 
 function key_value(
   field: Many2OneField,
   record: DataRecord,
   parent_record: DataRecord | undefined,
   key: string,
-): Json {
+): unknown {
   const [head, second, ...deeper] = key.split('.');
   const resolved = resolve_name(field, record, head);
   const below = second === undefined ? undefined : resolve_name(field, record, second);
@@ -40,11 +46,11 @@ function key_value(
   const in_parent = resolved === '_parent_record';
   const owner = in_parent ? parent_record : record;
   const keyword = in_parent ? below : resolved;
-  let value: Json;
+  let value: unknown;
   if (owner && keyword !== undefined && Object.hasOwn(owner.keywords, keyword)) {
     value = owner.keywords[keyword]();
     // A keyword that names a record goes on into its values.
-    if (typeof value?.get_all_values === 'function') {
+    if (has_values(value)) {
       const rest = path.split('.').slice(in_parent ? 2 : 1);
       value = browseObject(value.get_all_values(), rest.join('.'));
     }
@@ -63,7 +69,7 @@ function resolve_name(field: Many2OneField, record: DataRecord, name: string): s
   return rows.find(row => row.field_name === name)?.id ?? name;
 }
 
-function read_path(record: DataRecord, path: string, parent_record: DataRecord | undefined): Json {
+function read_path(record: DataRecord, path: string, parent_record: DataRecord | undefined): unknown {
   // A field without a value is empty, not the text of its name.
   if (record.isField(path) && record.get_value(path) === undefined) return undefined;
   const above = parent_record ? values_for(parent_record, path.split('.').slice(1).join('.')) : {};
@@ -71,7 +77,7 @@ function read_path(record: DataRecord, path: string, parent_record: DataRecord |
 }
 
 /** Asked while drawing: the rows of embedded lists are gathered only for a path that goes through them. */
-function values_for(record: DataRecord, path: string): Json {
+function values_for(record: DataRecord, path: string): RecordValues {
   const head = path.split('.', 1)[0];
   const goes_through_rows = record.group && record.group.o2m_fields.some(({ name }) => name === head);
   return goes_through_rows ? record.get_all_values() : record.values_along(path);
@@ -86,20 +92,21 @@ export function endpoint_fields(field: Many2OneField): { fields?: string } {
 export async function get_options(field: Many2OneField, record: DataRecord): Promise<RelationOption[]> {
   return unique(
     field,
-    (await request_options(field, record)).map((row: Json) => to_option(field, row)),
+    (await request_options(field, record)).map(row => to_option(field, row)),
   );
 }
 
 /** Rejects when there is no list to read: what was offered before stays, and can be asked for again. */
-async function request_options(field: Many2OneField, record: DataRecord): Promise<Json[]> {
+async function request_options(field: Many2OneField, record: DataRecord): Promise<RelatedRow[]> {
   const screen = field.layout_screen!;
   const endpoint = field.widget_context.options_endpoint;
   if (field.values_category) {
     const category = field.values_category.score_category;
     if (!category) return [];
-    return screen.get_from_cache(`value_category_${category}`, () =>
-      read_options(screen, '/field/field_category_options', { view_id: screen.id, category_id: category }),
-    );
+    const path = '/field/field_category_options';
+    const args = { view_id: screen.id, category_id: category };
+    const key = `value_category_${category}`;
+    return related_rows(await screen.get_from_cache(key, () => read_options(screen, path, args)));
   }
   const args = {
     id: field.id,
@@ -110,31 +117,40 @@ async function request_options(field: Many2OneField, record: DataRecord): Promis
   return read_options(screen, endpoint || '/field/field_options', args, !field.no_cache);
 }
 
-async function read_options(screen: Screen, path: string, args: Json, cached = false): Promise<Json[]> {
-  const options = await ask(screen.connection, path, args, list_of(isRecord), { cached });
+const are_rows = list_of(object_with<RelatedRow>({}));
+
+async function read_options(
+  screen: Screen,
+  path: string,
+  args: RequestArgs,
+  cached = false,
+): Promise<RelatedRow[]> {
+  const options = await ask(screen.connection, path, args, are_rows, { cached });
   if (!options) throw new Error('The options could not be read');
   return options;
 }
 
-function to_option(field: Many2OneField, row: Json): RelationOption {
+function to_option(field: Many2OneField, row: RelatedRow): RelationOption {
+  const id = field.value_field ? browseObject(row, field.value_field) : row.id;
+  const rec_name = field.rec_name_field ? browseObject(row, field.rec_name_field) : row.rec_name;
   return {
     ...row,
-    id: field.value_field ? browseObject(row, field.value_field) : row.id,
-    rec_name: field.rec_name_field ? browseObject(row, field.rec_name_field) : row.rec_name,
+    id: is_id(id) ? id : null,
+    rec_name: String(rec_name ?? ''),
     style: option_style(field, row),
     data: row,
   };
 }
 
-function option_style(field: Many2OneField, row: Json): Style {
+function option_style(field: Many2OneField, row: RelatedRow): Style {
   const color: Style = row.color ? { color: row.color } : {};
   const text = field.record_style ? browseObject(row, field.record_style) : row.style;
-  if (typeof text !== 'string') return color;
-  return { ...read_json(text), ...color };
+  const style = typeof text === 'string' && read_json(text);
+  return isRecord(style) ? { ...style, ...color } : color;
 }
 
 function unique(field: Many2OneField, options: RelationOption[]): RelationOption[] {
-  const seen = new Set<Json>();
+  const seen = new Set<unknown>();
   return options.filter(option => {
     const key = field.group_options ? browseObject(option.data, field.group_options) : option.id;
     return !seen.has(key) && seen.add(key);

@@ -1,11 +1,25 @@
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import type { SpreadsheetScreen } from '../screens/spreadsheet';
 import { add_screen } from '../session/add-screen';
 import { sameId, succeeded } from '../session/answers';
 import { remove_screen } from '../session/screen-group';
 import { open_link } from './field/editing';
 import type { Many2OneField } from './many2one';
+import { related_row } from './related';
+
+/** A view whose rows can be chosen. */
+export const has_selection = (screen: Screen): screen is SpreadsheetScreen =>
+  'add_selected_records' in screen;
+
+/** What the host's picker calls. */
+export interface PickerHooks {
+  confirm_label: string;
+  on_confirm(rows?: readonly DataRecord[]): void;
+  on_row_activate(row: DataRecord): void;
+  on_new: (() => Promise<Screen | false>) | false;
+  new_label: string;
+}
 
 /** Lets the screen's save action close the dialog, and says what to do with the saved record. */
 function on_saved(screen: Screen, handle: (saved: DataRecord | undefined) => unknown) {
@@ -16,7 +30,7 @@ function on_saved(screen: Screen, handle: (saved: DataRecord | undefined) => unk
     screen.set_actions_map({
       [save.name]: async (records: DataRecord[]) => {
         const answer = await save.execute(records, false, false, true);
-        await handle(succeeded(answer) ? answer[0] : undefined);
+        await handle(succeeded(answer) && Array.isArray(answer) ? answer[0] : undefined);
         return answer;
       },
     });
@@ -61,7 +75,7 @@ export async function open_search_view(
   const definition = await screen.connection.ensureRouteDefinition(field.selection_view);
   if (!definition) return false;
   const group = screen.modal_childs;
-  const picker: Json = add_screen(group, definition, {
+  const picker = add_screen(group, definition, {
     search: { current_search: [] },
     modal: true,
     parent: screen,
@@ -70,13 +84,13 @@ export async function open_search_view(
   if (!picker) return false;
   picker.base_domain = field.domain || '';
   picker.base_domain_search = field._picker_key_search(record);
-  picker.single_selection = !field.is_multi_link;
+  if (has_selection(picker)) picker.single_selection = !field.is_multi_link;
   picker.current_search = [];
   picker._picker = {
     confirm_label: 'OK',
-    on_confirm: (rows: Json) => field._confirm_picker(record, rows, picker, add),
-    on_row_activate: (row: DataRecord) => {
-      if (picker.single_selection) {
+    on_confirm: rows => field._confirm_picker(record, rows, picker, add),
+    on_row_activate: row => {
+      if (!has_selection(picker) || picker.single_selection) {
         field._confirm_picker(record, [row], picker, add);
         group.removeScreen(definition.custom_id || definition.id);
       } else if (!picker.selected_records.includes(row)) {
@@ -91,14 +105,21 @@ export async function open_search_view(
   return picker;
 }
 
-export function preselect_current(field: Many2OneField, record: DataRecord, picker: Json) {
+export function preselect_current(field: Many2OneField, record: DataRecord, picker: Screen) {
+  if (!has_selection(picker)) return;
   const current = field._current_value_ids(record);
-  const rows = picker.data.records.filter((row: DataRecord) => current.some(id => sameId(id, row.id)));
+  const rows = picker.data.records.filter(row => current.some(id => sameId(id, row.id)));
   if (rows.length) picker.set_selected_record(rows);
 }
 
-export function confirm(field: Many2OneField, record: DataRecord, rows: Json, picker: Json, add: boolean) {
-  const chosen: Json[] = (rows ?? picker.selected_records ?? []).map((row: DataRecord) => row.id);
+export function confirm(
+  field: Many2OneField,
+  record: DataRecord,
+  rows: readonly DataRecord[] | undefined,
+  picker: Screen,
+  add: boolean,
+) {
+  const chosen = (rows ?? picker.selected_records ?? []).map(row => row.id);
   if (field.is_multi_link) {
     const kept = add ? field._current_value_ids(record) : [];
     const ids = [...kept, ...chosen.filter(id => !kept.some(other => sameId(other, id)))];
@@ -109,24 +130,31 @@ export function confirm(field: Many2OneField, record: DataRecord, rows: Json, pi
   field._picker_notify_change(record);
 }
 
-const id_of = (target: Json) => target?.id ?? target;
+/** What a record holds of a link: a row, or its id alone. */
+export const id_of = (target: unknown) => related_row(target)?.id ?? target;
 
-function elements(field: Many2OneField, record: DataRecord): Json[] {
+function elements(field: Many2OneField, record: DataRecord): unknown[] {
   const value = field.get_value(record);
   const list = Array.isArray(value) ? value : [value];
   return list.filter(target => target !== null && target !== undefined);
 }
 
-export function chips(field: Many2OneField, record: DataRecord): { id: Json; label: string }[] {
-  const get_rec_name: ((target: Json) => string) | undefined = (field as Json).get_rec_name?.bind(field);
+/** One target as the host shows it, with a button that takes it away. */
+export interface Chip {
+  id: unknown;
+  label: string;
+}
+
+export function chips(field: Many2OneField, record: DataRecord): Chip[] {
   return elements(field, record).map(target => {
     const id = id_of(target);
-    const label = get_rec_name?.(target) || target.rec_name || target.name || target;
+    const row = related_row(target);
+    const label = (row && field.get_rec_name(row)) || row?.name || target;
     return { id, label: String(typeof label === 'object' ? id : label) };
   });
 }
 
-export function remove_value(field: Many2OneField, id: Json, record: DataRecord) {
+export function remove_value(field: Many2OneField, id: unknown, record: DataRecord) {
   const ids = elements(field, record)
     .map(id_of)
     .filter(other => !sameId(other, id));
@@ -137,7 +165,7 @@ export function remove_value(field: Many2OneField, id: Json, record: DataRecord)
 export async function create_new(
   field: Many2OneField,
   _record: DataRecord,
-  picker: Json,
+  picker: Screen,
 ): Promise<Screen | false> {
   if (!field.edition_view) return false;
   const screen = await open_link(field, field.edition_view, []);
@@ -146,7 +174,8 @@ export async function create_new(
     remove_screen(screen);
     if (!saved) return;
     await picker.data.loadData();
-    const row = picker.data.records.find((candidate: DataRecord) => sameId(candidate.id, saved.id));
+    if (!has_selection(picker)) return;
+    const row = picker.data.records.find(candidate => sameId(candidate.id, saved.id));
     if (!row) return;
     if (picker.single_selection) picker.set_selected_record([row]);
     else picker.add_selected_records([row]);

@@ -1,6 +1,5 @@
 import { autorun } from 'mobx';
-import { expect, test } from 'vitest';
-import type { Json } from '../expr/types';
+import { expect, test, vi } from 'vitest';
 import { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
@@ -9,6 +8,8 @@ import type { MultiLinkField } from './multi-link';
 import type { MultiReferenceField } from './multi-reference';
 import type { ReferenceField } from './reference';
 import { sketch } from './testing';
+
+type Json = any;
 
 const option = (id: number, rec_name = `Row ${id}`) => ({ id, rec_name });
 const later = () => new Promise(resolve => setTimeout(resolve, 5));
@@ -195,6 +196,15 @@ test('the records offered are those of the model that the record refers to', asy
   expect(await about.getRecords(record)).toEqual([option(4)]);
 });
 
+test('copying a link without a target copies nothing, not the word "null"', async () => {
+  const writeText = vi.fn();
+  vi.stubGlobal('navigator', { clipboard: { writeText } });
+  const { record, field } = sketch([{ name: 'party', type: 'many2one' }]);
+  await field('party').copy_to_clipboard(record);
+  vi.unstubAllGlobals();
+  expect(writeText).toHaveBeenCalledWith('');
+});
+
 test('a reference takes a model first, then a record', async () => {
   const { record, field } = sketch([{ name: 'about', type: 'reference' }], {}, {}, path =>
     path === '/data/available_models' ? [{ id: 'party', rec_name: 'Party' }] : [option(4, 'Ana')],
@@ -223,7 +233,7 @@ test('the contacts offered are those of the chosen customer', async () => {
   const offered = async () => (await contact.getOptions(record)).map(({ id }) => id);
   const of = (id: number) =>
     server.world.db.all('contact').flatMap(row => (row.party === id ? [row.id] : []));
-  expect((await offered()).sort()).toEqual(of(record.get_value('party')).sort());
+  expect((await offered()).sort()).toEqual(of(Number(record.get_value('party'))).sort());
   party.set_value(option(2), record);
   expect((await offered()).sort()).toEqual(of(2).sort());
   party.set_value(null, record);

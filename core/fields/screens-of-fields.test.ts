@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
@@ -8,6 +7,8 @@ import type { MultiLinkField } from './multi-link';
 import type { NotebookField } from './notebook';
 import type { One2ManyField } from './one2many/one2many';
 import { sketch } from './testing';
+
+type Json = any;
 
 let form: Screen;
 let record: Record;
@@ -93,6 +94,22 @@ test('a notebook shows the fields of one page, and moves them between pages', ()
   pages.add_field_member('note_one', 'second', false);
   pages.set_active_page('first');
   expect(pages.page_member_names(pages.pages[1])).toEqual(new Set(['note_two', 'note_one']));
+});
+
+test('a field is offered the other pages of its notebook, not the one where it lies', () => {
+  const page = (id: string, names: string[]) => ({
+    id,
+    label: id,
+    layout: { layouts: { default: names.map(i => ({ i, x: 0, y: 0, w: 1, h: 1 })) } },
+  });
+  const { field } = sketch([
+    { id: 1, name: 'book', type: 'notebook', pages: [page('First', ['it']), page('Second', [])] },
+    { id: 2, name: 'it', type: 'char', parent_widget: 1 },
+  ]);
+  const offered = field('it')
+    .get_container_targets()
+    .flatMap(({ children = [] }) => children);
+  expect(offered.map(({ label }) => label)).toEqual(['Second']);
 });
 
 test('the designer saves attributes, and offers the containers that a field can move to', async () => {

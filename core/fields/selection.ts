@@ -1,14 +1,14 @@
 import { action, observableRef } from 'mobx';
 import { read_json } from '../expr/common/json';
-import type { Json } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { isRecord } from '../session/answers';
 import { Field } from './field/field';
 import { by_label, each_by_label } from './read-text';
 import type { FieldDefinition, SelectionOption, Style } from './types';
 
 /** Options come as a list, as the JSON text of one, or as lines of "value:label:colour". */
-export function normalizeSelectionOptions(options: Json): SelectionOption[] {
+export function normalizeSelectionOptions(options: unknown): SelectionOption[] {
   if (Array.isArray(options)) return options;
   if (typeof options !== 'string' || !options.trim()) return [];
   const parsed = read_json(options);
@@ -23,8 +23,7 @@ export function normalizeSelectionOptions(options: Json): SelectionOption[] {
 }
 
 /** Widgets hand over the option they show; the record keeps its value. */
-const plain_value = (value: Json) =>
-  value !== null && typeof value === 'object' && 'value' in value ? value.value : value;
+const plain_value = (value: unknown) => (isRecord(value) && 'value' in value ? value.value : value);
 
 abstract class OptionField extends Field {
   @observableRef accessor selection_options: SelectionOption[] = [];
@@ -33,39 +32,42 @@ abstract class OptionField extends Field {
     super(definition, screen);
     this.selection_options = normalizeSelectionOptions(definition.selection_options);
   }
-  protected option_of(value: Json): SelectionOption | undefined {
+  protected option_of(value: unknown): SelectionOption | undefined {
     return this.selection_options.find(option => option.value === value);
   }
-  protected color_of(value: Json): Style {
+  protected color_of(value: unknown): Style {
     const color = this.option_of(value)?.color;
     return color ? { color } : {};
   }
-  @action set_options(options: Json) {
+  @action set_options(options: unknown) {
     this.selection_options = normalizeSelectionOptions(options);
   }
   /** The name under which the designer's attribute changes look for it. */
-  set_selection_options(options: Json) {
+  set_selection_options(options: unknown) {
     this.set_options(options);
   }
 }
 
 export class SelectionField extends OptionField {
-  override get_value(record: DataRecord, value_only = false): Json {
+  override get_value(
+    record: DataRecord,
+    value_only = false,
+  ): SelectionOption | SelectionOption['value'] | [] {
     const option = this.option_of(super.get_value(record));
     if (!option) return [];
     return value_only ? option.value : option;
   }
-  override get_string_value(record: DataRecord, value?: Json): string {
-    if (value && typeof value === 'object') return value.label ?? '';
+  override get_string_value(record: DataRecord, value?: unknown): string {
+    if (isRecord(value)) return String(value.label ?? '');
     return this.option_of(value ?? super.get_value(record))?.label ?? '';
   }
-  override read_text(text: string): Json {
+  override read_text(text: string): unknown {
     return by_label(this.selection_options, text, ({ label }) => label)?.value;
   }
-  override get_style(record: DataRecord, value?: Json): Style {
+  override get_style(record: DataRecord, value?: unknown): Style {
     return this.color_of(plain_value(value ?? super.get_value(record)));
   }
-  override set_value(value: Json, record: DataRecord) {
+  override set_value(value: unknown, record: DataRecord) {
     return super.set_value(plain_value(value), record);
   }
   /** An option may stand for 0 or false. */
@@ -75,37 +77,38 @@ export class SelectionField extends OptionField {
   }
 }
 
-function read_list(value: Json): Json[] {
+function read_list(value: unknown): unknown[] {
   const list = read_json(value);
   return Array.isArray(list) ? list : [];
 }
 
 export class MultiSelectionField extends OptionField {
-  override get_value(record: DataRecord): Json {
+  override get_value(record: DataRecord): (SelectionOption | undefined)[] | '' | null | undefined {
     const stored = super.get_value(record);
-    return stored ? read_list(stored).map(value => this.option_of(value)) : stored;
+    if (stored) return read_list(stored).map(value => this.option_of(value));
+    return stored === '' || stored === null ? stored : undefined;
   }
   override get_string_value(record: DataRecord): string {
-    const options: (SelectionOption | undefined)[] = this.get_value(record) || [];
-    return options
+    return (this.get_value(record) || [])
       .filter(option => option !== undefined)
       .map(option => option.label)
       .join(',');
   }
-  override read_text(text: string): Json {
+  override read_text(text: string): unknown {
     return each_by_label(this.selection_options, text, ({ label }) => label);
   }
-  override get_style(record: DataRecord, value?: Json): Style {
+  override get_style(record: DataRecord, value?: unknown): Style {
     if (!value) return super.get_style(record);
     const [first] = read_list(value);
     return first === undefined ? {} : this.color_of(plain_value(first));
   }
   /** A text is a list as the server keeps it. */
-  override set_value(values: Json, record: DataRecord) {
+  override set_value(values: unknown, record: DataRecord) {
     const chosen = Array.isArray(values) && values.length ? values.map(plain_value) : '';
     return super.set_value(typeof values === 'string' ? values : chosen, record);
   }
   override has_value(record: DataRecord): boolean {
-    return Boolean(super.get_value(record)?.length);
+    const value = super.get_value(record);
+    return (Array.isArray(value) || typeof value === 'string') && value.length > 0;
   }
 }

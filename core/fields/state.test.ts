@@ -1,8 +1,9 @@
 import { computed } from 'mobx';
 import { expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import type { Divider } from './containers';
 import { sketch } from './testing';
+
+type Json = any;
 
 const is = (name: string, value: Json) =>
   JSON.stringify({ __class__: 'Equal', s1: { __class__: 'Eval', v: name, d: '' }, s2: value });

@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import type { Json } from '../expr/types';
 import type { Record } from '../records/record/record';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { ScreenGroup } from '../session/screen-group';
@@ -7,6 +6,8 @@ import type { AttachmentsField } from './attachments-field';
 import type { DynamicOne2Many } from './dynamic-one2many';
 import type { Field } from './field/field';
 import type { ReferenceField } from './reference';
+
+type Json = any;
 
 class Reader {
   result = '';
@@ -32,7 +33,7 @@ test.each<[name: string, text: RegExp | string, edit: (field: Json, record: Reco
       field.set_model(field.find_option('party'), record);
       const rows = await field.getRecords(record);
       field.set_record(
-        rows.find(row => row.rec_name.includes('Bianchi')),
+        rows.find(row => row.rec_name!.includes('Bianchi')),
         record,
       );
     },

@@ -1,4 +1,3 @@
-import type { Json } from '../expr/types';
 import { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
@@ -6,6 +5,8 @@ import { Locale } from '../session/locale';
 import { createField } from './create-field';
 import type { Field } from './field/field';
 import { register_field_classes } from './register';
+
+type Json = any;
 
 register_field_classes();
 

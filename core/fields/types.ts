@@ -120,7 +120,7 @@ export interface FieldDefinition {
   open_in_lims?: boolean;
 
   // Lists of rows.
-  display_view?: Maybe<ViewDefinition>;
+  display_view?: ViewDefinition;
   display_form_view?: ViewDefinition;
   relate_field?: Maybe<FieldId>;
   o2m_mode?: Maybe<string>;
@@ -250,8 +250,8 @@ export interface RelatedRow {
 }
 
 /** One selectable target of a relation. `data` is the row as the server sent it. */
-export interface RelationOption extends RelatedRow {
-  id: FieldId;
+export interface RelationOption extends Omit<RelatedRow, 'id'> {
+  id: FieldId | null;
   rec_name: string;
   style?: Style;
   data?: RelatedRow;

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Json } from '../expr/types';
 import { createField } from './create-field';
 import type { FloatField } from './number';
 import { find_link } from './one2many/list';
@@ -7,6 +6,8 @@ import type { One2ManyField } from './one2many/one2many';
 import { read_number } from './read-number';
 import { normalizeSelectionOptions } from './selection';
 import { sketch } from './testing';
+
+type Json = any;
 
 const options = [
   { value: 'a', label: 'First', color: 'red' },

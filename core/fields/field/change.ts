@@ -7,7 +7,7 @@ import { succeeded } from '../../session/answers';
 import { write } from '../../session/own-session';
 import { translated } from '../../session/translated';
 import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
-import type { Field } from './field';
+import type { ChangeScript, Field } from './field';
 
 const image_types = [
   'image/jpeg',
@@ -33,7 +33,11 @@ export function compile_change_script(field: Field, text: string) {
   });
 }
 
-export async function run_script(field: Field, value: unknown, record: DataRecord): Promise<void> {
+export async function run_script(
+  field: Field,
+  value: unknown,
+  record: Parameters<ChangeScript>[0]['record'],
+): Promise<void> {
   if (!field.on_change) return;
   try {
     await field.on_change({ value, record });
@@ -251,7 +255,7 @@ export function get_context_menu_options(
   return options;
 }
 
-const is_table = (screen: Screen | undefined): screen is SpreadsheetScreen =>
+export const is_table = (screen: Screen | undefined): screen is SpreadsheetScreen =>
   screen?.type === 'list' || screen?.type === 'spreadsheet';
 
 export async function copy_to_clipboard(field: Field, record: DataRecord): Promise<void> {
@@ -260,6 +264,6 @@ export async function copy_to_clipboard(field: Field, record: DataRecord): Promi
     await screen.copy_to_clipboard(false, [field]);
     return;
   }
-  await navigator.clipboard.writeText(field.get_string_value(record));
+  await navigator.clipboard.writeText(field.get_string_value(record) ?? '');
   screen?.notifications?.addSnack({ message: 'Copied !', timeout: 1000 });
 }

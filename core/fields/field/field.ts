@@ -22,7 +22,6 @@ import type {
   MetadataScope,
   MobileSettings,
   PickedFile,
-  SelectionOption,
   Style,
   UploadOptions,
   ValueEditorOptions,
@@ -36,7 +35,11 @@ import * as state from './state';
 
 /** Members that keep the type of their definition. */
 type Given = FieldDefinition;
-export type ChangeScript = (change: { value: unknown; record: DataRecord }) => unknown;
+/** The script of an embedded list gets its rows for both. */
+export type ChangeScript = (change: {
+  value: unknown;
+  record: DataRecord | readonly DataRecord[] | undefined;
+}) => unknown;
 
 const containers = ['button', 'divider', 'group', 'notebook'];
 
@@ -296,7 +299,8 @@ export class Field {
   get_prefix_value(_record?: DataRecord | false): Given['prefix'] {
     return this.prefix;
   }
-  get_string_value(record: DataRecord, value?: unknown, _grain?: unknown): string {
+  /** The value as it is read. Links without a target have none. */
+  get_string_value(record: DataRecord, value?: unknown, _grain?: unknown): string | null {
     const shown = value || this.get_value(record);
     return this.with_prefix(record, shown ? (this.hide_value ? masked : String(shown)) : '');
   }
@@ -483,7 +487,7 @@ export class Field {
 
   // Filters
 
-  get_filter_operators(type: string | false = false): SelectionOption[] {
+  get_filter_operators(type: string | false = false): filters.FilterOperator[] {
     return filters.get_filter_operators(this, type || this.type);
   }
 

@@ -1,11 +1,10 @@
 import { when } from 'mobx';
-import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { succeeded } from '../../session/answers';
+import { isRecord, succeeded } from '../../session/answers';
 import { remove_screen } from '../../session/screen-group';
 import type { Field } from '../field/field';
 import { find_link } from './list';
@@ -16,8 +15,8 @@ import type { One2ManyField } from './one2many';
 export interface ParentLink {
   /** The rows' field that points to the record. */
   name: string;
-  search_value: Json;
-  context_value: Json;
+  search_value: number | string;
+  context_value: number | string;
   label: { view_name: string; rec_name: string };
 }
 
@@ -63,7 +62,7 @@ function parent_label(parent: Screen, record: DataRecord): ParentLink['label'] {
   if (!rec_name) {
     const named = parent.fields.find(({ name }) => naming_fields.includes(name) && record.get_value(name));
     const value = named && record.get_value(named.name);
-    rec_name = value && typeof value === 'object' ? value.rec_name || value.name : value;
+    rec_name = isRecord(value) ? value.rec_name || value.name : value;
   }
   return { view_name: parent.title || parent.view.title || '', rec_name: String(rec_name || '') };
 }
@@ -87,7 +86,7 @@ function open_screen(
     },
   );
   screen.add_style({ modal: { fullscreen: true, height: '100vh' } });
-  (screen as Json).fullscreen_context = link.label;
+  screen.fullscreen_context = link.label;
   screen.modal_nav_handler = (view_id, rows) => field.open_member_fullscreen(view_id, rows, screen, link);
   screen._on_modal_close = () => parent.reload_after_workflow();
   return screen;
@@ -105,8 +104,8 @@ export async function open_member(
   const member = current._member(view_id) ?? definition;
   let search = linked_search(link);
   if (isSingleRecordView(member)) {
-    const id = rows.length === 1 ? rows[0].id || rows[0].get_value('id') : undefined;
-    search = { current_search: id > 0 ? [['id', '=', id]] : [] };
+    const id = rows.length === 1 ? rows[0].id : undefined;
+    search = { current_search: id !== undefined && id > 0 ? [['id', '=', id]] : [] };
   }
   remove_screen(current);
   open_screen(field, definition, search, link);

@@ -1,6 +1,7 @@
 import { runInAction, when } from 'mobx';
 import { find_value, parse_domain } from '../../expr/templates';
-import type { Domain, Json } from '../../expr/types';
+import { BinaryValue } from '../../records/holders/binary-value';
+import { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record as DataRecord } from '../../records/record/record';
 import { take_along } from '../../records/record/sent-lists';
 import { changed_names } from '../../records/record/waiting-rows';
@@ -9,6 +10,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { isRecord, sameId } from '../../session/answers';
+import { is_id } from '../../session/reading';
 import { keep_edited_row } from './members';
 import type { One2ManyField } from './one2many';
 
@@ -19,7 +21,8 @@ interface SetUpOptions {
 }
 
 /** Rows that are known here only: the server names the stored ones by id. */
-const local_rows = (value: Json): RecordValues[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+export const local_rows = (value: unknown): RecordValues[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];
 
 /** Builds the list for a record. False when it already shows it, nothing while its view is being read. */
 export function initialize(
@@ -81,7 +84,7 @@ function view_for(
   const path = field.display_view_expr;
   if (!path) return field.view;
   const id = find_value(record._values, path);
-  if (!id) return undefined;
+  if (!is_id(id)) return undefined;
   const { connection } = field.parent!;
   const known = connection.getFullDefinitionById(id);
   if (known) return { ...known, custom_id: `o2m_${field.original_id}` };
@@ -216,14 +219,14 @@ export async function reload(field: One2ManyField, record: DataRecord): Promise<
     return;
   }
   const domain = field.get_domain(record);
-  if (screen.start_empty && !(domain.current_search as Domain | undefined)?.length) return;
-  await keep_edited_row(field, () => screen.do_search(domain));
+  if (screen.start_empty && !domain.current_search?.length) return;
+  await keep_edited_row(field, () => screen.do_search({ ...domain }));
 }
 
 export function add_row(field: One2ManyField, given: RecordValues, index?: number): DataRecord {
   const screen = field.list_screen!;
   const values = { ...given };
-  if (screen.data_origin === 'none' && values.id < 0) delete values.id;
+  if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
   row.set_changed(changed_names(given));
   screen.data.setChanged(true);
@@ -240,7 +243,7 @@ export function take_rows(
   const was_sent = new Map((sent ?? []).map(values => [values.id, values]));
   const kept = sent ? data.records.filter(({ id }) => !was_sent.has(id)) : [];
   const records = rows.map(values => {
-    const row = known.get(values.id);
+    const row = values.id === undefined ? undefined : known.get(values.id);
     if (!row) return field.addRecord({ values });
     const before = was_sent.get(row.id);
     const news = Object.entries(values).filter(([name, value]) => {
@@ -254,8 +257,11 @@ export function take_rows(
   data.setChanged(true);
 }
 
-const plain = (value: Json): Json => (typeof value?.get_value === 'function' ? value.get_value() : value);
-const is_equal = (one: Json, other: Json) => one === other || JSON.stringify(one) === JSON.stringify(other);
+/** Of files and computed values: what is sent of them. */
+const plain = (value: unknown): unknown =>
+  value instanceof BinaryValue || value instanceof NewCalculatedValue ? value.get_value() : value;
+const is_equal = (one: unknown, other: unknown) =>
+  one === other || JSON.stringify(one) === JSON.stringify(other);
 
 const computed_types = ['lookup', 'formula'];
 
@@ -267,7 +273,7 @@ export function clean_values(
   const fields = new Map((field.list_screen?.fields ?? []).map(column => [column.name, column.type]));
   return Object.fromEntries(
     Object.entries(values).filter(([name, value]) => {
-      if (name === 'id') return value > 0;
+      if (name === 'id') return Number(value) > 0;
       if (name.endsWith('.')) return true;
       const type = fields.get(name);
       return type !== undefined && (keep_computed || !computed_types.includes(type));

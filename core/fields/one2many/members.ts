@@ -1,14 +1,13 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import type { Json } from '../../expr/types';
 import { own } from '../../records/by-name';
 import { has_changes } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import type { ViewDefinition, ViewId } from '../../screens/types';
+import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { sameId } from '../../session/answers';
+import { isRecord, sameId } from '../../session/answers';
 import { remove_screen } from '../../session/screen-group';
 import type { One2ManyField } from './one2many';
 
@@ -18,7 +17,7 @@ interface FormOptions {
   on_confirm?: (form_id: ViewId) => unknown;
   /** Whose dialogs the form joins; the list's own when absent. */
   owner?: Screen | false;
-  actions_map?: { [name: string]: Json };
+  actions_map?: ActionsMap;
   inline?: boolean;
   definition?: ViewDefinition;
 }
@@ -84,7 +83,7 @@ export function open_form_view(
     if (field.list_screen?.readonly) form.set_readonly(true);
     if (inline) field.inline_form_screen = form;
     const style = read_json(field.record_form_action?.modal_style);
-    if (style) form.add_style({ modal: style });
+    if (isRecord(style)) form.add_style({ modal: style });
   });
 
   const close = () => {
@@ -287,7 +286,11 @@ export function return_to_list(field: One2ManyField) {
 }
 
 /** Answers false where the list's own navigation goes on. */
-export function open_member_inline(field: One2ManyField, view_id: ViewId, rows: readonly DataRecord[]): Json {
+export function open_member_inline(
+  field: One2ManyField,
+  view_id: ViewId,
+  rows: readonly DataRecord[],
+): Screen | boolean {
   const group = field.list_screen?.view_group_info;
   if (!group) return false;
   const member = field.list_screen!._member(view_id);

@@ -1,24 +1,18 @@
 import { _isComputingDerivation, action, computed, observable, observableRef } from 'mobx';
 import { environment } from '../../expr/environment';
-import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import type { FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
-import { run_script } from '../field/change';
+import type { ActionsMap, FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
+import { is_table, run_script } from '../field/change';
+import type { ChangeScript } from '../field/field';
 import { Many2OneField } from '../many2one';
-import type { FieldDefinition, FieldState } from '../types';
+import type { FieldDefinition, FieldState, NewRecordButton, RecordFormAction } from '../types';
 import * as full_screen from './full-screen';
 import * as list from './list';
 import * as members from './members';
 import { MemberFlipSession } from './stepping';
-
-export interface RecordFormAction {
-  name: string;
-  modal_style?: string;
-}
 
 /**
  * The rows that belong to a record. They live in an embedded list until the record is saved, and go to the
@@ -31,7 +25,7 @@ export class One2ManyField extends Many2OneField {
   record_form_action: RecordFormAction | undefined;
   confirm_form_action: RecordFormAction | undefined;
   navigation_mode: 'inline' | 'modal' | false;
-  new_record_button: Json;
+  new_record_button: NewRecordButton | false;
   relate_field: number | string | false;
   /** Path to the id of the view to embed, for lists whose view depends on the record. */
   display_view_expr: string;
@@ -147,17 +141,23 @@ export class One2ManyField extends Many2OneField {
   clearRecords() {
     this.list_screen?.data.clearRecords();
   }
-  override get_value(record?: DataRecord): Json {
-    if (record && !this.is_bound_to(record)) return record.get_value(this.name) ?? [];
+  override get_value(record?: DataRecord): RecordValues[] {
+    if (record && !this.is_bound_to(record)) {
+      const rows = record.get_value(this.name);
+      return Array.isArray(rows) ? rows : [];
+    }
     return this.getRecords().map(row => row.get_all_values());
   }
   /** Rows for a record that the list doesn't show wait in its values; bare ids name rows that the server has. */
-  @action override set_value(rows: Json, record?: DataRecord): Json {
+  @action override set_value(given: unknown, record?: DataRecord): unknown {
     const is_shown = this.initialized && (!record || this.is_bound_to(record));
-    if (record && (!is_shown || !(rows || []).every(isRecord))) return record.set_value(this.name, rows);
+    const rows = list.local_rows(given);
+    const names_stored = Array.isArray(given) && rows.length < given.length;
+    if (record && (!is_shown || names_stored)) return record.set_value(this.name, given);
     this.clearRecords();
-    this.addRecords(rows || []);
+    this.addRecords(rows);
     this.list_screen?.data.setChanged(true);
+    return undefined;
   }
   /** The list as the server proposes it. What was typed since it was asked stays. */
   @action take_rows(rows: readonly RecordValues[], sent?: readonly RecordValues[]) {
@@ -165,7 +165,8 @@ export class One2ManyField extends Many2OneField {
   }
   override has_value(record?: DataRecord): boolean {
     if (record && !(this.initialized && this.is_bound_to(record))) {
-      return record.get_value(this.name)?.length > 0;
+      const rows = record.get_value(this.name);
+      return Array.isArray(rows) && rows.length > 0;
     }
     const rows = this.getRecords();
     // Checking the rows marks and reports what they lack, which a draw must not do.
@@ -173,8 +174,8 @@ export class One2ManyField extends Many2OneField {
     return rows.length > 0 && !rows.map(row => row.validate()).includes(false);
   }
   override get_string_value(record: DataRecord): string {
-    const rows: Json = this.get_value(record);
-    return Array.isArray(rows) && rows.length ? String(rows.length) : '';
+    const { length } = this.get_value(record);
+    return length ? String(length) : '';
   }
   @action addRecord({ values, index }: { values: RecordValues; index?: number }): DataRecord {
     return list.add_row(this, values, index);
@@ -183,7 +184,7 @@ export class One2ManyField extends Many2OneField {
     this.list_screen?.data.note_ids(rows);
     for (const values of rows) this.addRecord({ values });
   }
-  async deleteRecords(rows: readonly DataRecord[], confirmed = false): Promise<Json> {
+  async deleteRecords(rows: readonly DataRecord[], confirmed = false): Promise<unknown> {
     const remove = this.list_screen?.delete_action;
     if (!remove) return undefined;
     return remove.execute(rows, false, confirmed);
@@ -210,7 +211,7 @@ export class One2ManyField extends Many2OneField {
     row?: DataRecord,
     on_confirm?: (form_id: ViewId) => unknown,
     owner?: Screen | false,
-    actions_map: { [name: string]: Json } = {},
+    actions_map: ActionsMap = {},
     inline = false,
     definition?: ViewDefinition,
   ): Screen | false {
@@ -229,7 +230,7 @@ export class One2ManyField extends Many2OneField {
   _stash_to_list_record(form_record: DataRecord): DataRecord {
     return members.stash(this, form_record);
   }
-  open_member_inline(view_id: ViewId, rows: readonly DataRecord[]): Json {
+  open_member_inline(view_id: ViewId, rows: readonly DataRecord[]): Screen | boolean {
     return members.open_member_inline(this, view_id, rows);
   }
   @action return_to_list() {
@@ -248,7 +249,7 @@ export class One2ManyField extends Many2OneField {
   }
 
   /** The rows are the value; what follows a change is asked of the record that they belong to. */
-  override custom_on_change(edit: { value: Json; record: Json }) {
+  override custom_on_change(edit: Parameters<ChangeScript>[0]) {
     const done = run_script(this, edit.value, edit.record).then(() => this._notify_parent_on_change());
     if (this.current_record) this.current_record.note_script(done);
   }
@@ -258,8 +259,9 @@ export class One2ManyField extends Many2OneField {
     if (!record || !record.screen.needs_server_on_change(this.name)) return;
     void record.server_on_change([this.name]);
   }
-  override copy_to_clipboard() {
-    return (this.list_screen as Json)?.copy_to_clipboard();
+  override async copy_to_clipboard(): Promise<void> {
+    const { list_screen } = this;
+    if (is_table(list_screen)) await list_screen.copy_to_clipboard();
   }
   override get_key_fields_values(record: DataRecord): string {
     return JSON.stringify(super.get_key_fields_values(record));

@@ -6,9 +6,9 @@ import { translated } from '../../session/translated';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
 
-type FileData = string | null;
+export type FileData = string | null;
 /** As a person has picked it. */
-export type ChosenFile = FileContent & { name?: string; type?: string; id?: number };
+export type ChosenFile = FileContent & { name?: string; type?: string; size?: number; id?: number };
 
 const watched_members = watched({
   /** What the server says of the file: its id, its name, or only that there is one. */
