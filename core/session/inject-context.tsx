@@ -16,10 +16,11 @@ export function InjectContext(session: Partial<SessionRecord>) {
   // Whoever embeds the page draws it anew to sign in anew. What the session itself changes draws it with the same
   // props: a refused token must not go round in a circle.
   useEffect(() => {
-    if (!session.token) return;
+    const { token } = session;
+    if (!token) return;
     in_background(
       connection
-        .setSession(session as SessionRecord)
+        .setSession({ ...session, token })
         .then(() => connection.setRouter({ routes: connection.routes })),
     );
   }, [session, connection]);

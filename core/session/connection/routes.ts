@@ -3,9 +3,11 @@ import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import { isRecord, sameId, Unreachable } from '../answers';
 import { ViewNavigationSession } from '../navigation-session';
+import { is_id, object_with } from '../reading';
 import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
 import type { Connection } from './connection';
 
+const is_definition = object_with<ViewDefinition>({ id: is_id });
 const is_menu = (answer: unknown): answer is MenuAnswer => isRecord(answer) && Array.isArray(answer.routes);
 
 export function findById(
@@ -69,18 +71,18 @@ export function ensureRouteDefinition(
     .dispatch('GET', '/view/definition', { view_id, environment: environment() })
     .then(
       answer => {
-        const found = isRecord(answer) && answer.id && !answer.error;
+        const found = is_definition(answer) && answer;
         // A forced request, or another session, may have taken over while this one was under way.
         if (pending.get(key) === request) {
           pending.delete(key);
           if (found && pending === connection._definition_promises) {
-            runInAction(() => connection.full_definitions.set(key, answer as ViewDefinition));
+            runInAction(() => connection.full_definitions.set(key, found));
           }
         }
         // The sign-in page of a network says nothing about the view.
         if (!found && answer !== false && !(isRecord(answer) && answer.error) && !Array.isArray(answer))
           throw new Unreachable('The definition could not be read');
-        return found ? (answer as ViewDefinition) : false;
+        return found;
       },
       error => {
         if (pending.get(key) === request) pending.delete(key);

@@ -11,7 +11,7 @@ export class SyncStatus {
   constructor(readonly connection: Connection) {}
 
   private get store(): Database {
-    return this.connection.db_handler as Database;
+    return this.connection.db_handler!;
   }
   get offline_mode(): boolean {
     return this.connection.offline_mode;
