@@ -42,7 +42,7 @@ export function initialize(
     field.return_to_list();
   }
   // A list that is built anew for the same record takes its unsaved rows along.
-  const changed = field.list_screen?.data._changed ? (field.get_value() as RecordValues[]) : undefined;
+  const changed = field.list_screen?.data._changed ? field.get_value() : undefined;
   const unsaved = is_same ? changed : undefined;
   const former = is_same && field.current_record;
   if (!is_same) leave(field, changed);
