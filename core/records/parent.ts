@@ -1,15 +1,18 @@
-import type { Json } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
+import type { ViewId } from '../screens/types';
+import type { RecordId } from './types';
 
 /** What requests say of the record that a screen's own records belong to. */
 
-export function saved_parent({ parent }: Screen): { _parent?: Json } {
+export function saved_parent({ parent }: Screen): { _parent?: { model: string; id: RecordId } } {
   const record = parent && parent.active_record;
   return parent && record && record.id > 0 ? { _parent: { model: parent.model, id: record.id } } : {};
 }
 
 /** A dialog names the view that it was opened from, too. */
-export function dialog_parent({ modal, parent }: Screen): { _parent?: Json } {
+export function dialog_parent({ modal, parent }: Screen): {
+  _parent?: { view_id: ViewId; active_record: RecordId | false };
+} {
   if (!modal || !parent) return {};
   const { id: view_id, active_record } = parent;
   return { _parent: { view_id, active_record: active_record ? active_record.id : false } };

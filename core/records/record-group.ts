@@ -161,6 +161,7 @@ export class RecordGroup {
     }
     const record = this._create_record(options);
     if (record) this.insert(options.index ?? this.records.length, [record]);
+    // Only a row of chart markers makes none, and nobody asks for its record.
     return record as Record;
   }
   /** All rows of an answer at once: a copy of the list for each would be slow in a long one. */

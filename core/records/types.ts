@@ -1,4 +1,4 @@
-import type { Domain, Json } from '../expr/types';
+import type { Domain } from '../expr/types';
 import type { Style } from '../fields/types';
 import type { ViewDefinition, ViewId } from '../screens/types';
 import type { Record as DataRecord } from './record/record';
@@ -22,7 +22,7 @@ export interface RecordValues {
   /** Makes the row one of chart markers. */
   _data_markers?: ChartMarker[];
   on_change_callback?: ChangeCallback;
-  [name: string]: Json;
+  [name: string]: unknown;
 }
 
 /** A line across a chart, such as a limit. */
@@ -31,7 +31,7 @@ export interface ChartMarker {
   axis?: string;
   color?: string;
   lineStyle?: Style;
-  [member: string]: Json;
+  [member: string]: unknown;
 }
 
 /** A row of an answer: it always has an id. */
@@ -45,7 +45,7 @@ export type ErrorMap = Readonly<Record<string, string>>;
 export interface RecordContext {
   visible_fields?: string[];
   readonly_fields?: string[];
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 /** Called after each change of a record with the changed names. */
@@ -53,7 +53,7 @@ export type ChangeCallback = ((record: DataRecord, names: string[]) => unknown) 
 
 export interface PageSizeOption {
   label: string;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 export interface RecordGroupOptions {
@@ -77,7 +77,7 @@ export interface LoadOptions {
   limit?: number | null;
   offset?: number;
   _preserve_groups?: boolean;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 /** The rows of an answer; false when the server refused; nothing when a newer load has taken over. */
@@ -163,7 +163,7 @@ export interface ActionDefinition {
   // Scripts.
   validation_function?: string | false;
   custom_frontend_function?: string | false;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 /** One step of a workflow that runs in the background. */
@@ -196,7 +196,7 @@ export interface HumanInputStep {
   pending_token: string;
   transitions?: HumanInputTransition[];
   defaults?: RecordValues;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 /** One transition of a workflow: the description of a button field. */
@@ -210,12 +210,12 @@ export interface TransitionDefinition {
   button_variant?: string;
   transition_message?: string;
   transition_id?: number;
-  [key: string]: Json;
+  [key: string]: unknown;
 }
 
 export interface WorkflowDefinition {
   id?: number | string;
   name?: string;
   buttons: TransitionDefinition[];
-  [key: string]: Json;
+  [key: string]: unknown;
 }

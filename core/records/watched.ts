@@ -24,25 +24,31 @@ export abstract class Watched {
   }
 }
 
+interface Slots {
+  [slot: symbol]: unknown;
+  observed(name: string): void;
+  changed(name: string): void;
+}
+
 /** A base class with these members, each watched on its own. Objects among the defaults are frozen: all share them. */
 export function watched<Members extends object>(defaults: Members): abstract new () => Watched & Members {
   abstract class WithMembers extends Watched {}
-  const prototype = WithMembers.prototype as any;
   for (const [name, initial] of Object.entries(defaults)) {
     const slot = Symbol(name);
-    Object.defineProperty(prototype, slot, { value: Object.freeze(initial), writable: true });
-    Object.defineProperty(prototype, name, {
+    Object.defineProperty(WithMembers.prototype, slot, { value: Object.freeze(initial), writable: true });
+    Object.defineProperty(WithMembers.prototype, name, {
       configurable: true,
-      get(this: any) {
+      get(this: Slots) {
         this.observed(name);
         return this[slot];
       },
-      set(this: any, value: unknown) {
+      set(this: Slots, value: unknown) {
         if (this[slot] === value) return;
         this[slot] = value;
         this.changed(name);
       },
     });
   }
-  return WithMembers as any;
+  // The members were defined one by one, which the compiler can't follow.
+  return WithMembers as unknown as abstract new () => Watched & Members;
 }

@@ -409,6 +409,25 @@ describe('the steps around a run', () => {
   });
 });
 
+test.each([
+  ['Sales', 'Sales'],
+  ['Sales {number}', 'Sales 1,2'],
+])('several records give "%s" the title "%s"', async (target_title, title) => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const records = [1, 2].map(id => list.data.addRecord({ values: { id, number: String(id) } }));
+  const link = {
+    id: 907,
+    type: 'link',
+    target_view: sale_form,
+    modal: true,
+    multiple_records: true,
+    inline_loading: true,
+    target_title,
+  };
+  const opened = (await new Action(link, list).execute(records)) as Screen;
+  expect(opened.title).toBe(title);
+});
+
 test('a link opens the target with the key fields of the record', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const record = list.data.records[0];

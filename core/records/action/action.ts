@@ -1,10 +1,11 @@
 import { computed, observable, observableRef } from 'mobx';
 import { compile_script, type Script } from '../../expr/scripts';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { Style } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback, ViewDefinition, ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
+import type { DownloadedFile } from '../../session/types';
 import type { Record } from '../record/record';
 import { SINGLE_RECORD_TYPES } from '../single-record';
 import type { ActionDefinition, RecordValues } from '../types';
@@ -183,7 +184,7 @@ export class Action {
   get description_getter(): (() => string) | false {
     return this.type === 'export_data' && (() => this.descriptionWithCount());
   }
-  @computed get keywords(): { [name: string]: Json } {
+  @computed get keywords(): { [name: string]: unknown } {
     return { _model: this.screen.model };
   }
   descriptionWithCount(): string {
@@ -206,7 +207,7 @@ export class Action {
     initialize_callback: ScreenCallback = false,
     parent_ref: unknown = false,
     extra: ActionExtra = [],
-  ): Promise<Json> {
+  ): Promise<unknown> {
     const given: ExecuteArguments = {
       records: records || undefined,
       confirmed,
@@ -226,28 +227,28 @@ export class Action {
   executeCreateUpdate(records: readonly Record[]): Promise<Record[] | false> {
     return change_data.create_update(this, records);
   }
-  executeDeleteRecord(records: readonly Record[] = this.selected): Promise<Json> {
+  executeDeleteRecord(records: readonly Record[] = this.selected): Promise<unknown> {
     return change_data.delete_records(this, records);
   }
-  executeBatchUpdate(records: readonly Record[] = this.selected): Promise<Json> {
+  executeBatchUpdate(records: readonly Record[] = this.selected): Promise<unknown> {
     return change_data.batch_update(this, records);
   }
   executeClassMethod(
     records: readonly Record[] = this.selected,
     options: { custom_path?: string } = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return change_data.class_method(this, records, options);
   }
-  executeCustomMethod(records: readonly Record[] = this.selected): Promise<Json> {
+  executeCustomMethod(records: readonly Record[] = this.selected): Promise<unknown> {
     return change_data.custom_method(this, records);
   }
-  executeCustomFrontendMethod(action: Action, records: readonly Record[]): Promise<Json> {
+  executeCustomFrontendMethod(action: Action, records: readonly Record[]): Promise<unknown> {
     return steps.run_frontend_script(action, records);
   }
-  executeSendMail(records: readonly Record[]): Promise<Json> {
+  executeSendMail(records: readonly Record[]): Promise<unknown> {
     return change_data.send_mail(this, records);
   }
-  executeWorkflow(records: readonly Record[]): Promise<Json> {
+  executeWorkflow(records: readonly Record[]): Promise<readonly Record[] | false | undefined> {
     const chosen = records.length ? records : this.selected;
     return this.screen.run_actions_workflow(this.workflow_id!, chosen, { as_set: true });
   }
@@ -263,13 +264,13 @@ export class Action {
   executeSaoLink(records: readonly Record[] = this.selected, extra: Domain = []) {
     return links.open_external_link(this, records, extra);
   }
-  executeExportData(records: readonly Record[] = this.selected): Promise<Json> {
+  executeExportData(records: readonly Record[] = this.selected): Promise<DownloadedFile | false> {
     return files.export_data(this, records);
   }
   executeReportAction(
     records: readonly Record[] = this.selected,
     options: { return_data?: boolean } = {},
-  ): Promise<Json> {
+  ): Promise<unknown> {
     return files.print_report(this, records, options);
   }
   loadTargetDefinition(view_id: ViewId): Promise<ViewDefinition | false> {
@@ -287,19 +288,19 @@ export class Action {
   replaceRecord(record: Record, values: RecordValues): Record {
     return change_data.replace_record(this.screen, record, values);
   }
-  save_active_record(records: readonly Record[]): Promise<Json> {
+  save_active_record(records: readonly Record[]): Promise<unknown> {
     return steps.save_with_screen(this.screen, records);
   }
   validate_records(records: readonly Record[]): boolean {
     return steps.validate_records(records);
   }
-  save_parent_record(records: readonly Record[]): Promise<Json> {
+  save_parent_record(records: readonly Record[]): Promise<unknown> {
     return steps.save_parent_record(this, records);
   }
-  executePreAction(records: readonly Record[]): Promise<Json> {
+  executePreAction(records: readonly Record[]): Promise<unknown> {
     return steps.run_pre_action(this, records);
   }
-  execute_custom_validation(records: readonly Record[]): Promise<Json> {
+  execute_custom_validation(records: readonly Record[]): Promise<boolean> {
     return steps.run_validation_script(this, records);
   }
   showSuccessMessage(): void {

@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import type { Clause, Json } from '../../expr/types';
+import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -56,18 +56,19 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
   return saved;
 }
 
-const server_key = (screen: Screen, record: Record): Json =>
+const server_key = (screen: Screen, record: Record): unknown =>
   screen.data_origin === 'model_mixin' ? record.get_value('real_id') : record.id;
 
 /** Puts the rows of the answers, each an object of one record id and its values, in the records' places. */
-export function map_new_records(screen: Screen, records: readonly Record[], answers: Json): Record[] {
+export function map_new_records(screen: Screen, records: readonly Record[], answers: unknown): Record[] {
   if (!Array.isArray(answers)) return [...records];
   return runInAction(() =>
     records.map(record => {
       const answer = answers.find(
         entry => isRecord(entry) && sameId(Object.keys(entry)[0], server_key(screen, record)),
       );
-      return answer ? replace_record(screen, record, Object.values(answer)[0] as RecordValues) : record;
+      const [values] = answer ? Object.values(answer) : [];
+      return isRecord(values) ? replace_record(screen, record, values) : record;
     }),
   );
 }
@@ -93,9 +94,10 @@ async function save_and_replace(action: Action, record: Record): Promise<Record 
 /** Records that the server accepted are replaced even where others of the same run were refused. */
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
   const saved = await Promise.all(current_records(given).map(record => save_record(action, record)));
-  if (saved.includes(false)) return false;
+  const stored = saved.filter(record => record !== false);
+  if (stored.length < saved.length) return false;
   in_background(action.screen.reload_field_childs());
-  return saved as Record[];
+  return stored;
 }
 
 /** By a deletion whose answer got lost, or by a colleague. Without an answer nobody knows. */
@@ -106,13 +108,13 @@ async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boole
   return !!rows && !rows.length;
 }
 
-export async function delete_records(action: Action, records: readonly Record[]): Promise<Json> {
+export async function delete_records(action: Action, records: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   // A row that looks new may be on the server by a save without an answer, and would come back.
   const holder = list_around(screen)?.current_record;
   if (holder && records.some(({ id }) => id <= 0) && !(await holder.find_lost_rows())) return false;
   const ids = records.map(({ id }) => id).filter(id => id > 0);
-  let answer: Json = {};
+  let answer: unknown = {};
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id });
     const is_done = isRecord(answer) && answer.result === null;
@@ -139,7 +141,7 @@ export async function delete_records(action: Action, records: readonly Record[])
   return answer;
 }
 
-export async function batch_update(action: Action, records: readonly Record[]): Promise<Json> {
+export async function batch_update(action: Action, records: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   if (records.length > 1) {
     const message = "This action can't be executed from multiple records";
@@ -207,7 +209,7 @@ export async function class_method(
   action: Action,
   given: readonly Record[],
   options: { custom_path?: string },
-): Promise<Json> {
+): Promise<unknown> {
   const { screen } = action;
   const records = await save_or_validate(action, given);
   if (!records) return false;
@@ -239,7 +241,7 @@ export async function class_method(
 
 const methods = ['POST', 'PUT', 'PATCH', 'GET', 'DELETE'];
 
-export async function custom_method(action: Action, records: readonly Record[]): Promise<Json> {
+export async function custom_method(action: Action, records: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   if (!validate_records(records)) return false;
   const names = action.custom_method_args;
@@ -257,7 +259,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   return answer;
 }
 
-export async function send_mail(action: Action, records: readonly Record[]): Promise<Json> {
+export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {
   if (!validate_records(records)) return false;
   const data = records.map(record => record.get_all_values());
   return write(action.screen, 'POST', '/actions/send_mail', { action_id: action.id, data });

@@ -1,4 +1,4 @@
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -32,7 +32,7 @@ export interface ExecuteArguments {
   extra: ActionExtra;
 }
 
-type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<Json>;
+type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
 
 /** Blocks the screen of a single record, or one with a busy text, while the work runs. */
 function blocking(work: Run): Run {
@@ -97,11 +97,11 @@ function chosen_records({ screen }: Action, given?: readonly Record[]): Record[]
 }
 
 /** With what the action's type takes beside its records. */
-export function execute_with(action: Action, records: Record[], extra: ActionExtra): Promise<Json> {
+export function execute_with(action: Action, records: Record[], extra: ActionExtra): Promise<unknown> {
   return action.execute(records, false, false, false, false, false, extra);
 }
 
-export async function execute(action: Action, given: ExecuteArguments): Promise<Json> {
+export async function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
   const { screen } = action;
   let records = chosen_records(action, given.records);
   if (records.some(record => record.is_answer_due)) {
@@ -137,7 +137,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   const run = runs.get(action.type);
   if (!run) return '';
   // A save before the work has put new records in the place of the ones it was given.
-  let result: Json;
+  let result: unknown;
   try {
     result = await run(action, current_records(records), given);
   } catch (error) {
@@ -158,7 +158,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   return answer;
 }
 
-async function follow_up(action: Action, result: Json) {
+async function follow_up(action: Action, result: unknown) {
   const { screen, return_action, type } = action;
   const Next = action.constructor as typeof Action;
   await new Next(return_action!, screen).execute(Array.isArray(result) ? result : undefined);

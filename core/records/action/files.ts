@@ -2,7 +2,6 @@ import { downloadFile, readFile } from '../../expr/common/files';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import { evalExpr, filled_text } from '../../expr/templates';
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { tellUnreachable, tellUnreadable } from '../../session/network-failure';
@@ -38,7 +37,10 @@ export async function hand_over(screen: Screen, file: DownloadedFile, filename: 
   return environment() === 'web' && downloadFile(await readFile(file), filename);
 }
 
-export async function export_data(action: Action, records: readonly Record[]): Promise<Json> {
+export async function export_data(
+  action: Action,
+  records: readonly Record[],
+): Promise<DownloadedFile | false> {
   const { screen } = action;
   const { limit, offset } = screen.data.get_pagination_status();
   const args = {
@@ -86,7 +88,7 @@ export async function print_report(
   action: Action,
   records: readonly Record[],
   { return_data = false }: { return_data?: boolean },
-): Promise<Json> {
+): Promise<unknown> {
   const { screen, report_ids } = action;
   const ids = report_ids ? records.flatMap(record => ids_of(record.get_value(report_ids))) : [];
   const args = { action_id: action.id, ids, data: report_data(action.report_data, records, ids) };

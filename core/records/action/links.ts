@@ -1,7 +1,7 @@
 import { domain_to_object } from '../../expr/common/domains';
 import { andDomains } from '../../expr/domain/join';
 import { browseObject, evalExpr, filled_text } from '../../expr/templates';
-import type { Clause, Domain, Json } from '../../expr/types';
+import type { Clause, Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback, SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
@@ -22,18 +22,18 @@ interface LinkOptions {
 }
 
 /** The value of a path through a record's relations, or through the parent screen's active record. */
-function path_value(screen: Screen, record: Record, path: string): Json {
+function path_value(screen: Screen, record: Record, path: string): unknown {
   const parent_record = screen.parent && screen.parent.active_record;
   if (path.startsWith('_parent_record.') && !parent_record) return undefined;
   const parent_values = parent_record ? parent_record.get_all_values() : undefined;
   return browseObject(record.get_all_values(), path, undefined, undefined, parent_values);
 }
 
-const key_of = (screen: Screen, record: Record, name: string): Json =>
+const key_of = (screen: Screen, record: Record, name: string): unknown =>
   name.includes('.') ? path_value(screen, record, name) : record.get_value(name);
 
 /** What one key field gives over the records: a value of one, a list of several. */
-function key_value(action: Action, records: readonly Record[], name: string): Json {
+function key_value(action: Action, records: readonly Record[], name: string): unknown {
   const { screen, multiple_records } = action;
   const values = records.map(record => key_of(screen, record, name));
   if (values.length > 1) return values.every(Array.isArray) ? values.flat() : values;

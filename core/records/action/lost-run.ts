@@ -1,4 +1,3 @@
-import type { Json } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -8,7 +7,7 @@ import { tellUncertain } from '../../session/network-failure';
  * What ran on records may have been done though its answer got lost. Another press would do it twice: the records are
  * read again first, with the background steps that it may have started.
  */
-export function look_for_outcome(screen: Screen, answer: Json) {
+export function look_for_outcome(screen: Screen, answer: unknown) {
   if (!failedAtNetwork(answer)) return;
   tellUncertain(screen.connection);
   const look = async () => {

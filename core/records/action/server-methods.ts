@@ -1,9 +1,9 @@
 import type { Screen } from '../../screens/screen/screen';
+import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write } from '../../session/own-session';
 import { is_refusal } from '../../session/reading';
 import type { Record } from '../record/record';
-import type { RecordValues } from '../types';
 import { apply_refusal, replace_record } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { look_for_outcome } from './lost-run';
@@ -38,7 +38,7 @@ export async function run_method(
     const replaced: Record[] = [];
     for (const [id, values] of Object.entries(answer)) {
       const record = records.find(candidate => String(candidate.id) === id);
-      if (record) replaced.push(replace_record(screen, record, values as RecordValues));
+      if (record && isRecord(values)) replaced.push(replace_record(screen, record, values));
     }
     in_background(screen.reload_field_childs());
     reload_list_around(screen);

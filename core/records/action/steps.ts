@@ -1,5 +1,5 @@
 import type { Script } from '../../expr/scripts';
-import type { Domain, Json } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -44,7 +44,7 @@ export async function run_validation_script(action: Action, records: readonly Re
   }
 }
 
-export async function run_frontend_script(action: Action, records: readonly Record[]): Promise<Json> {
+export async function run_frontend_script(action: Action, records: readonly Record[]): Promise<unknown> {
   const script = await readable(action, 'frontend');
   if (!script) return;
   try {
@@ -55,12 +55,12 @@ export async function run_frontend_script(action: Action, records: readonly Reco
   }
 }
 
-export function save_with_screen(screen: Screen, records: readonly Record[]): Promise<Json> {
+export function save_with_screen(screen: Screen, records: readonly Record[]): Promise<unknown> {
   return Promise.resolve(screen.default_save_action?.execute(records));
 }
 
 /** Saves the parent first, then hands the rows what they take from it, such as its new id. */
-export async function save_parent_record(action: Action, records: readonly Record[]): Promise<Json> {
+export async function save_parent_record(action: Action, records: readonly Record[]): Promise<unknown> {
   const parent = action.screen.parent;
   const parent_record = parent && parent.active_record;
   if (!parent || !parent_record || !parent.default_save_action) return false;
@@ -71,7 +71,7 @@ export async function save_parent_record(action: Action, records: readonly Recor
   return saved;
 }
 
-export async function run_pre_action(action: Action, records: readonly Record[]): Promise<Json> {
+export async function run_pre_action(action: Action, records: readonly Record[]): Promise<unknown> {
   if (!validate_records(records)) return false;
   if (action.pre_action === 'save') return save_with_screen(action.screen, records);
   if (action.pre_action === 'save_parent') return save_parent_record(action, records);
@@ -132,9 +132,9 @@ function start_afresh({ screen, keep_field_values }: Action) {
 
 export async function run_post_action(
   action: Action,
-  result: Json,
-  replace: (answer: Json) => Json,
-): Promise<Json> {
+  result: unknown,
+  replace: (answer: unknown) => unknown,
+): Promise<unknown> {
   const { screen } = action;
   switch (action.post_action) {
     case 'close_reload':

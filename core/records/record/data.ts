@@ -1,5 +1,5 @@
 import { transaction } from 'mobx';
-import type { Clause, Domain, Json } from '../../expr/types';
+import type { Clause, Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
 import { own } from '../by-name';
@@ -17,7 +17,7 @@ const watched_members = watched({
   /** Names changed since the last load or save. Replaced as a whole. */
   _changed: {} as ChangeMap,
   _errors: {} as ErrorMap,
-  _warnings: {} as { [key: string]: Json },
+  _warnings: {} as { [key: string]: unknown },
   _context: {} as RecordContext,
   _readonly: false,
   resources_count: {} as ResourceCounts,
@@ -33,7 +33,7 @@ export interface RecordWork {
   on_change?: PendingRequest;
   /** Runs while scripts that follow an edit may still change values. */
   scripts?: Promise<unknown>;
-  saving?: Promise<Json>;
+  saving?: Promise<unknown>;
   /** Files on their way to the server, whose ids will join the values. */
   uploads?: Set<Promise<unknown>>;
   /** The child rows of a save whose answer never came. */
@@ -112,7 +112,7 @@ export abstract class RecordData extends watched_members {
     this.observed('values');
     return this.stored;
   }
-  get_value(name: string): Json {
+  get_value(name: string): unknown {
     this.observed(name);
     return own(this.stored, name);
   }

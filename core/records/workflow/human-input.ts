@@ -6,7 +6,7 @@ import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
 import { write } from '../../session/own-session';
-import { is_refusal } from '../../session/reading';
+import { is_refusal, object_with } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import { apply_refusal } from '../action/change-data';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
@@ -33,6 +33,8 @@ export function asked_step(answer: unknown): HumanInputStep | undefined {
   return is_step(next) ? next : undefined;
 }
 const is_step = (step: unknown): step is HumanInputStep => isRecord(step) && step.type === 'open_form_modal';
+
+const is_view = object_with<ViewDefinition>({});
 
 const step_path = (token: string, operation: string) =>
   `/workflow/human_input/${encodeURIComponent(token)}/${operation}`;
@@ -62,7 +64,7 @@ export async function open_human_input_modal(screen: Screen, step: HumanInputSte
     return false;
   }
   const form = new HumanInputForm(screen, step);
-  if (!isRecord(view) || !form.open(view as ViewDefinition)) {
+  if (!is_view(view) || !form.open(view)) {
     form.cancel();
     return false;
   }

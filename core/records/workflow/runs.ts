@@ -9,7 +9,7 @@ import { save_with_parent } from '../action/embedded-rows';
 import { look_for_outcome } from '../action/lost-run';
 import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
-import type { Record } from '../record/record';
+import { Record } from '../record/record';
 import type { RecordId } from '../types';
 import { asked_step } from './human-input';
 import { handle_workflow_waiting, unwrap_waiting } from './waits';
@@ -28,7 +28,7 @@ export async function run_workflow(
 ): Promise<readonly Record[] | false | undefined> {
   screen.set_processing(true);
   try {
-    const records = await prepare(screen, Array.isArray(given) ? given : [given as Record], as_set);
+    const records = await prepare(screen, given instanceof Record ? [given] : given, as_set);
     if (!records) return false;
     const body = run_body(screen, workflow_id, records, as_set);
     for (const record of records) record.note_sent(true);
