@@ -26,6 +26,9 @@ export default defineConfig({
   test: {
     include: ['{core,src,devserver,tools}/**/*.test.{ts,tsx}'],
     environment: 'node',
+    // They reach the phone's modules, which tests stand in for.
+    server: { deps: { inline: [/pouchdb-adapter-react-native-sqlite/, /op-sqlite/] } },
+    alias: { '@op-engineering/op-sqlite': '@op-engineering/op-sqlite/lib/module/index.js' },
     testTimeout: 20_000,
   },
 });

@@ -1,7 +1,7 @@
 import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/datetimepicker';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, View } from 'react-native';
-import { Overlay, radii, spacing, typography, useTokens } from '../ui';
+import { Button, Overlay, radii, spacing, typography, useTokens } from '../ui';
 import type { DatePickerProps } from './date-picker-props';
 
 /** The system's own pickers. Mounted while one is to be seen. */
@@ -13,7 +13,9 @@ function Dialogs(props: DatePickerProps) {
   latest.current = props;
   useEffect(() => {
     const { kind, value, min } = latest.current;
-    const onDismiss = () => latest.current.onClose();
+    let is_gone = false;
+    // Taking a dialog away dismisses it too, when its field may have opened the next one.
+    const onDismiss = () => is_gone || latest.current.onClose();
     const ask_time = (day: Date) =>
       DateTimePickerAndroid.open({
         mode: 'time',
@@ -37,6 +39,7 @@ function Dialogs(props: DatePickerProps) {
       },
     });
     return () => {
+      is_gone = true;
       void DateTimePickerAndroid.dismiss('date');
       void DateTimePickerAndroid.dismiss('time');
     };
@@ -46,7 +49,7 @@ function Dialogs(props: DatePickerProps) {
 
 function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
   const { colors } = useTokens();
-  const start = useRef(value ?? new Date()).current;
+  const [shown, set_shown] = useState(value ?? new Date());
   return (
     <Overlay open onClose={onClose} align="bottom" label={title}>
       <View style={[styles.sheet, { backgroundColor: colors.surface.raised }]}>
@@ -54,14 +57,16 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
         <DateTimePicker
           mode={kind}
           display="inline"
-          value={start}
+          value={shown}
           minimumDate={min}
           // A locale with a 24-hour clock, whatever the phone is set to.
           locale={lang === 'en' || !lang ? 'en-GB' : lang}
           accentColor={colors.primary}
           themeVariant="light"
-          onValueChange={(_event, picked) => onPick(picked, true)}
+          // A day is one tap. A time is turned to, and every step on the way is told.
+          onValueChange={(_event, picked) => (kind === 'date' ? onPick(picked, true) : set_shown(picked))}
         />
+        {kind === 'datetime' ? <Button title="OK" onPress={() => onPick(shown, true)} /> : null}
       </View>
     </Overlay>
   );

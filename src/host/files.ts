@@ -3,6 +3,7 @@ import { startActivityAsync } from 'expo-intent-launcher';
 import * as Sharing from 'expo-sharing';
 import { Platform } from 'react-native';
 import { safe_file_name, without_header } from './file-names';
+import { file_of_photo } from './photo-library';
 
 /** Lets another app read the file for as long as it shows it. */
 const grant_reading = 1;
@@ -21,8 +22,8 @@ export async function save_and_open(name: string, data: string, type?: string): 
   await Sharing.shareAsync(file.uri, { mimeType: type, dialogTitle: file.name });
 }
 
-/** Content as base64, and size in bytes, of a file on the device. */
+/** Content as base64, and size in bytes, of a file or a photo on the device. */
 export async function read_file(uri: string): Promise<{ data: string; size: number }> {
-  const file = new File(uri);
+  const file = new File(await file_of_photo(uri));
   return { data: await file.base64(), size: file.size ?? 0 };
 }

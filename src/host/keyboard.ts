@@ -1,9 +1,9 @@
-import { Keyboard } from 'react-native';
+import { KeyboardEvents } from 'react-native-keyboard-controller';
 
-/** Reports when the keyboard comes and goes. */
+/** Reports when the keyboard comes and goes, also in a window over the app. */
 export function watch_keyboard(report: (open: boolean) => void): () => void {
-  const shown = Keyboard.addListener('keyboardDidShow', () => report(true));
-  const hidden = Keyboard.addListener('keyboardDidHide', () => report(false));
+  const shown = KeyboardEvents.addListener('keyboardDidShow', () => report(true));
+  const hidden = KeyboardEvents.addListener('keyboardDidHide', () => report(false));
   return () => {
     shown.remove();
     hidden.remove();

@@ -1,6 +1,5 @@
 import { Camera } from 'expo-camera';
 import { requestPermissionsAsync } from 'expo-media-library/legacy';
-import { PermissionsAndroid, Platform } from 'react-native';
 
 /** Nothing when the request itself fails: callers treat that as refused. */
 export async function requestCameraPermission(): Promise<boolean | undefined> {
@@ -11,11 +10,15 @@ export async function requestCameraPermission(): Promise<boolean | undefined> {
   }
 }
 
-/** To read the photo library. */
+/**
+ * To read the photo library. The library's own question knows what each system's version wants, and that a person
+ * who shows only some photos has not refused.
+ */
 export async function requestReadWritePermission(): Promise<boolean> {
-  if (Platform.OS !== 'android') return (await requestPermissionsAsync()).granted;
-  const { READ_MEDIA_IMAGES, READ_MEDIA_VIDEO, READ_EXTERNAL_STORAGE } = PermissionsAndroid.PERMISSIONS;
-  const wanted = Platform.Version >= 33 ? [READ_MEDIA_IMAGES, READ_MEDIA_VIDEO] : [READ_EXTERNAL_STORAGE];
-  const answers = await PermissionsAndroid.requestMultiple(wanted);
-  return wanted.every(permission => answers[permission] === PermissionsAndroid.RESULTS.GRANTED);
+  try {
+    return (await requestPermissionsAsync(false, ['photo'])).granted;
+  } catch (error) {
+    console.warn('The photo permission could not be asked for', error);
+    return false;
+  }
 }

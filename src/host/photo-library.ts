@@ -1,5 +1,4 @@
 import { getAssetInfoAsync, getAssetsAsync } from 'expo-media-library/legacy';
-import { Platform } from 'react-native';
 
 export interface PhotoItem {
   node: { image: { uri: string; filename: string | null }; type: string };
@@ -15,15 +14,26 @@ function type_of(filename: string): string {
   return `image/${types.get(extension) ?? extension}`;
 }
 
+/** Android gives the paths of its photos as they are written on the disk. */
+const as_address = (uri: string) =>
+  uri.startsWith('file:') ? uri.replace(/[%?#]/g, encodeURIComponent) : uri;
+
 /** The newest photos of the device, newest first. */
 export async function latest_photos(count: number): Promise<PhotoItem[]> {
   const { assets } = await getAssetsAsync({ first: count, mediaType: 'photo', sortBy: 'creationTime' });
-  return Promise.all(
-    assets.map(async asset => {
-      // iOS names its photos by an id of the library; a file is behind it.
-      const info = Platform.OS === 'ios' ? await getAssetInfoAsync(asset).catch(() => undefined) : undefined;
-      const image = { uri: info?.localUri ?? asset.uri, filename: asset.filename || null };
-      return { node: { image, type: type_of(asset.filename || image.uri) } };
-    }),
-  );
+  return assets.map(({ uri, filename }) => ({
+    node: { image: { uri: as_address(uri), filename: filename || null }, type: type_of(filename || uri) },
+  }));
+}
+
+/**
+ * The address of a photo's file. iOS names its photos by an id of the library, which is enough to show them; the file
+ * may have to come from the person's cloud first.
+ */
+export async function file_of_photo(uri: string): Promise<string> {
+  if (!uri.startsWith('ph://')) return uri;
+  const { localUri } = await getAssetInfoAsync(uri.slice('ph://'.length));
+  if (!localUri) throw new Error('The photo has no file');
+  // Edited photos carry a note about the edit.
+  return localUri.replace(/#.*/, '');
 }

@@ -10,6 +10,9 @@ async function device_key() {
   const options = { keychainAccessible: SecureStore.AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY };
   const known = await SecureStore.getItemAsync(key_name, options);
   if (known) return AESEncryptionKey.import(known, 'base64');
+  // What a lost key has sealed opens never again, and would stand in the way of what is stored from now on.
+  const lost = await AsyncStorage.getAllKeys();
+  if (lost.length) await AsyncStorage.multiRemove(lost);
   const key = await AESEncryptionKey.generate();
   await SecureStore.setItemAsync(key_name, await key.encoded('base64'), options);
   return key;
@@ -26,6 +29,7 @@ function the_key() {
 }
 
 const bytes = (text: string) => new TextEncoder().encode(text);
+const from_base64 = (text: string) => Uint8Array.from(atob(text), letter => letter.charCodeAt(0));
 
 /** The app's persistent entries, encrypted at rest. */
 export const storage = encrypted_store(AsyncStorage, {
@@ -34,7 +38,8 @@ export const storage = encrypted_store(AsyncStorage, {
     return sealed.combined('base64');
   },
   async open(sealed, name) {
-    const data = AESSealedData.fromCombined(sealed);
+    // Android takes bytes alone here, whatever the types say.
+    const data = AESSealedData.fromCombined(from_base64(sealed));
     const text = await aesDecryptAsync(data, await the_key(), {
       additionalData: bytes(name),
       output: 'bytes',

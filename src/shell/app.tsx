@@ -5,6 +5,7 @@ import { StyleSheet } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { AppRoot } from '../../core';
+import { KeyboardWatch } from '../host/above-keyboard';
 import { AlertLayer } from '../host/alerts';
 import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
@@ -15,7 +16,7 @@ import { AttachmentCaptureBridge } from './capture/attachment';
 import { NoteCaptureBridge } from './capture/note';
 import { ConnectionWrapper } from './connection-wrapper';
 import { ErrorBoundary } from './error-boundary';
-import { MobileNavigationProvider } from './router/navigation-provider';
+import { MobileNavigationProvider, type Routes } from './router/navigation-provider';
 import { Router } from './router/router';
 import { ServerChoice } from './server/choice';
 import { MobileConnectingScreen } from './server/connecting';
@@ -31,7 +32,7 @@ import { built_in_theme, ThemeTokens } from './theme-tokens';
 const ConnectedApp = memo(({ origin, choice }: { origin: string; choice: ServerChoice }) => {
   const connection_info = useMemo(() => ({ api_path: `${origin}/app/v1` }), [origin]);
   const server = useMemo(() => ({ changeServer: choice.change_server }), [choice]);
-  const [navigation] = useState(() => createNavigationContainerRef<any>());
+  const [navigation] = useState(() => createNavigationContainerRef<Routes>());
   return (
     <MobileServerContext.Provider value={server}>
       <MobileNavigationProvider navigationRef={navigation}>
@@ -83,8 +84,10 @@ export function App() {
       <SafeAreaProvider>
         <ErrorBoundary>
           <ThemeValuesContext.Provider value={built_in_theme}>
-            <Stage choice={choice} />
-            <AlertLayer />
+            <KeyboardWatch>
+              <Stage choice={choice} />
+              <AlertLayer />
+            </KeyboardWatch>
           </ThemeValuesContext.Provider>
         </ErrorBoundary>
       </SafeAreaProvider>

@@ -1,15 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import {
-  KeyboardAvoidingView,
-  Platform,
-  Pressable,
-  ScrollView,
-  StyleSheet,
-  Text,
-  useWindowDimensions,
-  View,
-} from 'react-native';
+import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
+import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
 import { no_outline } from './text-field';
@@ -76,11 +68,7 @@ export function Overlay({
             onPress={onClose}
           />
           <SafeAreaView style={styles.fill} pointerEvents="box-none">
-            <KeyboardAvoidingView
-              behavior={Platform.OS === 'ios' ? 'padding' : undefined}
-              style={[styles.fill, styles[align]]}
-              pointerEvents="box-none"
-            >
+            <AboveKeyboard in_window style={[styles.fill, styles[align]]}>
               <View
                 style={styles.content}
                 pointerEvents="box-none"
@@ -88,7 +76,7 @@ export function Overlay({
               >
                 {children}
               </View>
-            </KeyboardAvoidingView>
+            </AboveKeyboard>
           </SafeAreaView>
         </View>
         <ToastLayer room={room} />
@@ -149,6 +137,7 @@ const styles = StyleSheet.create({
   card: {
     width: '85%',
     maxWidth: 560,
+    flexShrink: 1,
     borderRadius: radii.lg,
     overflow: 'hidden',
     ...elevation.high,

@@ -63,6 +63,6 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
 const margin = 10;
 
 const styles = StyleSheet.create({
-  panel: { margin, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
+  panel: { flexShrink: 1, margin, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
   close: { alignSelf: 'center', paddingHorizontal: spacing.lg },
 });

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
-import { Image, KeyboardAvoidingView, Platform, ScrollView, StyleSheet, View } from 'react-native';
+import { Image, ScrollView, StyleSheet, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
 import mark from '../../assets/mark.png';
+import { AboveKeyboard } from '../../host/above-keyboard';
 import { Paper, radii, spacing, useTokens } from '../../ui';
 
 /** The app's mark above one card: every screen before the sign-in looks like this. */
@@ -9,7 +10,7 @@ export function ServerPage({ children }: { children: ReactNode }) {
   const { colors } = useTokens();
   return (
     <SafeAreaView style={[styles.fill, { backgroundColor: colors.surface.muted }]}>
-      <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : undefined} style={styles.fill}>
+      <AboveKeyboard style={styles.fill}>
         <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
           <View style={styles.column}>
             <Image source={mark} style={styles.mark} aria-hidden />
@@ -18,7 +19,7 @@ export function ServerPage({ children }: { children: ReactNode }) {
             </Paper>
           </View>
         </ScrollView>
-      </KeyboardAvoidingView>
+      </AboveKeyboard>
     </SafeAreaView>
   );
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useContext } from 'react';
-import { KeyboardAvoidingView, Platform, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
+import { AboveKeyboard } from '../../host/above-keyboard';
 import { Button, elevation, palette, radii, spacing } from '../../ui';
 import { MobileServerContext } from '../server/context';
 import { useTranslate } from '../translate';
@@ -13,7 +14,7 @@ export function SignInPage({ children }: { children: ReactNode }) {
   const roomy = width > 600 && height > 600;
   return (
     <SafeAreaView style={styles.page}>
-      <KeyboardAvoidingView behavior={Platform.OS === 'ios' ? 'padding' : undefined} style={styles.fill}>
+      <AboveKeyboard style={styles.fill}>
         <View style={[styles.column, roomy && styles.card]}>
           {children}
           <Button
@@ -23,7 +24,7 @@ export function SignInPage({ children }: { children: ReactNode }) {
             onPress={changeServer}
           />
         </View>
-      </KeyboardAvoidingView>
+      </AboveKeyboard>
     </SafeAreaView>
   );
 }

@@ -16,6 +16,7 @@ import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import type { BoardScreen } from '../../../core/views/board/board';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import type { HTMLScreen } from '../../../core/views/html';
+import { AboveKeyboard } from '../../host/above-keyboard';
 import { EmptyState, OverWindowsContext, show_toast, Window } from '../../ui';
 import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
@@ -56,15 +57,17 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
   if (type === 'list' || type === 'spreadsheet')
     return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;
   if (type === 'form') {
-    const Form: ComponentType<any> = lacks_record(screen.data)
-      ? UnreadRecord
-      : screen.use_view_layout
-        ? NewFormView
-        : FormView;
+    const form_props = { ...form, screen, ...view_props };
     return (
       <>
         {screen.modal || hide_action_bar ? null : <FormActionBar screen={screen} />}
-        <Form {...form} screen={screen} {...view_props} />
+        {lacks_record(screen.data) ? (
+          <UnreadRecord screen={screen} />
+        ) : screen.use_view_layout ? (
+          <NewFormView {...form_props} />
+        ) : (
+          <FormView {...form_props} />
+        )}
       </>
     );
   }
@@ -91,7 +94,7 @@ export const View_ = observer((props: ViewProps) => {
   // One that comes while the person works elsewhere waits for them here: it would take what they type there.
   const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];
   return (
-    <View style={fill}>
+    <AboveKeyboard scrolls enabled={is_focused} style={fill}>
       <Content {...props} />
       {/* What a chat about the record opens stands over the chat. */}
       <OverWindowsContext value={over_windows || screen.chat_open}>
@@ -99,16 +102,26 @@ export const View_ = observer((props: ViewProps) => {
           <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
         ))}
       </OverWindowsContext>
-    </View>
+    </AboveKeyboard>
   );
 });
 
 /** A tile's screen needs of the device what a route's does. */
 const TileView = (props: ViewProps) => <ViewWrapper {...props} Component={View_} />;
 
+/** What the device lends to the component that draws the screen. */
+interface HostedProps {
+  screen: Screen;
+  ScreenView: ComponentType<ViewProps>;
+  openCamera: OpenCamera;
+  /** The camera stands over the dialog. */
+  reduce: boolean;
+  [key: string]: unknown;
+}
+
 export interface ViewWrapperProps {
   screen: Screen;
-  Component: ComponentType<any>;
+  Component: ComponentType<HostedProps>;
   /** Given for a dialog. */
   open?: boolean;
   [key: string]: unknown;

@@ -1,0 +1,41 @@
+import { createContext, type ReactNode, useContext } from 'react';
+import { Platform, type StyleProp, View, type ViewStyle } from 'react-native';
+import { KeyboardAvoidingView, KeyboardProvider } from 'react-native-keyboard-controller';
+
+/** Around the whole app: follows the keyboard in all its windows. */
+export const KeyboardWatch = ({ children }: { children: ReactNode }) => (
+  <KeyboardProvider preload={false}>{children}</KeyboardProvider>
+);
+
+const AvoidedContext = createContext(false);
+
+export interface AboveKeyboardProps {
+  children: ReactNode;
+  style?: StyleProp<ViewStyle>;
+  /** For the outermost part of a window, whatever that was opened from. */
+  in_window?: boolean;
+  /** For content that iOS scrolls clear of the keyboard by itself. */
+  scrolls?: boolean;
+  /** False for what is not in front: it would be laid out anew for nothing. */
+  enabled?: boolean;
+}
+
+/**
+ * Ends where the keyboard begins. Neither system makes that room: Android's windows reach below the keyboard since
+ * they reach below the bars.
+ */
+export function AboveKeyboard({ children, style, in_window, scrolls, enabled }: AboveKeyboardProps) {
+  const is_inside = useContext(AvoidedContext) && !in_window;
+  if (is_inside || (scrolls && Platform.OS === 'ios')) return <View style={style}>{children}</View>;
+  return (
+    <KeyboardAvoidingView
+      behavior="padding"
+      automaticOffset
+      enabled={enabled}
+      style={style}
+      pointerEvents="box-none"
+    >
+      <AvoidedContext value>{children}</AvoidedContext>
+    </KeyboardAvoidingView>
+  );
+}

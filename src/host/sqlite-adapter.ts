@@ -1,0 +1,50 @@
+import sqlite_adapter from 'pouchdb-adapter-react-native-sqlite';
+
+type Done<Result> = (error: unknown, result?: Result) => void;
+type Written = { id?: string; rev?: string; error?: unknown };
+
+interface Adapter {
+  auto_compaction?: boolean;
+  _get(id: string, options: object, done: Done<unknown>): void;
+  _bulkDocs(request: unknown, options: object, done: Done<Written[]>): void;
+}
+interface AdapterClass {
+  (this: Adapter, options: { auto_compaction?: boolean }, done: Done<unknown>): void;
+  valid(): boolean;
+  use_prefix: boolean;
+}
+interface Database {
+  adapter(name: string, Class: AdapterClass, preferred: boolean): void;
+}
+
+/** Calls a write done only when it can be read: the adapter says so as well when the disk was full. */
+function check_writes(api: Adapter) {
+  const write = api._bulkDocs;
+  api._bulkDocs = (request, options, done) =>
+    write(request, options, (error, results = []) => {
+      if (error) return done(error);
+      // What was written is in one transaction, and is there as a whole or not at all.
+      const written = results.find(
+        result => !result?.error && result?.rev && !result.id?.startsWith('_local/'),
+      );
+      if (Array.from(results).includes(undefined as never))
+        return done(new Error('The document was not stored'));
+      if (!written) return done(null, results);
+      api._get(written.id!, { rev: written.rev }, missing => done(missing, results));
+    });
+}
+
+/** The adapter for SQLite, which forgets the wish for old revisions to be removed, and failed writes. */
+export default (PouchDB: Database) =>
+  sqlite_adapter({
+    adapter(name: string, Class: AdapterClass, preferred: boolean) {
+      const Careful: AdapterClass = function (options, done) {
+        Class.call(this, options, done);
+        this.auto_compaction = options.auto_compaction;
+        check_writes(this);
+      };
+      Careful.valid = Class.valid;
+      Careful.use_prefix = Class.use_prefix;
+      PouchDB.adapter(name, Careful, preferred);
+    },
+  });

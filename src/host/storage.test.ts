@@ -1,0 +1,111 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const device = vi.hoisted(() => ({
+  system: 'android',
+  keychain: new Map<string, string>(),
+  entries: new Map<string, string>(),
+  locked: false,
+}));
+
+vi.mock('@react-native-async-storage/async-storage', () => {
+  const { entries } = device;
+  return {
+    default: {
+      getItem: async (name: string) => entries.get(name) ?? null,
+      setItem: async (name: string, value: string) => void entries.set(name, value),
+      removeItem: async (name: string) => void entries.delete(name),
+      getAllKeys: async () => [...entries.keys()],
+      multiRemove: async (names: string[]) => {
+        for (const name of names) entries.delete(name);
+      },
+    },
+  };
+});
+vi.mock('expo-secure-store', () => ({
+  AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY: 3,
+  getItemAsync: async (name: string) => {
+    if (device.locked) throw new Error('User interaction is not allowed');
+    return device.keychain.get(name) ?? null;
+  },
+  setItemAsync: async (name: string, value: string) => void device.keychain.set(name, value),
+}));
+
+/** Takes what the native code of each system takes, and no more. */
+vi.mock('expo-crypto', () => {
+  const as_bytes = (value: unknown) => {
+    if (typeof value === 'string') return Buffer.from(value, 'base64');
+    if (value instanceof Uint8Array) return value;
+    throw new TypeError('Neither bytes nor base64');
+  };
+  class Sealed {
+    constructor(readonly content: Buffer) {}
+    static fromCombined(content: unknown) {
+      if (device.system === 'android' && !(content instanceof Uint8Array))
+        throw new TypeError('Cannot convert a string to ByteArray');
+      return new Sealed(Buffer.from(as_bytes(content)));
+    }
+    combined = async (format?: string) =>
+      format === 'base64' ? this.content.toString('base64') : this.content;
+  }
+  class Key {
+    constructor(readonly bytes: Uint8Array) {}
+    static generate = async () => new Key(randomBytes(32));
+    static import = async (text: string, encoding: 'base64') => new Key(Buffer.from(text, encoding));
+    encoded = async (encoding: 'base64') => Buffer.from(this.bytes).toString(encoding);
+  }
+  return {
+    AESSealedData: Sealed,
+    AESEncryptionKey: Key,
+    async aesEncryptAsync(text: unknown, key: Key, options: { additionalData: unknown }) {
+      const nonce = randomBytes(12);
+      const cipher = createCipheriv('aes-256-gcm', key.bytes, nonce).setAAD(as_bytes(options.additionalData));
+      return new Sealed(
+        Buffer.concat([nonce, cipher.update(as_bytes(text)), cipher.final(), cipher.getAuthTag()]),
+      );
+    },
+    async aesDecryptAsync({ content }: Sealed, key: Key, options: { additionalData: unknown }) {
+      const open = createDecipheriv('aes-256-gcm', key.bytes, content.subarray(0, 12));
+      open.setAAD(as_bytes(options.additionalData)).setAuthTag(content.subarray(-16));
+      return new Uint8Array(Buffer.concat([open.update(content.subarray(12, -16)), open.final()]));
+    },
+  };
+});
+
+/** The app as it is after a start. */
+async function started() {
+  vi.resetModules();
+  return (await import('./storage')).storage;
+}
+
+beforeEach(() => {
+  device.keychain.clear();
+  device.entries.clear();
+  device.locked = false;
+});
+
+test.each(['android', 'ios'])('%s knows after a restart what was stored', async system => {
+  device.system = system;
+  const text = JSON.stringify({ token: 'clave-ñ-€-😀', filler: 'x'.repeat(50_000) });
+  await (await started()).setItem('session', text);
+  expect(device.entries.get('session')).not.toContain('clave');
+  expect(await (await started()).getItem('session')).toBe(text);
+});
+
+test('a locked keychain fails the read, and nothing is lost', async () => {
+  await (await started()).setItem('session', 'a');
+  device.locked = true;
+  const storage = await started();
+  await expect(storage.getItem('session')).rejects.toThrow('not allowed');
+  device.locked = false;
+  expect(await storage.getItem('session')).toBe('a');
+});
+
+test('a phone that has lost its key can store again', async () => {
+  await (await started()).setItem('servers', 'a');
+  device.keychain.clear();
+  const storage = await started();
+  await storage.setItem('session', 'b');
+  expect(await storage.getItem('servers')).toBeNull();
+  expect(await storage.getItem('session')).toBe('b');
+});

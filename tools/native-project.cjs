@@ -1,0 +1,54 @@
+// What the generated Android project needs beyond the plugins of the packages. `app.json` names this file.
+const { mkdirSync, writeFileSync } = require('node:fs');
+const path = require('node:path');
+const { withAndroidManifest, withDangerousMod, withProjectBuildGradle } = require('expo/config-plugins');
+
+const domains = ['root', 'file', 'database', 'sharedpref', 'external'];
+const nothing = domains.map(domain => `    <exclude domain="${domain}" path="."/>`).join('\n');
+const rules = `<?xml version="1.0" encoding="utf-8"?>
+<data-extraction-rules>
+  <cloud-backup>
+${nothing}
+  </cloud-backup>
+  <device-transfer>
+${nothing}
+  </device-transfer>
+</data-extraction-rules>
+`;
+
+/** From Android 12 on, `allowBackup` no longer covers the move to another phone. */
+function without_backups(config) {
+  const named = withAndroidManifest(config, mod => {
+    const [application] = mod.modResults.manifest.application;
+    application.$['android:dataExtractionRules'] = '@xml/no_backup';
+    return mod;
+  });
+  return withDangerousMod(named, [
+    'android',
+    mod => {
+      const folder = path.join(mod.modRequest.platformProjectRoot, 'app/src/main/res/xml');
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(path.join(folder, 'no_backup.xml'), rules);
+      return mod;
+    },
+  ]);
+}
+
+/** Phones with memory pages of 16 KB load no library that was linked for 4 KB. */
+const page_sizes = `
+// The offline store's library doesn't ask for this by itself.
+subprojects { project ->
+  if (project.name.endsWith("op-sqlite")) {
+    project.plugins.withId("com.android.library") {
+      project.android.defaultConfig.externalNativeBuild.cmake.arguments "-DANDROID_SUPPORT_FLEXIBLE_PAGE_SIZES=ON"
+    }
+  }
+}
+`;
+const with_large_pages = config =>
+  withProjectBuildGradle(config, mod => {
+    mod.modResults.contents += page_sizes;
+    return mod;
+  });
+
+module.exports = config => with_large_pages(without_backups(config));

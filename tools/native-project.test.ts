@@ -1,0 +1,69 @@
+import { execFile } from 'node:child_process';
+import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+const folder = mkdtempSync(path.join(os.tmpdir(), 'native-project-'));
+const read = (file: string) => readFileSync(path.join(folder, file), 'utf8');
+
+beforeAll(async () => {
+  for (const file of ['app.json', 'package.json', 'src/assets', 'tools/native-project.cjs'])
+    cpSync(file, path.join(folder, file), { recursive: true });
+  symlinkSync(path.resolve('node_modules'), path.join(folder, 'node_modules'), 'junction');
+  const env = { ...process.env, EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', CI: '1' };
+  const expo = path.resolve('node_modules/expo/bin/cli');
+  await promisify(execFile)(process.execPath, [expo, 'prebuild', '--no-install'], { cwd: folder, env });
+}, 120_000);
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+test('Android asks for no more than the app uses, and keeps its records on the phone', () => {
+  const manifest = read('android/app/src/main/AndroidManifest.xml');
+  const asked = [...manifest.matchAll(/<uses-permission android:name="android\.permission\.(\w+)"([^>]*)/g)];
+  const names = asked.filter(([, , rest]) => !rest!.includes('tools:node="remove"')).map(([, name]) => name);
+  expect(names.sort()).toEqual([
+    'CAMERA',
+    'INTERNET',
+    'READ_EXTERNAL_STORAGE',
+    'READ_MEDIA_IMAGES',
+    'READ_MEDIA_VISUAL_USER_SELECTED',
+    'VIBRATE',
+    'WRITE_EXTERNAL_STORAGE',
+  ]);
+  // The packages' own manifests are merged into this one, and ask for more.
+  const refused = asked.filter(([, , rest]) => rest!.includes('tools:node="remove"')).map(([, name]) => name);
+  expect(refused).toEqual(expect.arrayContaining(['RECORD_AUDIO', 'SYSTEM_ALERT_WINDOW']));
+  expect(manifest).toContain('android:allowBackup="false"');
+  expect(manifest).toContain('android:dataExtractionRules="@xml/no_backup"');
+  expect(manifest).not.toContain('fullBackupContent');
+  expect(
+    read('android/app/src/main/res/xml/no_backup.xml').match(/domain="database" path="\."/g),
+  ).toHaveLength(2);
+  // Servers in a company's network often have no certificate.
+  expect(manifest).toContain('android:usesCleartextTraffic="true"');
+  expect(read('android/app/src/main/res/values/strings.xml')).toMatch(/user_interface_style[^>]*>light</);
+});
+
+test('the offline store is built for large memory pages', () => {
+  const gradle = read('android/build.gradle');
+  expect(gradle).toContain('project.name.endsWith("op-sqlite")');
+  expect(gradle).toContain('-DANDROID_SUPPORT_FLEXIBLE_PAGE_SIZES=ON');
+  expect(read('android/gradle.properties')).toContain('excludes=**/libcrsqlite.so,**/libsqlite_vec.so');
+});
+
+test('iOS asks for the camera and photos alone, and says what for', () => {
+  const plist = read('ios/BWorkspaceMobile/Info.plist');
+  const asked = [...plist.matchAll(/<key>(NS\w+UsageDescription)<\/key>\s*<string>([^<]*)/g)];
+  expect(asked.map(([, name]) => name)).toEqual([
+    'NSCameraUsageDescription',
+    'NSPhotoLibraryUsageDescription',
+  ]);
+  for (const [, name, question] of asked) {
+    expect(question).toMatch(/^To attach/);
+    expect(read('ios/BWorkspaceMobile/Supporting/es.lproj/InfoPlist.strings')).toContain(`${name} = "Para`);
+  }
+  expect(plist).toMatch(/NSAllowsArbitraryLoads<\/key>\s*<true/);
+  expect(plist).not.toContain('NSAllowsLocalNetworking');
+  expect(plist).toMatch(/UIUserInterfaceStyle<\/key>\s*<string>Light/);
+});
