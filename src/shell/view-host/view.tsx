@@ -16,6 +16,7 @@ import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import type { BoardScreen } from '../../../core/views/board/board';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import type { HTMLScreen } from '../../../core/views/html';
+import { AboveKeyboard } from '../../host/above-keyboard';
 import { EmptyState, OverWindowsContext, show_toast, Window } from '../../ui';
 import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
@@ -93,7 +94,7 @@ export const View_ = observer((props: ViewProps) => {
   // One that comes while the person works elsewhere waits for them here: it would take what they type there.
   const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];
   return (
-    <View style={fill}>
+    <AboveKeyboard scrolls enabled={is_focused} style={fill}>
       <Content {...props} />
       {/* What a chat about the record opens stands over the chat. */}
       <OverWindowsContext value={over_windows || screen.chat_open}>
@@ -101,7 +102,7 @@ export const View_ = observer((props: ViewProps) => {
           <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
         ))}
       </OverWindowsContext>
-    </View>
+    </AboveKeyboard>
   );
 });
 
