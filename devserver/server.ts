@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { api_routes, dev_routes } from './api/index.ts';
 import { type Fault, play } from './faults.ts';
 import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
@@ -8,6 +9,13 @@ import { app_file } from './static.ts';
 import { SyncEndpoint } from './sync/endpoint.ts';
 import { is_shared, with_states } from './views/index.ts';
 import { World } from './world.ts';
+
+/** How others reach a server that listens there: by this computer's address in its network, when it listens to all. */
+function reachable_at(host: string): string {
+  if (host !== '0.0.0.0' && host !== '::') return host.includes(':') ? `[${host}]` : host;
+  const addresses = Object.values(networkInterfaces()).flatMap(list => list ?? []);
+  return addresses.find(({ family, internal }) => family === 'IPv4' && !internal)?.address ?? 'localhost';
+}
 
 export interface ServerOptions {
   /** Any free port when left out. */
@@ -156,7 +164,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     // Whoever has taken the next port must not keep the app from starting.
     servers.push(await listen(port, options.browser_dist).catch(() => listen(0, options.browser_dist)));
   }
-  const shown = host === '0.0.0.0' || host === '::' ? 'localhost' : host.includes(':') ? `[${host}]` : host;
+  const shown = reachable_at(host);
   const ports = servers.map(server => (server.address() as AddressInfo).port);
   const [url, browser_url] = ports.map(port => `http://${shown}:${port}`);
   return {
