@@ -26,7 +26,8 @@ async function take_picture(camera: CaptureButtonProps['camera']) {
     try {
       return await camera.current?.takePictureAsync({ quality: 0.9, exif: false, imageType: 'jpg' });
     } catch (error) {
-      const is_early = (error as { code?: string }).code === 'ERR_CAMERA_NOT_READY';
+      // iPhones tell a camera that isn't ready from an output that isn't.
+      const is_early = /_NOT_READY$/.test(String((error as { code?: unknown }).code));
       if (!is_early || Date.now() > until) throw error;
       await new Promise(resolve => setTimeout(resolve, 50));
     }
