@@ -8,8 +8,9 @@ import { ask, is_id, is_text, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import { build_form, default_values, is_stored, post_record, save_once } from './edition-forms';
 import type { FieldContractType } from './editor-config';
-import { add_new_field, current, toolbar_buttons } from './field-edition';
+import { add_new_field, current } from './field-edition';
 import type { ScreenEditor } from './screen-editor';
+import { toolbar_buttons } from './toolbar-buttons';
 import { adopt_members } from './unsaved';
 
 export interface ContractFieldOptions {

@@ -3,8 +3,8 @@ import type { Attributes, FieldId } from '../fields/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { open_server_form } from './edition-forms';
-import { toolbar_buttons } from './field-edition';
 import type { ScreenEditor } from './screen-editor';
+import { toolbar_buttons } from './toolbar-buttons';
 
 export interface ElementOptions {
   field_type?: string | null;

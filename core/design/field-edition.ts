@@ -12,6 +12,7 @@ import { open_server_form } from './edition-forms';
 import type { ToolbarAction } from './editor-config';
 import { type ElementForm, find_element } from './element-edition';
 import type { ScreenEditor } from './screen-editor';
+import { toolbar_buttons } from './toolbar-buttons';
 
 export interface OpenFieldOptions {
   field_id?: FieldId | false | null;
@@ -56,29 +57,6 @@ export function add_new_field(
 
 /** A field that was moved meanwhile has another object. */
 export const current = (field: Field): Field => field.layout_screen?.get_field_by_id?.(field.id) ?? field;
-
-export function toolbar_buttons(
-  editor: ScreenEditor,
-  edited: () => Pick<Field, 'undo_changes'>,
-  save: () => Promise<boolean | undefined>,
-): ToolbarAction[] {
-  const undo = () => {
-    edited().undo_changes();
-    editor.show_default_toolbar();
-  };
-  const back = () => {
-    editor.show_default_toolbar();
-    editor.set_field_in_edition(false);
-  };
-  const save_and_leave = async () => {
-    if (await save()) editor.show_default_toolbar();
-  };
-  return [
-    { name: 'X Cancel', callback: undo, button: 'warning' },
-    { name: '< Back', callback: back, button: 'off' },
-    { name: 'Save >', callback: save_and_leave, button: 'transparent' },
-  ];
-}
 
 /** `fill` gets the record once; a reload of the form brings another for the same field. */
 function field_form(editor: ScreenEditor, field: Field, fill: (record: Record, form: Screen) => unknown) {

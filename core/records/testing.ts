@@ -6,7 +6,6 @@ import type { RecordGroupOptions } from './types';
 
 register_field_classes();
 
-// biome-ignore lint/suspicious/noExplicitAny: tests fake what they need of a screen and its server
 type Json = any;
 
 /** A request that the test answers when it likes. */
