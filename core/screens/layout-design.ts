@@ -1,6 +1,7 @@
 import { own } from '../records/by-name';
-import { refusalOf, succeeded } from '../session/answers';
+import { refusalOf } from '../session/answers';
 import { write_design } from '../session/design-write';
+import { Failure } from '../session/failures';
 import { object_with, optional } from '../session/reading';
 import type { ScreenLayout } from './layout';
 import type { SubScreen } from './sub-screen';
@@ -110,5 +111,5 @@ export function apply_answer(layout: ScreenLayout, answer: unknown, is_change = 
 export async function copy_breakpoint(layout: ScreenLayout, from_breakpoint: string, to_breakpoint: string) {
   const body = { view_id: layout.screen.id, from_breakpoint, to_breakpoint };
   const answer = await write_design(layout.screen, '/view_handler/copy_breakpoint_layout', body);
-  if (succeeded(answer)) layout.apply_new_layout(answer);
+  if (!(answer instanceof Failure)) layout.apply_new_layout(answer);
 }

@@ -1,6 +1,6 @@
 import type { Field } from '../fields/field/field';
-import { refusalOf } from '../session/answers';
 import { write_design } from '../session/design-write';
+import { Failure } from '../session/failures';
 import { is_selector } from './screen/derived';
 import type { SpreadsheetScreen } from './spreadsheet';
 
@@ -56,7 +56,7 @@ export async function save_layout(screen: SpreadsheetScreen): Promise<unknown> {
   }
   const body = { values, order_change, ...(Object.keys(metrics).length && { metrics }) };
   const answer = await write_design(screen, '/view_handler/update_view_fields', body);
-  if (answer === false || refusalOf(answer)) return false;
+  if (answer instanceof Failure) return false;
   screen.notifications.addSnack({ message: 'Vista Actualizada', persistant: false });
   if (screen.editor) screen.editor.remove_draft_operation('columns_change');
   return answer ?? true;

@@ -1,9 +1,9 @@
 import { runInAction } from 'mobx';
-import { failedAtNetwork, succeeded } from './answers';
 import type { Connection } from './connection/connection';
-import { tellNetworkFailure } from './network-failure';
-import { write } from './own-session';
+import { Failure, is_lost } from './failures';
+import { is_done, type Shape } from './reading';
 import type { RequestArgs } from './types';
+import { write } from './writing';
 
 /** A screen, or a part of one. */
 interface Designed {
@@ -13,23 +13,21 @@ interface Designed {
 }
 
 /**
- * A change of a view itself. Answers what the server said; the user has been told of a failure. What was read of
- * the view before holds no longer, also when the answer got lost.
+ * A change of a view itself. What was read of the view before holds no longer, also when the answer got lost.
  */
-export async function write_design(
+export async function write_design<T = unknown>(
   screen: Designed,
   path: string,
   body: RequestArgs,
-  fits?: (answer: unknown) => boolean,
-): Promise<unknown> {
+  fits: Shape<T> = is_done as Shape<T>,
+): Promise<T | Failure> {
   const owner: Designed = screen.main_screen || screen;
-  const { connection } = owner;
-  const answer = await write(owner, 'POST', path, body, false, false, fits && { fits });
-  if (succeeded(answer) || answer === null || failedAtNetwork(answer)) {
+  const answer = await write(owner, 'POST', path, body, fits);
+  if (!(answer instanceof Failure) || is_lost(answer)) {
     runInAction(() => {
-      connection.cache?.clear();
-      connection.full_definitions?.delete(String(owner.id));
+      owner.connection.cache?.clear();
+      owner.connection.full_definitions?.delete(String(owner.id));
     });
   }
-  return tellNetworkFailure(connection, answer);
+  return answer;
 }

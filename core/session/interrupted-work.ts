@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../screens/screen/screen';
 import type { Connection } from './connection/connection';
-import { renew_session } from './own-session';
 import { has_edits, type ScreenGroup } from './screen-group';
+import { renew_session } from './session-owner';
 import { translated } from './translated';
 
 interface Work {

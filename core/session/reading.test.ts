@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Fault } from '../../devserver/faults';
 import { type DevServer, startServer } from '../../devserver/server';
-import { succeeded } from './answers';
 import type { Connection } from './connection/connection';
-import { ask, is_id, is_text, list_of, object_with, optional, send } from './reading';
+import type { Failure } from './failures';
+import { ask, is_id, is_text, list_of, object_with, optional } from './reading';
+import { this_session } from './session-owner';
 import { signedIn, snackTexts } from './testing';
+import { write } from './writing';
 
 let server: DevServer;
 let connection: Connection;
@@ -27,41 +29,67 @@ const label = { id: 1, name: 'Red' };
 const path = '/labels';
 const html = '<!doctype html><title>Sign in to the hotel</title>';
 
-/** What comes back in place of an answer, now and then with status 200. */
-const strange: Fault[] = [
-  { path, html },
-  { path, html, status: 502 },
-  ...[null, {}, 7, 'text', { error: 'Busy' }, { id: 1 }].map(body => ({ path, body })),
-  { path, body: label, status: 403 },
-  { path, drop: true },
+/** What comes back in place of an answer, now and then with status 200, and what that says of a read and a write. */
+const strange: [Fault, Failure['kind'], Failure['kind']][] = [
+  [{ path, html }, 'unreadable', 'unreadable'],
+  [{ path, html, status: 502 }, 'unreachable', 'unreachable'],
+  ...[null, {}, 7, 'text', { id: 1 }].map((body): [Fault, Failure['kind'], Failure['kind']] => [
+    { path, body },
+    'unreadable',
+    'unreadable',
+  ]),
+  [{ path, body: { error: 'Busy' } }, 'refused', 'refused'],
+  [{ path, error: 'Busy' }, 'refused', 'refused'],
+  [{ path, body: label, status: 403 }, 'refused', 'refused'],
+  [{ path, drop: true }, 'unreachable', 'unreachable'],
 ];
 
-test.each(strange)('%o is a failure: of a read, which no cache keeps, and of a write', async fault => {
-  server.world.faults.add({ ...fault, times: 2 });
-  const read = () => ask(connection, path, { of: 3 }, is_label, { cached: true });
-  expect(await read()).toBe(false);
-  expect(snackTexts(connection)).toEqual([]);
-  const written = await send(connection, 'POST', path, {}, is_label);
-  expect(succeeded(written)).toBe(false);
-  expect(snackTexts(connection)).toHaveLength(1);
+test.each(strange)(
+  '%o: a read is %s, which no cache keeps; a write is %s',
+  async (fault, of_read, of_write) => {
+    server.world.faults.add({ ...fault, times: 2 });
+    const read = () => ask(connection, path, { of: 3 }, is_label, { cached: true });
+    expect(await read()).toMatchObject({ kind: of_read });
+    expect(snackTexts(connection)).toEqual([]);
+    const save = () => write(this_session(connection), 'POST', path, {}, is_label);
+    expect(await save()).toMatchObject({ kind: of_write });
+    expect(snackTexts(connection)).toHaveLength(1);
 
-  server.world.faults.add({ path, body: label });
-  expect(await read()).toEqual(label);
-  expect(await send(connection, 'POST', path, {}, is_label)).toEqual(label);
-  server.world.faults.clear();
-  expect(await read()).toEqual(label);
-});
+    server.world.faults.add({ path, body: label });
+    expect(await read()).toEqual(label);
+    expect(await save()).toEqual(label);
+    server.world.faults.clear();
+    expect(await read()).toEqual(label);
+  },
+);
 
 test('a list is read with its entries, and a person who waits hears of a failure', async () => {
   const read = () => ask(connection, path, {}, list_of(is_label), { tell: true });
   server.world.faults.add({ path, body: [label, { ...label, colour: null }], times: 1 });
   expect(await read()).toHaveLength(2);
   server.world.faults.add({ path, body: [label, { id: 2 }], times: 1 });
-  expect(await read()).toBe(false);
+  expect(await read()).toMatchObject({ kind: 'unreadable' });
   server.world.faults.add({ path, drop: true, times: 1 });
-  expect(await read()).toBe(false);
+  expect(await read()).toMatchObject({ kind: 'unreachable' });
   expect(snackTexts(connection)).toEqual([
     "The server's answer can't be used. Try again later.",
     "Can't reach the server. Check your connection and try again.",
   ]);
+});
+
+test('a write says what a lost answer means, and ends with the session in which it was begun', async () => {
+  const begun = this_session(connection);
+  server.world.faults.add({ path, drop: 'after', times: 2 });
+  await write(begun, 'POST', path, {}, is_label);
+  await write(begun, 'POST', path, {}, is_label, { if_lost: 'uncertain' });
+  expect(snackTexts(connection)).toEqual([
+    "Can't reach the server. Your changes are kept: try again when you are connected.",
+    "The server didn't answer. It may have done this: look before you try again.",
+  ]);
+
+  connection.logout();
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  const asked = server.world.requests.length;
+  expect(await write(begun, 'POST', path, {}, is_label)).toMatchObject({ kind: 'ended' });
+  expect(server.world.requests.length).toBe(asked);
 });

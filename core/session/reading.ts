@@ -1,6 +1,6 @@
-import { isRecord } from './answers';
+import { isRecord, refusalOf } from './answers';
 import type { Connection } from './connection/connection';
-import { tellNetworkFailure, tellUnreachable, tellUnreadable } from './network-failure';
+import { Failure, tell_failure } from './failures';
 import type { DownloadedFile, RequestArgs } from './types';
 
 /**
@@ -9,13 +9,9 @@ import type { DownloadedFile, RequestArgs } from './types';
  *
  *     const is_label = object_with<Label>({ id: is_id, name: is_text });
  *
- *     // Reads never reject. False: keep what was there, and try again later.
  *     const labels = await ask(connection, '/labels', { model }, list_of(is_label), { cached: true });
- *     if (labels) this.labels = labels;
- *
- *     // Writes answer what they stored, or a failure of which the user has been told.
- *     const saved = await send(connection, 'POST', '/labels/save', body, is_label);
- *     if (!succeeded(saved)) return; // what was typed stays
+ *     if (labels instanceof Failure) return; // what was there stays
+ *     this.labels = labels;
  *
  * Name the members that the code relies on, no more: servers leave out what they have no value for.
  */
@@ -26,9 +22,9 @@ export const is_number: Shape<number> = (value): value is number => Number.isFin
 export const is_id: Shape<number | string> = (value): value is number | string =>
   is_number(value) || (is_text(value) && value !== '');
 export const is_anything: Shape<unknown> = (_value): _value is unknown => true;
-/** For paths that answer nothing of use: 204, true, or what they did. */
+/** For writes that answer nothing of use: 204, or whatever else is no refusal. */
 export const is_done: Shape<unknown> = (value): value is unknown =>
-  value === null || value === true || (isRecord(value) && !value.error);
+  value !== undefined && value !== false && !refusalOf(value);
 
 /** The answer to a request for a file. */
 export const is_download: Shape<DownloadedFile> = (value): value is DownloadedFile =>
@@ -58,52 +54,33 @@ export interface AskOptions {
   cached?: boolean;
   /** Asks again although an answer is cached. */
   reset_cache?: boolean;
+  /** A file: see `is_download`. */
+  blob?: boolean;
   abort?: AbortController;
-  /** Somebody waits for it: a failure shows. Never for polls and what loads by itself. */
+  /** Somebody waits for it: a failure shows, the server's refusal too. Never for polls and what loads by itself. */
   tell?: boolean;
 }
 
-/** A GET. False for every failure; it never rejects. */
+/** The way of every read. It answers what the server said, or a `Failure`, and never rejects. */
 export async function ask<T>(
   connection: Connection,
   path: string,
   args: RequestArgs | null | undefined,
   fits: Shape<T>,
-  { cached = false, reset_cache, abort, tell }: AskOptions = {},
-): Promise<T | false> {
-  try {
-    const options = { fits, reset_cache };
-    const answer = await connection.dispatch('GET', path, args, false, cached, false, abort, options);
-    if (fits(answer)) return answer;
-    if (tell) tellUnreadable(connection);
-  } catch (error) {
-    if (tell && !abort?.signal.aborted) tellUnreachable(connection);
-    else if (!abort?.signal.aborted) console.warn(`GET ${path} failed:`, (error as Error)?.message);
-  }
-  return false;
-}
-
-/** The server's own words, with what it says about the record; `error` is "retry" where no answer came. */
-export interface Refusal {
-  error: string;
-  /** Names of fields, each with what is wrong, by the ids of the records. */
-  invalid_fields?: { [record_id: string]: { [field_name: string]: string } };
-  record_status?: string;
-}
-
-export const is_refusal = (answer: unknown): answer is Refusal => isRecord(answer) && !!answer.error;
-
-/** A write. Failures have been told to the user, unless it is silent. */
-export async function send<T>(
-  connection: Connection,
-  method: 'POST' | 'PUT' | 'PATCH' | 'DELETE',
-  path: string,
-  body: RequestArgs,
-  fits: Shape<T>,
-  { silent = false }: { silent?: boolean } = {},
-): Promise<T | Refusal | false> {
-  const answer = await connection.dispatch(method, path, body, false, false, false, false, { fits, silent });
-  if (fits(answer)) return answer;
-  if (!silent) tellNetworkFailure(connection, answer);
-  return isRecord(answer) && is_text(answer.error) ? { ...answer, error: answer.error } : false;
+  { cached = false, reset_cache, blob = false, abort, tell = false }: AskOptions = {},
+): Promise<T | Failure> {
+  const options = { fits, reset_cache, silent: !tell };
+  const answer = await connection
+    .dispatch('GET', path, { ...args }, false, cached, blob, abort, options)
+    .catch((error: unknown) => {
+      console.warn(`GET ${path} failed:`, error instanceof Error ? error.message : error);
+      return new Failure(abort?.signal.aborted ? 'ended' : 'unreachable');
+    });
+  if (!(answer instanceof Failure) && fits(answer)) return answer;
+  // Without a word the device had no copy to answer from.
+  const failure =
+    answer instanceof Failure ? answer : new Failure(answer === undefined ? 'unreachable' : 'unreadable');
+  if (tell && (failure.kind === 'unreachable' || failure.kind === 'unreadable'))
+    tell_failure(connection, failure.kind);
+  return failure;
 }

@@ -3,7 +3,7 @@ import type { ContextMenuOption } from '../../fields/types';
 import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
-import { is_session_over } from '../../session/own-session';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import type { SpreadsheetScreen } from '../spreadsheet';
 

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
-import { is_session_over } from '../../session/own-session';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { is_selector } from '../screen/derived';
 import type { SpreadsheetScreen } from '../spreadsheet';

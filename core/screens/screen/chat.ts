@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ChatAnchor, ChatScope } from '../../agents/types';
+import { Failure } from '../../session/failures';
 import { ask, is_id, list_of } from '../../session/reading';
 import { screen_services } from '../services';
 import type { SearchState, ViewId } from '../types';
@@ -88,7 +89,7 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
     const asked = ids.slice(from, from + ids_at_once);
     const args = { view_id, record_ids: JSON.stringify(asked) };
     const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id));
-    if (!answer || !is_latest()) return; // The marks stay as they were.
+    if (answer instanceof Failure || !is_latest()) return; // The marks stay as they were.
     const unread = new Set(answer);
     const answered = new Set(asked);
     runInAction(() => {

@@ -5,9 +5,9 @@ import type { Field } from '../../fields/field/field';
 import { NotebookField } from '../../fields/notebook';
 import type { FieldDefinition } from '../../fields/types';
 import { is_one2many } from '../../records/record/field-index';
-import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
+import { Failure } from '../../session/failures';
 import type { ScreenLayout } from '../layout';
 import type { Screen } from './screen';
 
@@ -167,7 +167,7 @@ function confirm_deletion(screen: Screen, message: string, run: () => Promise<vo
 export function delete_filter(screen: Screen, ids: readonly number[]): void {
   confirm_deletion(screen, 'Are you sure you want to delete this filter ?', async () => {
     const answer = await write_design(screen, '/view_handler/view/filter/delete', { ids });
-    if (!succeeded(answer)) return;
+    if (answer instanceof Failure) return;
     await screen.reinitialize();
     screen.notifications.addSnack({ message: 'Filter Deleted', level: 'error', timeout: 2000 });
   });
@@ -176,7 +176,7 @@ export function delete_filter(screen: Screen, ids: readonly number[]): void {
 export function delete_smart_filter(screen: Screen, ids: readonly number[]): void {
   confirm_deletion(screen, 'Are you sure you want to delete this smart filter ?', async () => {
     const path = '/view_handler/view/smart_filter/delete';
-    if (!succeeded(await write_design(screen, path, { ids }))) return;
+    if ((await write_design(screen, path, { ids })) instanceof Failure) return;
     screen.smart_filters = screen.smart_filters.filter(({ id }) => !ids.includes(id));
     const tab = screen.active_tab_domain;
     if (tab && ids.includes(tab.id)) screen.active_tab_domain = false;
@@ -190,8 +190,13 @@ export function swap_smart_filters(screen: Screen, from: number, to: number): vo
   screen.smart_filters = filters;
 }
 
-export function save_smart_filter_order(screen: Screen, orders: { [id: string]: number }): Promise<unknown> {
-  return write_design(screen, '/view_handler/view/smart_filter/reorder', { orders });
+/** Answers false when the order still waits to be saved. */
+export async function save_smart_filter_order(
+  screen: Screen,
+  orders: { [id: string]: number },
+): Promise<boolean> {
+  const answer = await write_design(screen, '/view_handler/view/smart_filter/reorder', { orders });
+  return !(answer instanceof Failure);
 }
 
 export function queue_smart_filter_order(screen: Screen): void {

@@ -4,6 +4,7 @@ import type { AgentDefinition, AgentSessionRecord } from '../../agents/types';
 import type { WorkflowWait } from '../../records/types';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
 import { ask, is_id, list_of, object_with, optional } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { screen_services } from '../services';
@@ -54,7 +55,7 @@ const busy_notice = 'The agent is still working on the previous request. Try aga
 
 async function find_agent(screen: Screen, key: string, missing: string): Promise<AgentDefinition | null> {
   const answer = await ask(screen.connection, '/ai/agents', { key }, are_agents);
-  const agent = answer && answer.agents.find(each => each.key === key);
+  const agent = !(answer instanceof Failure) && answer.agents.find(each => each.key === key);
   if (!agent) screen.notifications.addSnack({ message: translated(screen.locale, missing), level: 'error' });
   return agent || null;
 }
@@ -221,7 +222,7 @@ async function load_dossier_flag(screen: Screen): Promise<void> {
   const { view_id, record_id } = target;
   const args = { view_id, record_ids: JSON.stringify([record_id]) };
   const answer = await ask(screen.connection, '/dossier/exists', args, have_dossier);
-  if (!is_latest() || !answer) return;
+  if (!is_latest() || answer instanceof Failure) return;
   screen.set_dossier_flag({ record_id, exists: !!answer.ids?.some(id => sameId(id, record_id)) });
 }
 

@@ -435,7 +435,7 @@ export class Screen extends ScreenWithConversations {
   queue_smart_filter_order(): void {
     design.queue_smart_filter_order(this);
   }
-  save_smart_filter_order(orders: { [filter_id: string]: number }): Promise<unknown> {
+  save_smart_filter_order(orders: { [filter_id: string]: number }): Promise<boolean> {
     return design.save_smart_filter_order(this, orders);
   }
 

@@ -2,8 +2,9 @@ import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
-import { write } from '../../session/own-session';
+import { is_done } from '../../session/reading';
 import { given_search } from '../../session/search-state';
+import { write } from '../../session/writing';
 import type {
   Direction,
   MaybeSearch,
@@ -178,13 +179,14 @@ export async function reorder_record(
   if (!record || record.id <= 0 || !screen.sequence_ordered) return false;
   const saved_id = (neighbour: Record | false | undefined) =>
     neighbour && neighbour.id > 0 ? neighbour.id : null;
-  return write(record.screen, 'POST', '/data/reorder', {
+  const body = {
     view_id: screen.id,
     id: record.id,
     before_id: saved_id(before),
     after_id: saved_id(after),
     ...(to_end && { to_end: true, domain: screen.get_search_args().search || [] }),
-  });
+  };
+  return write(record.screen, 'POST', '/data/reorder', body, is_done);
 }
 
 export function disable_filters(screen: Screen): void {

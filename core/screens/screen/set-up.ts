@@ -14,8 +14,8 @@ import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
 import type { DispatchOptions } from '../../session/connection/requests';
-import { begin_in_session } from '../../session/own-session';
 import { given_search } from '../../session/search-state';
+import { begin_in_session } from '../../session/session-owner';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
 import type {

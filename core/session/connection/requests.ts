@@ -1,6 +1,7 @@
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
-import { isRecord, Unreachable } from '../answers';
+import { isRecord, refusalOf, Unreachable } from '../answers';
+import { Failure } from '../failures';
 import { answer_offline, described_offline, mirrored } from '../offline/door';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
@@ -18,8 +19,8 @@ export interface DispatchOptions {
   /** POST of credentials: the caller itself says that they were refused. */
   expect_refusal?: boolean;
   /**
-   * What an answer must be to count as one: see `reading.ts`, whose `ask` and `send` give it. A write that is
-   * answered by something else may have been done all the same, as one whose answer got lost.
+   * What an answer must be to count as one: see `ask` and `write`, which give it. With it every failure is a
+   * `Failure`, and a read doesn't reject.
    */
   fits?: (answer: unknown) => boolean;
   /**
@@ -108,13 +109,12 @@ export async function dispatch(
 }
 
 /**
- * A refused token ends the session, but only the session that it belongs to: a late answer to an older
- * one, or a wrong password, must not end or restart another.
+ * Whether it was a session that the server refused. That ends it, but only the one that was refused: a late answer to
+ * an older one, or a wrong password, must not end or restart another.
  */
-function refused(connection: Connection, headers: Headers): boolean {
-  const is_current = !!connection.token && headers.Authorization === `Bearer ${connection.token}`;
-  if (is_current) connection.logout(true);
-  return is_current;
+function refused(connection: Connection, { Authorization }: Headers): boolean {
+  if (connection.token && Authorization === `Bearer ${connection.token}`) connection.logout(true);
+  return !!Authorization;
 }
 
 function showError(connection: Connection, message: string) {
@@ -187,11 +187,30 @@ const says_something = (result: unknown) =>
 
 const take = (answer: { result: unknown }) => answer.result;
 
-/** An answer that is not what the caller reads is a failure, as one of the server's own. */
-async function read_get(connection: Connection, address: string, headers: Headers, options: GetOptions) {
+interface ReadAnswer {
+  ok: boolean;
+  result: unknown;
+  status: number;
+  /** What the server said to a read that it refused. */
+  refusal?: string;
+}
+
+async function read_get(
+  connection: Connection,
+  address: string,
+  headers: Headers,
+  options: GetOptions,
+): Promise<{ ok: boolean; result: unknown }> {
   const answer = await fetchGet(connection, address, headers, options);
   const fits = options.opts?.fits;
-  return !fits || (answer.ok && fits(answer.result)) ? answer : { ok: false, result: false };
+  if (!fits || (answer.ok && fits(answer.result))) return answer;
+  return { ok: false, result: read_failure(answer) };
+}
+
+function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '' }: ReadAnswer): Failure {
+  if (is_unanswered(status)) return new Failure('unreachable');
+  if (refusal || (status > 400 && status < 500)) return new Failure('refused', refusal || undefined);
+  return new Failure('unreadable');
 }
 
 /** Rejects only when the network fails or the request is abandoned. */
@@ -200,7 +219,7 @@ export async function fetchGet(
   address: string,
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
-): Promise<{ ok: boolean; result: unknown }> {
+): Promise<ReadAnswer> {
   const answer = await reach(connection, address, {
     method: 'GET',
     headers,
@@ -208,20 +227,25 @@ export async function fetchGet(
   });
   const { ok, status } = answer;
   if (status === 401) refused(connection, headers);
-  if (status === 500 || (status === 404 && !raw_response)) return { ok, result: false };
+  if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
   if (status === 400) {
     const error = words_of(await read_refusal(answer));
     if (!opts?.silent) showError(connection, error || generic_failure);
-    return { ok, result: error && !opts?.tell_refusal ? [] : false };
+    return {
+      ok,
+      status,
+      result: error && !opts?.tell_refusal ? [] : false,
+      refusal: error || generic_failure,
+    };
   }
-  if (blob && !is_file(answer)) return { ok: false, result: false };
+  if (blob && !is_file(answer)) return { ok: false, status, result: false };
   if (blob) {
-    if (environment() === 'native') return { ok, result: await handleNativeBlobResponse(answer) };
-    return { ok, result: { filename: answer.headers.get('x-filename'), data: await answer.blob() } };
+    if (environment() === 'native') return { ok, status, result: await handleNativeBlobResponse(answer) };
+    return { ok, status, result: { filename: answer.headers.get('x-filename'), data: await answer.blob() } };
   }
   const text = await answer.text();
   const is_json = answer.headers.get('Content-Type')?.includes('application/json');
-  return { ok, result: is_json && text ? JSON.parse(text) : text };
+  return { ok, status, result: is_json && text ? JSON.parse(text) : text };
 }
 
 /** POST, PUT and PATCH. A failure is always in the answer: false, `{error: "retry"}` or the server's refusals. */
@@ -234,42 +258,53 @@ export async function write(
   raw_response: boolean,
   opts: DispatchOptions = {},
 ): Promise<unknown> {
-  const report = (message: string, detail?: string) => {
-    if (opts.silent) console.warn(`${method} ${address} failed:`, detail || message);
-    else showError(connection, message);
-  };
   const body = JSON.stringify(args);
   const abort = new AbortController();
   const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience + body.length / bytes_per_ms);
   try {
     const answer = await reach(connection, address, { method, headers, body, signal: abort.signal });
     if (raw_response) return answer;
-    if (is_unanswered(answer.status)) return { error: 'retry' };
-    const { fits } = opts;
-    if (answer.status === 204) return !fits || fits(null) ? null : { error: 'retry' };
-    if (answer.status === 401) {
-      // Why the sign-in form shows has been said.
-      if (refused(connection, headers) || opts.expect_refusal) return false;
-    }
-    if (answer.status === 400) {
-      const refusal = await read_refusal(answer);
-      report(words_of(refusal) || generic_failure);
-      return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
-    }
-    const result = answer.status === 200 ? await readJson(answer) : undefined;
-    if (result !== undefined && (!fits || fits(result))) return result;
-    if (fits && answer.status === 200) {
-      if (!isRecord(result) || typeof result.error !== 'string') return { error: 'retry' };
-      report(result.error);
-      return result;
-    }
-    report(generic_failure, answer.bodyUsed ? 'the answer is not JSON' : await answer.text());
-    return false;
+    return await read_written(connection, method, answer, headers, opts);
   } catch {
-    return { error: 'retry' };
+    return lost(opts);
   } finally {
     if (limit) clearTimeout(limit);
   }
+}
+
+const lost = ({ fits }: DispatchOptions) => (fits ? new Failure('unreachable') : { error: 'retry' });
+
+/** What came back of a write. The user has been told of a refusal. */
+async function read_written(
+  connection: Connection,
+  method: string,
+  answer: Response,
+  headers: Headers,
+  opts: DispatchOptions,
+): Promise<unknown> {
+  const { fits } = opts;
+  const { status } = answer;
+  const refuse = (words: string, refusal: { [name: string]: unknown } = {}, detail = words) => {
+    if (opts.silent) console.warn(`${method} ${answer.url} failed:`, detail);
+    else showError(connection, words);
+    if (fits) return new Failure('refused', words, refusal);
+    return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
+  };
+  if (is_unanswered(status)) return lost(opts);
+  // Why the sign-in form shows has been said.
+  if (status === 401 && refused(connection, headers)) return fits ? new Failure('ended') : false;
+  if (status === 401 && opts.expect_refusal) return fits ? new Failure('refused') : false;
+  if (status === 400) {
+    const refusal = await read_refusal(answer);
+    return refuse(words_of(refusal) || generic_failure, refusal);
+  }
+  if (status !== 200 && status !== 204) return refuse(generic_failure, {}, await answer.text());
+
+  const result = status === 204 ? null : await readJson(answer);
+  if (result === undefined && !fits) return refuse(generic_failure, {}, 'the answer is not JSON');
+  if (!fits || fits(result)) return result;
+  const words = refusalOf(result);
+  return words && isRecord(result) ? refuse(words, result) : new Failure('unreadable');
 }
 
 export async function remove(
@@ -283,22 +318,23 @@ export async function remove(
   const fail = (message: string) => {
     if (opts.silent) console.warn(`DELETE ${address} failed:`, message);
     else showError(connection, message);
-    return false;
+    return opts.fits ? new Failure('refused', message) : false;
   };
   try {
     const full_address = args ? address + connection.createQuery(args) : address;
     const answer = await reach(connection, full_address, { method: 'DELETE', headers });
     if (answer.status === 204) return { success: true };
     if (raw_response) return answer;
-    if (is_unanswered(answer.status)) return { error: 'retry' };
-    if (answer.status === 401 && refused(connection, headers)) return false;
+    if (is_unanswered(answer.status)) return lost(opts);
+    if (answer.status === 401 && refused(connection, headers))
+      return opts.fits ? new Failure('ended') : false;
     if (answer.status === 404) return fail('Resource not found');
     if (answer.status === 400) return fail(words_of(await read_refusal(answer)) || generic_failure);
     if (answer.status !== 200) return fail('Delete failed');
     const text = await answer.text();
     const result = text ? JSON.parse(text) : { success: true };
-    return !opts.fits || opts.fits(result) ? result : fail(result?.error || 'Delete failed');
+    return !opts.fits || opts.fits(result) ? result : fail(refusalOf(result) || 'Delete failed');
   } catch (error) {
-    return error instanceof SyntaxError ? fail('Delete failed') : { error: 'retry' };
+    return error instanceof SyntaxError ? fail('Delete failed') : lost(opts);
   }
 }

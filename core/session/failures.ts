@@ -1,0 +1,55 @@
+import { isRecord } from './answers';
+import type { Connection } from './connection/connection';
+import { translated } from './translated';
+
+/** What the server says about the records that it refused. */
+export interface Refusal {
+  /** Names of fields, each with what is wrong, by the ids of the records. */
+  invalid_fields?: { [record_id: string]: { [field_name: string]: string } };
+  record_status?: string;
+}
+
+/**
+ * Why a request brought nothing.
+ *
+ * - `refused`: the server said no, and `error` holds its words.
+ * - `unreachable`: no answer came. A write may have been done all the same.
+ * - `unreadable`: something else came than the path answers, such as the sign-in page of a network. A write may
+ *   have been done.
+ * - `ended`: nobody waits for it any more; its session is over, or it was given up. There is nothing to tell.
+ */
+export class Failure implements Refusal {
+  readonly invalid_fields?: Refusal['invalid_fields'];
+  readonly record_status?: string;
+
+  constructor(
+    readonly kind: 'refused' | 'unreachable' | 'unreadable' | 'ended',
+    readonly error = kind === 'refused' || kind === 'ended' ? kind : 'retry',
+    refusal: { [name: string]: unknown } = {},
+  ) {
+    if (isRecord(refusal.invalid_fields))
+      this.invalid_fields = refusal.invalid_fields as Refusal['invalid_fields'];
+    if (typeof refusal.record_status === 'string') this.record_status = refusal.record_status;
+  }
+}
+
+/** Whether a write may have been done although nobody said so: look before it goes out again. */
+export const is_lost = (answer: unknown): answer is Failure =>
+  answer instanceof Failure && (answer.kind === 'unreachable' || answer.kind === 'unreadable');
+
+const messages = {
+  /** A write that can be sent again: it does nothing twice. */
+  repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
+  /** A write that would be done twice. */
+  uncertain: "The server didn't answer. It may have done this: look before you try again.",
+  unreachable: "Can't reach the server. Check your connection and try again.",
+  unreadable: "The server's answer can't be used. Try again later.",
+};
+
+/** Says what has failed. Equal messages share one snack, so every step of an operation may call this. */
+export function tell_failure(connection: Connection, message: keyof typeof messages): void {
+  connection.notifications.addSnack({
+    message: translated(connection.locale, messages[message]),
+    level: 'error',
+  });
+}

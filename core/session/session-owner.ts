@@ -1,0 +1,36 @@
+import type { Connection } from './connection/connection';
+
+/** What belongs to the session in which it was begun, and ends with it: a screen, a conversation, a package. */
+export interface Owner {
+  connection: Connection;
+}
+
+/** The token under which each owner was begun. Kept here, as scripts see the members of a screen. */
+const tokens = new WeakMap<Owner, string>();
+
+/** Sessions that the same person has gone on with: the token of each, and the one that took its place. */
+const successors = new Map<string, string>();
+
+export function renew_session(former: string, token: string) {
+  successors.set(former, token);
+  successors.delete(token);
+}
+
+function current_token(token: string): string {
+  const next = successors.get(token);
+  return next ? current_token(next) : token;
+}
+
+export function begin_in_session<T extends Owner>(owner: T): T {
+  tokens.set(owner, owner.connection.token);
+  return owner;
+}
+
+/** The session as it is now, for work that waits for something and has no owner of its own. */
+export const this_session = (connection: Connection): Owner => begin_in_session({ connection });
+
+/** Whether the person in whose session it was begun has signed out since. What was begun without one never ends. */
+export function is_session_over(owner: Owner): boolean {
+  const token = tokens.get(owner);
+  return !!token && current_token(token) !== owner.connection.token;
+}

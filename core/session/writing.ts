@@ -1,0 +1,53 @@
+import { Failure, is_lost, tell_failure } from './failures';
+import type { Shape } from './reading';
+import { is_session_over, type Owner } from './session-owner';
+import type { RequestArgs } from './types';
+
+export type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+export interface WriteOptions {
+  /**
+   * What it means that no answer came, for who might press again. "repeat": it does nothing twice, as a record that
+   * is saved by its id. "uncertain": it would be done twice, as a mail that is sent. "caller": who called looks first
+   * whether it was done, and tells the user.
+   */
+  if_lost?: 'repeat' | 'uncertain' | 'caller';
+  /** Nobody asked for it: its failures show no message. */
+  silent?: boolean;
+  /** Milliseconds to wait for an answer, which then counts as lost. */
+  patience?: number;
+}
+
+/**
+ * The way of every write. It answers what the server said, or a `Failure` of which the user has been told. What still
+ * waited for something when its session ended doesn't go out under the name of whoever signs in next.
+ *
+ *     const saved = await write(this, 'POST', '/labels/save', { name }, is_label);
+ *     if (saved instanceof Failure) return; // what was typed stays
+ */
+export async function write<T>(
+  owner: Owner,
+  method: WriteMethod,
+  path: string,
+  body: RequestArgs,
+  fits: Shape<T>,
+  { if_lost = 'repeat', silent = false, patience }: WriteOptions = {},
+): Promise<T | Failure> {
+  if (is_session_over(owner)) return new Failure('ended');
+  const { connection } = owner;
+  const options = { fits, silent, patience };
+  const given = await connection.dispatch(method, path, { ...body }, false, false, false, false, options);
+  const answer = as_outcome(given, fits);
+  // What was done counts, whoever is there by now.
+  if (answer instanceof Failure && is_session_over(owner)) return new Failure('ended');
+  if (is_lost(answer) && !silent && if_lost !== 'caller') tell_failure(connection, if_lost);
+  return answer;
+}
+
+/** The device may answer in the server's place, in its own words. */
+function as_outcome<T>(answer: unknown, fits: Shape<T>): T | Failure {
+  if (answer instanceof Failure) return answer;
+  if (fits(answer)) return answer;
+  // False: it has said why.
+  return new Failure(answer === false ? 'refused' : 'unreachable');
+}
