@@ -1,5 +1,6 @@
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
+import type { Locale } from './locale';
 import { translated } from './translated';
 
 /** What the server says about the records that it refused. */
@@ -37,6 +38,20 @@ export class Failure implements Refusal {
 export const is_lost = (answer: unknown): answer is Failure =>
   answer instanceof Failure && (answer.kind === 'unreachable' || answer.kind === 'unreadable');
 
+/** The same as `dispatch` says it: for operations that promise their callers its answers. */
+export const as_dispatched = (answer: unknown): unknown => {
+  if (!(answer instanceof Failure)) return answer;
+  return is_lost(answer) ? { error: 'retry' } : false;
+};
+
+/** A failure of a write as `dispatch` gives it, for doors that hosts and scripts of views use. */
+export function plain_answer(answer: unknown): unknown {
+  if (!(answer instanceof Failure)) return answer;
+  if (is_lost(answer)) return { error: 'retry' };
+  const { error, invalid_fields, record_status } = answer;
+  return !!(invalid_fields || record_status) && { error, invalid_fields, record_status };
+}
+
 const messages = {
   /** A write that can be sent again: it does nothing twice. */
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
@@ -46,10 +61,13 @@ const messages = {
   unreadable: "The server's answer can't be used. Try again later.",
 };
 
+export const failure_text = (locale: Locale | undefined, message: keyof typeof messages) =>
+  translated(locale, messages[message]);
+
 /** Says what has failed. Equal messages share one snack, so every step of an operation may call this. */
 export function tell_failure(connection: Connection, message: keyof typeof messages): void {
   connection.notifications.addSnack({
-    message: translated(connection.locale, messages[message]),
+    message: failure_text(connection.locale, message),
     level: 'error',
   });
 }
