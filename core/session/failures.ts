@@ -38,12 +38,6 @@ export class Failure implements Refusal {
 export const is_lost = (answer: unknown): answer is Failure =>
   answer instanceof Failure && (answer.kind === 'unreachable' || answer.kind === 'unreadable');
 
-/** The same as `dispatch` says it: for operations that promise their callers its answers. */
-export const as_dispatched = (answer: unknown): unknown => {
-  if (!(answer instanceof Failure)) return answer;
-  return is_lost(answer) ? { error: 'retry' } : false;
-};
-
 /** A failure of a write as `dispatch` gives it, for doors that hosts and scripts of views use. */
 export function plain_answer(answer: unknown): unknown {
   if (!(answer instanceof Failure)) return answer;
