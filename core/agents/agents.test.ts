@@ -131,7 +131,7 @@ test('without a connection a prompt waits to know whether it arrived, and can be
 
   server.world.faults.add({ path: '*', drop: 'before' });
   const given_up = manager.resend_entry(last());
-  await until(() => manager._run_abort && manager._lost_run === manager._run_abort);
+  await until(() => manager.run.latest?.status === 'lost');
   await manager.cancel_current_run();
   expect(manager.loading).toBe(false);
   server.world.faults.clear();
@@ -151,7 +151,7 @@ test('a run is stopped; one that could not be stopped is followed on', async () 
   expect(manager.loading).toBe(true);
   await manager.cancel_current_run();
   expect(manager.loading).toBe(false);
-  expect(last()).toMatchObject({ status: 'cancelled' });
+  await until(() => last().status === 'cancelled', 'the last row to say so');
   expect(manager.session_metadata?.runtime_status).toBe('idle');
 });
 

@@ -4,9 +4,12 @@ import type { PickedFile } from '../fields/types';
 import type { FileHandler } from '../screens/types';
 import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
-import { is_anything } from '../session/reading';
+import { Failure, plain_answer } from '../session/failures';
+import { ask, is_anything, is_download } from '../session/reading';
+import { type Owner, this_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
-import { is_upload, write } from './reading';
+import { write } from '../session/writing';
+import { is_upload } from './reading';
 import type { ChatAttachment } from './types';
 
 /** Names come from other people: the last segment alone, without steps to other folders. */
@@ -31,7 +34,7 @@ export class SessionAttachmentHandler {
   /** The content as a URL when one is wanted; nothing when there is none. */
   async get_by_id(id: number, as_url = false): Promise<string | undefined> {
     const path = `/attachment/${encodeURIComponent(id)}`;
-    const answer = await this.connection.dispatch('GET', path, {}, false, false, true);
+    const answer = await ask(this.connection, path, {}, is_download, { blob: true });
     return (as_url && (await read_content(answer))) || undefined;
   }
   download_attachment(id: number, name?: string): Promise<boolean> {
@@ -41,27 +44,23 @@ export class SessionAttachmentHandler {
       plain_name(name),
     );
   }
-  edit_attachment(id: number, values: RequestArgs): Promise<unknown> {
-    return write(
-      this.connection,
-      'POST',
-      `/attachment/edit/${encodeURIComponent(id)}`,
-      { ...values },
-      is_anything,
-    );
+  async edit_attachment(id: number, values: RequestArgs): Promise<unknown> {
+    const path = `/attachment/edit/${encodeURIComponent(id)}`;
+    return plain_answer(await write(this_session(this.connection), 'POST', path, values, is_anything));
   }
 }
 
 /** Sends a file to where a conversation keeps it. Rejects with a message that can be shown. */
 export async function upload_attachment(
-  connection: Connection,
+  owner: Owner,
   path: string,
   file: PickedFile | File,
 ): Promise<ChatAttachment> {
   const { name } = file;
   const type = file.type || 'application/octet-stream';
   const data = 'data' in file && file.data ? file.data : await readFile(file, 'data_url');
-  const answer = await write(connection, 'POST', path, { name, filename: name, type, data }, is_upload);
-  if (!is_upload(answer)) throw new Error('Upload failed: no attachment id returned');
+  const body = { name, filename: name, type, data };
+  const answer = await write(owner, 'POST', path, body, is_upload, { if_lost: 'caller' });
+  if (answer instanceof Failure) throw new Error('Upload failed: no attachment id returned');
   return { id: Number(isRecord(answer) ? answer.id : answer), name, type };
 }

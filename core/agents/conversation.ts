@@ -1,7 +1,8 @@
-import { action, computed, observable, observableRef } from 'mobx';
+import { action, computed, observableRef } from 'mobx';
 import type { AttachmentsHandler } from '../fields/attachments';
 import type { Screen } from '../screens/screen/screen';
 import type { Connection } from '../session/connection/connection';
+import { begin_in_session } from '../session/session-owner';
 import { SessionAttachmentHandler } from './attachments';
 import { type Clock, real_clock } from './clock';
 import { collectPlanRefs, PLAN_VIEW_KEY } from './sessions';
@@ -21,7 +22,6 @@ import { openPlanModal } from './view-links';
 export abstract class Conversation {
   /** Replaced as a whole, as is each entry that changes. */
   @observableRef accessor entries: readonly ConversationEntry[] = [];
-  @observable accessor loading = false;
   @observableRef accessor attachments_panel: object | null = null;
   @observableRef accessor preview_attachment: ChatAttachment | null = null;
   @observableRef accessor plan_panel: PlanPanel | null = null;
@@ -30,7 +30,9 @@ export abstract class Conversation {
   clock: Clock = real_clock;
   private own_attachments: SessionAttachmentHandler | undefined;
 
-  constructor(readonly connection: Connection) {}
+  constructor(readonly connection: Connection) {
+    begin_in_session(this);
+  }
 
   /** The plan and the plans that the server names for the whole conversation. */
   protected abstract get known_plan(): PlanPlace | null | undefined;

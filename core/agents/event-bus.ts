@@ -1,9 +1,12 @@
 import { reaction, runInAction } from 'mobx';
 import type { Connection } from '../session/connection/connection';
+import { Failure, plain_answer } from '../session/failures';
 import { ask, is_done } from '../session/reading';
+import { is_session_over } from '../session/session-owner';
+import { write } from '../session/writing';
 import { type Clock, real_clock } from './clock';
 import { Polling } from './polling';
-import { is_events, write } from './reading';
+import { is_events } from './reading';
 import type { SessionEvent } from './types';
 
 /** Whom the bus asks for: it polls while `loading` is set. */
@@ -31,7 +34,6 @@ export class AgentEventBus {
   last_event_timestamp: string | null;
   connection_status: ConnectionStatus = 'disconnected';
   is_connected = false;
-  private readonly token: string;
   private readonly polling: Polling;
   private readonly loading_disposer: () => void;
 
@@ -41,7 +43,6 @@ export class AgentEventBus {
     { initial_since, polling_interval }: EventBusOptions = {},
   ) {
     this.last_event_timestamp = initial_since ?? null;
-    this.token = agent_manager.connection.token;
     const clock = agent_manager.clock ?? real_clock;
     this.polling = new Polling(request => this.poll(request), polling_interval ?? 3000, clock);
     this.is_connected = true;
@@ -91,14 +92,15 @@ export class AgentEventBus {
   private async poll(request: AbortController): Promise<void> {
     const { connection } = this.agent_manager;
     // Another session must not go on with the questions of this one.
-    if (connection.token !== this.token) return this.disconnect();
+    if (is_session_over(this.agent_manager)) return this.disconnect();
     const since = this.last_event_timestamp;
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/events`;
     const args = since ? { since } : {};
     const answer = await ask(connection, path, args, is_events, { abort: request });
     if (!this.is_connected) return;
-    this.set_status(answer ? 'connected' : 'error');
-    if (answer && answer.events.length) runInAction(() => this.take(answer.events.filter(Boolean)));
+    const failed = answer instanceof Failure;
+    this.set_status(failed ? 'error' : 'connected');
+    if (!failed && answer.events.length) runInAction(() => this.take(answer.events.filter(Boolean)));
   }
 
   private take(events: readonly SessionEvent[]) {
@@ -118,7 +120,8 @@ export class AgentEventBus {
     progress: unknown = null,
   ): Promise<unknown> {
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/status`;
-    return write(this.agent_manager.connection, 'POST', path, { status, message, progress }, is_done);
+    const body = { status, message, progress };
+    return plain_answer(await write(this.agent_manager, 'POST', path, body, is_done));
   }
   get_connection_status(): ConnectionStatus {
     return this.connection_status;

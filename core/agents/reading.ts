@@ -1,7 +1,6 @@
 import { isRecord } from '../session/answers';
-import type { Connection } from '../session/connection/connection';
+import { Failure } from '../session/failures';
 import { is_text, object_with, optional, type Shape } from '../session/reading';
-import type { RequestArgs } from '../session/types';
 import type {
   AgentDefinition,
   AgentSessionDetail,
@@ -45,17 +44,5 @@ export const is_messages = object_with<RoomMessages>({ messages: is_list });
 export const is_upload = (value: unknown): value is object | number | string =>
   Number(isRecord(value) ? value.id : typeof value === 'boolean' ? 0 : value) > 0;
 
-/**
- * A write whose failure at the network the caller tells itself, once it has looked whether the work was done all the
- * same. What the server refuses has been told.
- */
-export function write(
-  connection: Connection,
-  method: 'POST' | 'PUT' | 'PATCH' | 'DELETE',
-  path: string,
-  body: RequestArgs,
-  fits: Shape<unknown>,
-  patience?: number,
-): Promise<unknown> {
-  return connection.dispatch(method, path, body, false, false, false, false, { fits, patience });
-}
+/** For readers that only need to know whether something was read. */
+export const or_false = <T>(answer: T | Failure): T | false => (answer instanceof Failure ? false : answer);

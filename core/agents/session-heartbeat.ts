@@ -1,12 +1,12 @@
 import { in_background } from '../session/background';
 import type { Connection } from '../session/connection/connection';
+import { is_done } from '../session/reading';
+import { this_session } from '../session/session-owner';
+import { write } from '../session/writing';
 
 /** Gives what tells the server that somebody looks at the session. It falls silent when the person has signed out. */
 export function session_heartbeat(connection: Connection, session_uuid: string): () => void {
   const path = `/ai/sessions/${encodeURIComponent(session_uuid)}/heartbeat`;
-  const { token } = connection;
-  return () => {
-    if (!connection.token || connection.token !== token) return;
-    in_background(connection.dispatch('POST', path, {}, false, false, false, false, { silent: true }));
-  };
+  const session = this_session(connection);
+  return () => in_background(write(session, 'POST', path, {}, is_done, { silent: true }));
 }

@@ -1,11 +1,11 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import { failedAtNetwork, refusalOf, succeeded } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
+import { Failure, plain_answer } from '../session/failures';
 import { latestOnly } from '../session/latest';
-import { tellNetworkFailure } from '../session/network-failure';
 import { ask, is_done, object_with } from '../session/reading';
 import type { RequestArgs } from '../session/types';
-import { is_session, is_sessions, write } from './reading';
+import { write } from '../session/writing';
+import { is_session, is_sessions } from './reading';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 
 export interface SessionsStoreOptions {
@@ -90,8 +90,8 @@ export class AgentSessionsStore {
     if (!is_latest()) return;
     runInAction(() => {
       this.loading = false;
-      if (answer) this.sessions = in_scope(answer.sessions, scope);
-      else this.error = 'Failed to load sessions';
+      if (answer instanceof Failure) this.error = 'Failed to load sessions';
+      else this.sessions = in_scope(answer.sessions, scope);
     });
   }
 
@@ -130,19 +130,19 @@ export class AgentSessionsStore {
       bound_model: values.bound_model ?? this.bound_model,
       bound_record_id: values.bound_record_id ?? this.bound_record_id,
     };
-    const answer = await write(this.connection, 'POST', '/ai/sessions', body, is_session);
-    if (is_session(answer))
+    const answer = await write(this, 'POST', '/ai/sessions', body, is_session, { if_lost: 'uncertain' });
+    if (!(answer instanceof Failure))
       runInAction(() => {
         this.sessions = [answer, ...this.without(answer.uuid)];
         this.active_uuid = answer.uuid;
       });
-    return tellNetworkFailure(this.connection, answer);
+    return plain_answer(answer);
   }
 
   /** A write that failed may have been done, now or by someone else: the server's list tells. */
   private settle(answer: unknown): unknown {
-    if (!succeeded(answer)) void this.look_again();
-    return tellNetworkFailure(this.connection, answer);
+    if (answer instanceof Failure) void this.look_again();
+    return plain_answer(answer);
   }
   private async look_again() {
     const { scope } = this;
@@ -151,18 +151,18 @@ export class AgentSessionsStore {
     if (is_latest())
       runInAction(() => {
         this.loading = false;
-        if (answer) this.sessions = in_scope(answer.sessions, scope);
+        if (!(answer instanceof Failure)) this.sessions = in_scope(answer.sessions, scope);
       });
   }
 
   async rename_session(uuid: string, title: string): Promise<unknown> {
-    const answer = await write(this.connection, 'PATCH', path_of(uuid), { title }, is_session);
-    if (is_session(answer)) this.merge(uuid, answer);
+    const answer = await write(this, 'PATCH', path_of(uuid), { title }, is_session);
+    if (!(answer instanceof Failure)) this.merge(uuid, answer);
     return this.settle(answer);
   }
   async archive_session(uuid: string): Promise<unknown> {
-    const answer = await write(this.connection, 'PATCH', path_of(uuid), { status: 'archived' }, is_session);
-    if (is_session(answer)) {
+    const answer = await write(this, 'PATCH', path_of(uuid), { status: 'archived' }, is_session);
+    if (!(answer instanceof Failure)) {
       if (this.status_filter === 'active') this.drop(uuid);
       else this.merge(uuid, answer);
       if (this.active_uuid === uuid) runInAction(() => (this.active_uuid = null));
@@ -170,21 +170,18 @@ export class AgentSessionsStore {
     return this.settle(answer);
   }
   async delete_session(uuid: string): Promise<unknown> {
-    const answer = await write(this.connection, 'DELETE', path_of(uuid), {}, is_done);
-    if (succeeded(answer)) this.drop(uuid);
+    const answer = await write(this, 'DELETE', path_of(uuid), {}, is_done);
+    if (!(answer instanceof Failure)) this.drop(uuid);
     return this.settle(answer);
   }
 
   /** The answer, or null when the run could not be stopped. */
   async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<unknown> {
     if (!this.connection?.token) return undefined;
-    const answer = await write(this.connection, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
+    const answer = await write(this, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
     // A server that has nothing to say has done it.
-    if (answer === null) return { cancelled: true };
-    if (succeeded(answer)) return answer;
-    tellNetworkFailure(this.connection, answer);
-    const reason = failedAtNetwork(answer) ? '' : refusalOf(answer);
-    runInAction(() => (this.error = reason || 'Cancel failed'));
+    if (!(answer instanceof Failure)) return answer ?? { cancelled: true };
+    runInAction(() => (this.error = answer.kind === 'refused' ? answer.error : 'Cancel failed'));
     return null;
   }
 
@@ -193,12 +190,12 @@ export class AgentSessionsStore {
     const is_latest = this.touched_loads();
     runInAction(() => (this.touched_loading = true));
     const answer = await ask(this.connection, `${path_of(uuid)}/touched_records`, {}, are_touched);
-    const found = (answer && answer.touched_records) || [];
+    const found = answer instanceof Failure ? undefined : (answer.touched_records ?? []);
     if (is_latest())
       runInAction(() => {
         this.touched_loading = false;
-        if (answer) this.touched_records = found;
+        if (found) this.touched_records = found;
       });
-    return found;
+    return found ?? [];
   }
 }

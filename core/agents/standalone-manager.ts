@@ -47,7 +47,6 @@ export class StandaloneAgentManager extends AgentManager {
 
   start_new_session() {
     this._preset_session_uuid = null;
-    this.set_loading(false);
     this.detach_session();
   }
 

@@ -2,7 +2,10 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
 import { plain_button } from '../../notifications/buttons';
 import { useEscapeKey } from '../../notifications/escape-key';
+import { in_background } from '../../session/background';
 import { SessionContext } from '../../session/contexts';
+import { Failure } from '../../session/failures';
+import { ask } from '../../session/reading';
 import { is_agents } from '../reading';
 import type { AgentDefinition } from '../types';
 import { line, muted, note } from './styles';
@@ -24,9 +27,10 @@ function useAgents(open: boolean): State {
     const request = new AbortController();
     const take = (next: State) => !request.signal.aborted && set_state(next);
     set_state({});
-    connection.dispatch('GET', '/ai/agents', {}, false, false, false, request).then(
-      answer => take(is_agents(answer) ? answer : { error: 'Failed to load agents' }),
-      error => take({ error: error?.message || 'Failed to load agents' }),
+    in_background(
+      ask(connection, '/ai/agents', {}, is_agents, { abort: request }).then(answer =>
+        take(answer instanceof Failure ? { error: 'Failed to load agents' } : answer),
+      ),
     );
     return () => request.abort();
   }, [open, token, connection]);

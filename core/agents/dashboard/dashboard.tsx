@@ -4,6 +4,7 @@ import { plain_button } from '../../notifications/buttons';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { SessionContext } from '../../session/contexts';
+import { Failure } from '../../session/failures';
 import { ask } from '../../session/reading';
 import { is_agents, is_detail } from '../reading';
 import { boundLabel, formatRelative } from '../session-texts';
@@ -132,7 +133,7 @@ export const AgentSessionsDashboard = observer(() => {
     const abort = new AbortController();
     in_background(
       ask(connection, '/ai/agents', {}, is_agents, { abort }).then(answer => {
-        if (!answer || abort.signal.aborted) return;
+        if (answer instanceof Failure || abort.signal.aborted) return;
         set_agents(known => new Map([...answer.agents.map(agent => [agent.id, agent] as const), ...known]));
       }),
     );
@@ -149,7 +150,7 @@ export const AgentSessionsDashboard = observer(() => {
     const path = `/ai/sessions/${encodeURIComponent(selected)}`;
     in_background(
       ask(connection, path, {}, is_detail, { abort }).then(answer => {
-        const found = answer && answer.session;
+        const found = answer instanceof Failure ? null : answer.session;
         if (found && !abort.signal.aborted) set_extra(known => [...known, found]);
       }),
     );

@@ -1,10 +1,10 @@
 import { runInAction } from 'mobx';
-import { isRecord, succeeded } from '../../session/answers';
+import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { Failure, plain_answer } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { translated } from '../../session/translated';
-import { write } from '../reading';
+import { write } from '../../session/writing';
 import type { ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction } from '../view-links';
 import { path_of } from './binding';
@@ -121,11 +121,11 @@ export async function run_back_user_action(
   manager: AgentManager,
   entry: ConversationEntry,
 ): Promise<unknown> {
-  const { connection, screen, session_uuid } = manager;
+  const { screen, session_uuid } = manager;
   if (!session_uuid || !has_server_id(entry)) return false;
   const path = `${path_of(session_uuid)}/user_actions/${encodeURIComponent(entry.id!)}`;
-  const answer = tellNetworkFailure(connection, await write(connection, 'POST', path, {}, is_done));
-  if (!succeeded(answer)) return answer;
+  const answer = await write(manager, 'POST', path, {}, is_done, { if_lost: 'uncertain' });
+  if (answer instanceof Failure) return plain_answer(answer);
   const done: ActionDone = isRecord(answer) ? answer : {};
   const callbacks = done.client_callbacks?.actions;
   for (const name of Array.isArray(callbacks) ? callbacks : []) await manager.run_client_callback(name);

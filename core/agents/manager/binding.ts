@@ -1,12 +1,12 @@
 import { runInAction } from 'mobx';
-import { succeeded } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { Failure, plain_answer } from '../../session/failures';
 import { is_done } from '../../session/reading';
+import { write } from '../../session/writing';
 import { join_calls } from '../entries';
 import { AgentEventBus } from '../event-bus';
-import { is_detail, is_session, write } from '../reading';
-import { isWorkingStatus } from '../sessions';
-import type { AgentSessionDetail, AgentSessionRecord, ConversationEntry, SessionEvent } from '../types';
+import { is_detail, is_session } from '../reading';
+import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
+import { AgentRun } from './agent-run';
 import type { AgentManager, SessionQuery } from './manager';
 
 export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
@@ -39,8 +39,7 @@ async function load(manager: AgentManager, read: () => Promise<AgentSessionDetai
     manager.loading_session = false;
     manager.load_failed = !detail;
     if (!detail) return;
-    manager.set_session(detail);
-    if (detail.session) follow(manager, detail);
+    take_over(manager, detail);
   });
 }
 
@@ -58,7 +57,6 @@ export function switch_session(manager: AgentManager, uuid?: string | null): Pro
   runInAction(() => {
     leave(manager);
     manager._chosen_session = uuid;
-    manager.set_loading(false);
   });
   manager._load = load(manager, () => manager._get_session_detail(uuid));
   return manager._load;
@@ -67,12 +65,10 @@ export function switch_session(manager: AgentManager, uuid?: string | null): Pro
 /** Forgets the session. What is still on its way for it changes nothing any more. */
 export function leave(manager: AgentManager) {
   manager._bindings();
-  manager._departures++;
   manager._stop_background_watcher();
   manager._disconnect();
   manager._cursor = null;
-  manager._run_abort = null;
-  manager._run_in_flight = false;
+  manager.run = new AgentRun();
   manager._chosen_session = null;
   manager._creation = undefined;
   manager._last_change = undefined;
@@ -98,16 +94,15 @@ export async function clear_session(manager: AgentManager): Promise<unknown> {
     });
     return null;
   }
-  const answer = await write(manager.connection, 'DELETE', path_of(uuid), {}, is_done);
-  if (succeeded(answer) && manager.session_uuid === uuid)
-    runInAction(() => {
-      detach_session(manager);
-      manager.set_loading(false);
-    });
-  return tellNetworkFailure(manager.connection, answer);
+  const answer = await write(manager, 'DELETE', path_of(uuid), {}, is_done);
+  if (!(answer instanceof Failure) && manager.session_uuid === uuid) manager.detach_session();
+  return plain_answer(answer);
 }
 
-export function create_session(manager: AgentManager, query: SessionQuery): Promise<unknown> {
+export function create_session(
+  manager: AgentManager,
+  query: SessionQuery,
+): Promise<AgentSessionRecord | Failure> {
   const { agent, selected_team, selected_level, selected_target_role } = manager;
   const body = {
     agent_id: agent?.id,
@@ -117,7 +112,7 @@ export function create_session(manager: AgentManager, query: SessionQuery): Prom
     ...(agent?.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
     ...(agent?.builds_views && selected_target_role && { target_role_id: selected_target_role.id }),
   };
-  return write(manager.connection, 'POST', '/ai/sessions', body, is_session);
+  return write(manager, 'POST', '/ai/sessions', body, is_session);
 }
 
 /** The uuid of the session that a prompt goes to, made when there is none; nothing when that failed. */
@@ -131,18 +126,17 @@ export async function session_for_run(manager: AgentManager): Promise<string | u
 }
 
 async function make_session(manager: AgentManager): Promise<string | undefined> {
-  const { _departures: departures } = manager;
-  const answer = await manager._create_session(manager.get_session_query());
-  const session = is_session(answer) ? answer : undefined;
-  if (!session) tellNetworkFailure(manager.connection, answer);
-  else if (departures === manager._departures)
+  const { run } = manager;
+  const session = await manager._create_session(manager.get_session_query());
+  if (session instanceof Failure) return undefined;
+  if (run === manager.run)
     runInAction(() => {
       bind(manager, session);
       if (session.background_tasks_enabled) manager._start_background_watcher();
       // The server's time: a phone whose clock is ahead would miss the first answers.
       follow_from(manager, session.last_activity_at);
     });
-  return session?.uuid;
+  return session.uuid;
 }
 
 function bind(manager: AgentManager, session: AgentSessionRecord) {
@@ -159,10 +153,8 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
   const read = join_calls(manager._normalize_reload_entries(detail.conversation ?? []));
   if (read.length) {
     const ids = new Set(read.map(entry => entry.id));
-    // Own prompts that the server has not taken yet stay.
-    const is_own = ({ id = '', delivery }: ConversationEntry) =>
-      delivery || (manager._run_in_flight && manager._echoes.has(id));
-    const own = is_same ? manager.entries.filter(entry => is_own(entry) && !ids.has(entry.id)) : [];
+    for (const id of ids) manager.run.forget(id);
+    const own = is_same ? manager.entries.filter(entry => manager.run.keeps(entry)) : [];
     manager.entries = [...read, ...own];
   } else manager.set_welcome_message();
   manager._sync_selected_team();
@@ -172,11 +164,14 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
 }
 
 /** Takes over a session's state, and goes on with what happens from there. */
-export function follow(manager: AgentManager, { session, conversation }: AgentSessionDetail) {
-  follow_from(manager, max_timestamp(conversation) ?? session?.last_activity_at);
-  const status = session?.runtime_status;
-  manager.set_loading(isWorkingStatus(status) || manager._run_in_flight);
-  manager.set_awaiting_human(status === 'waiting_for_human');
+export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
+  const { session, conversation } = detail;
+  runInAction(() => {
+    manager.set_session(detail);
+    if (!session) return;
+    follow_from(manager, max_timestamp(conversation) ?? session.last_activity_at);
+    manager.run.follow(session.runtime_status);
+  });
 }
 
 function follow_from(manager: AgentManager, initial_since?: string | null) {

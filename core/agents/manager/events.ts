@@ -1,7 +1,6 @@
 import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
 import { change_entry, client_id, merge_entry } from '../entries';
-import { isWorkingStatus } from '../sessions';
 import type { ConversationEntry, SessionEvent } from '../types';
 import type { AgentManager } from './manager';
 
@@ -27,16 +26,11 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
 function take_user_message(manager: AgentManager, entry?: ConversationEntry) {
   if (!entry) return;
   const known = entry.id && manager.entries.find(({ id }) => id === entry.id);
-  const own = known || manager.entries.find(old => is_echo(manager, old, entry));
+  const own = known || manager.run.find_echo(manager.entries, entry);
   if (!own) manager.add_entry_object(entry);
-  else if (manager._echoes.delete(own.id!)) {
-    manager._unsent.forget(own.id);
+  else if (manager.run.forget(own.id))
     manager.entries = change_entry(manager.entries, own.id, { ...entry, delivery: undefined });
-  }
 }
-
-const is_echo = (manager: AgentManager, { id = '', content }: ConversationEntry, entry: ConversationEntry) =>
-  manager._echoes.has(id) && content?.trim() === entry.content?.trim();
 
 export function add_entry_object(manager: AgentManager, given: ConversationEntry) {
   const entry = given.id ? given : { ...given, id: client_id(local_prefix, 9) };
@@ -59,24 +53,15 @@ export function remove_transient_entries(manager: AgentManager) {
 
 export function handle_runtime_status(manager: AgentManager, { type, runtime_status }: SessionEvent) {
   if (type !== 'status_change') return;
-  manager._status_changes++;
   if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
-  if (isWorkingStatus(runtime_status)) {
-    manager._ended_in_flight = false;
-    manager.set_loading(true);
-    manager.set_awaiting_human(runtime_status === 'waiting_for_human');
-  } else if (runtime_status === 'idle' || runtime_status === 'error') {
-    if (manager._run_in_flight) manager._ended_in_flight = true;
-    else {
-      end_run(manager);
-      if (manager.is_background_task_session) in_background(manager._refresh_task_session());
-    }
-  }
+  if (!manager.run.hear(runtime_status)) return;
+  end_run(manager);
+  if (manager.is_background_task_session) in_background(manager._refresh_task_session());
 }
 
 export function end_run(manager: AgentManager) {
   runInAction(() => {
     remove_transient_entries(manager);
-    manager.set_loading(false);
+    manager.run.status = 'idle';
   });
 }

@@ -1,13 +1,14 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { PickedFile } from '../../fields/types';
 import type { Connection } from '../../session/connection/connection';
+import type { Failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask } from '../../session/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
-import { is_detail, is_events, is_sessions } from '../reading';
+import { is_detail, is_events, is_sessions, or_false } from '../reading';
 import { hasActiveTasks, normalizeReloadEntries } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
 import type { BackgroundTaskWatcher, TasksAnswer } from '../task-watcher';
@@ -26,10 +27,11 @@ import type {
   SessionEvent,
   TargetRole,
 } from '../types';
+import { AgentRun } from './agent-run';
 import * as answers from './answers';
 import * as binding from './binding';
 import * as events from './events';
-import { type RunPrompt, UnsentPrompts } from './prompts';
+import type { RunPrompt } from './prompts';
 import * as runs from './runs';
 import * as settings from './settings';
 import * as tasks from './tasks';
@@ -48,7 +50,7 @@ export type ClientAction = (entry: ConversationEntry) => Promise<boolean>;
  */
 export class AgentManager extends Conversation implements ChatController {
   // The session and its run.
-  @observable accessor awaiting_human = false;
+  @observableRef accessor run = new AgentRun();
   @observable accessor loading_session = false;
   @observable accessor load_failed = false;
   @observable accessor session_uuid: string | null = null;
@@ -80,22 +82,10 @@ export class AgentManager extends Conversation implements ChatController {
   /** Set by `dispose`: nothing polls until the manager is used again. */
   _closed = false;
   readonly _bindings = latestOnly();
-  /** How often a session has been left: what was meant for it must not reach the next one. */
-  _departures = 0;
   /** Where the polls of the session had come to. */
   _cursor: string | null = null;
   /** The settings of the session are written one after another. */
   _last_change: Promise<void> | undefined;
-  _run_in_flight = false;
-  _run_abort: AbortController | null = null;
-  /** The run whose answer was lost last. */
-  _lost_run: AbortController | undefined;
-  /** An end was told while the run's request was still under way. */
-  _ended_in_flight = false;
-  _status_changes = 0;
-  /** Own prompts that the server has not brought back yet. */
-  readonly _echoes = new Set<string>();
-  readonly _unsent = new UnsentPrompts();
   readonly _automatic_done = new Set<string>();
 
   constructor(
@@ -157,8 +147,20 @@ export class AgentManager extends Conversation implements ChatController {
       clear: true,
     };
   }
+  get loading(): boolean {
+    return this.run.status !== 'idle';
+  }
   get generating(): boolean {
-    return this.loading && !this.awaiting_human;
+    return this.run.status === 'working';
+  }
+  get awaiting_human(): boolean {
+    return this.run.status === 'waiting';
+  }
+  get _run_in_flight(): boolean {
+    return this.run.in_flight;
+  }
+  get _run_abort(): AbortController | null {
+    return this.run.latest?.abort ?? null;
   }
   get conversation_length(): number {
     return this.entries.filter(({ role, content }) => (role === 'user' || role === 'assistant') && content)
@@ -208,11 +210,10 @@ export class AgentManager extends Conversation implements ChatController {
     events.remove_transient_entries(this);
   }
   @action set_loading(loading: boolean) {
-    this.loading = loading;
-    if (!loading) this.awaiting_human = false;
+    if (loading !== this.loading) this.run.status = loading ? 'working' : 'idle';
   }
   @action set_awaiting_human(waiting: boolean) {
-    this.awaiting_human = !!waiting;
+    if (!!waiting !== this.awaiting_human) this.run.status = waiting ? 'waiting' : 'working';
   }
   @action set_loading_session(loading: boolean) {
     this.loading_session = loading;
@@ -251,20 +252,23 @@ export class AgentManager extends Conversation implements ChatController {
   @action set_session_metadata(session: AgentSessionRecord) {
     this.session_metadata = session;
   }
-  _list_sessions(query: SessionQuery): Promise<{ sessions: AgentSessionRecord[] } | false> {
+  async _list_sessions(query: SessionQuery): Promise<{ sessions: AgentSessionRecord[] } | false> {
     const args = { agent_id: this.agent?.id, status: 'active', ...query };
-    return ask(this.connection, '/ai/sessions', args, is_sessions);
+    return or_false(await ask(this.connection, '/ai/sessions', args, is_sessions));
   }
-  _create_session(query: SessionQuery): Promise<unknown> {
+  _create_session(query: SessionQuery): Promise<AgentSessionRecord | Failure> {
     return binding.create_session(this, query);
   }
   /** False when it could not be read; it never rejects. */
-  _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
-    return ask(this.connection, binding.path_of(uuid), {}, is_detail);
+  async _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
+    return or_false(await ask(this.connection, binding.path_of(uuid), {}, is_detail));
   }
-  _get_session_events(uuid: string, since?: string | null): Promise<{ events: SessionEvent[] } | false> {
+  async _get_session_events(
+    uuid: string,
+    since?: string | null,
+  ): Promise<{ events: SessionEvent[] } | false> {
     const path = `${binding.path_of(uuid)}/events`;
-    return ask(this.connection, path, since ? { since } : {}, is_events);
+    return or_false(await ask(this.connection, path, since ? { since } : {}, is_events));
   }
   _normalize_reload_entries(conversation: readonly SessionEvent[]): ConversationEntry[] {
     return normalizeReloadEntries(conversation);
@@ -281,14 +285,14 @@ export class AgentManager extends Conversation implements ChatController {
     return runs.get_agent_response(this, prompt);
   }
   async resend_entry({ id }: ConversationEntry): Promise<unknown> {
-    const prompt = this._unsent.get(id);
-    return prompt && this.get_agent_response(prompt);
+    const own = this.run.failed(id);
+    return own && this.get_agent_response(own.prompt);
   }
   cancel_current_run(): Promise<void> {
     return runs.cancel_current_run(this);
   }
   upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment> {
-    return upload_attachment(this.connection, '/attachment/add_by_model/portal.attachment/-1', file);
+    return upload_attachment(this, '/attachment/add_by_model/portal.attachment/-1', file);
   }
   on_entry_click(click: ChatEntryClick): Promise<unknown> {
     return answers.on_entry_click(this, click);

@@ -1,14 +1,16 @@
 import { runInAction } from 'mobx';
-import { failedAtNetwork, isRecord, succeeded } from '../../session/answers';
+import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellUnreachable, tellUnsent } from '../../session/network-failure';
+import { type Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_done } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
+import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { change_entry, client_id } from '../entries';
-import { write } from '../reading';
+import { change_entry } from '../entries';
 import { isSessionRunStale, isWorkingStatus } from '../sessions';
-import type { AgentSessionDetail, ConversationEntry } from '../types';
-import { follow, keep_following, path_of, session_for_run } from './binding';
+import type { AgentSessionDetail } from '../types';
+import { is_part, type OwnPrompt } from './agent-run';
+import { keep_following, path_of, session_for_run, take_over } from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
 import { type RunPrompt, read_prompt, run_failed } from './prompts';
@@ -17,12 +19,12 @@ const refusal = { refused: true };
 
 /** A session that is being read is waited for; one that could not be read is read again first. */
 async function is_ready(manager: AgentManager): Promise<boolean> {
-  const { _departures: departures } = manager;
+  const { run } = manager;
   if (manager.loading_session || manager.load_failed) await manager.start_session();
   // The user has gone on to another session, to which this prompt says nothing.
-  if (departures !== manager._departures) return false;
+  if (run !== manager.run || is_session_over(manager)) return false;
   if (!manager.load_failed && !manager.loading_session) return true;
-  tellUnreachable(manager.connection);
+  tell_failure(manager.connection, 'unreachable');
   return false;
 }
 
@@ -31,38 +33,31 @@ export async function get_agent_response(
   input?: RunPrompt | string | null,
 ): Promise<unknown> {
   const prompt = read_prompt(input);
-  const { token } = manager.connection;
-  // What one person wrote must not go out under the name of the next.
-  const is_over = () => manager.connection.token !== token;
-  if (!(await is_ready(manager)) || is_over()) return refusal;
-  const id = manager._unsent.take(prompt) ?? client_id('umsg');
-  const run = new AbortController();
+  if (!(await is_ready(manager))) return refusal;
   manager._closed = false;
-  runInAction(() => {
+  const own = runInAction(() => {
     keep_following(manager);
-    manager._run_abort = run;
-    manager._run_in_flight = true;
-    manager._ended_in_flight = false;
-    manager.set_loading(true);
-    manager.set_awaiting_human(false);
-    show_prompt(manager, id, prompt);
+    const begun = manager.run.begin(prompt);
+    show_prompt(manager, begun);
+    return begun;
   });
+  const { signal } = own.abort;
   let answer: unknown = false;
   try {
     const uuid = await session_for_run(manager);
-    if (!uuid || is_over()) {
-      withdraw_prompt(manager, id);
-      answer = refusal;
-    } else answer = await send(manager, run, uuid, id, prompt);
-    if (run.signal.aborted) return undefined;
-    return answer;
+    answer = uuid && !is_session_over(manager) ? await send(manager, own, uuid) : refusal;
+    return signal.aborted ? undefined : plain_answer(answer);
   } catch (error) {
-    if (!run.signal.aborted && !is_cancellation(error)) throw error;
+    if (!signal.aborted && !is_cancellation(error)) throw error;
     answer = undefined;
     return undefined;
   } finally {
-    if (answer !== refusal && run_failed(answer)) keep_unsent(manager, id, prompt);
-    await finish(manager, run, answer);
+    if (answer === refusal) {
+      manager.run.forget(own.id);
+      withdraw_prompt(manager, own.id);
+    } else if (run_failed(answer)) keep_unsent(manager, own);
+    else own.status = 'sent';
+    await finish(manager, own, answer);
   }
 }
 
@@ -71,9 +66,8 @@ const is_cancellation = (error: unknown) =>
   (error.name === 'AbortError' || error.code === 'ERR_CANCELED' || error.message === 'canceled');
 
 /** The prompt shows at once; the server brings it back under the same id. */
-function show_prompt(manager: AgentManager, id: string, prompt: RunPrompt) {
+function show_prompt(manager: AgentManager, { id, prompt }: OwnPrompt) {
   withdraw_prompt(manager, id);
-  manager._echoes.add(id);
   manager.add_entry_object({ id, role: 'user', content: prompt.prompt ?? '', content_type: 'md' });
   for (const attachment of prompt.attachments ?? [])
     manager.add_entry_object({
@@ -87,22 +81,19 @@ function show_prompt(manager: AgentManager, id: string, prompt: RunPrompt) {
     });
 }
 export function withdraw_prompt(manager: AgentManager, id: string) {
-  const is_part = (entry: ConversationEntry) => entry.id === id || !!entry.id?.startsWith(`${id}_`);
-  if (manager.entries.some(is_part)) manager.entries = manager.entries.filter(entry => !is_part(entry));
+  if (manager.entries.some(entry => is_part(entry, id)))
+    manager.entries = manager.entries.filter(entry => !is_part(entry, id));
 }
-function keep_unsent(manager: AgentManager, id: string, prompt: RunPrompt) {
-  manager._unsent.keep(id, prompt);
-  manager.entries = change_entry(manager.entries, id, { delivery: 'failed' });
+/** It can be sent again, unless it has arrived or is under way again by now. */
+function keep_unsent(manager: AgentManager, own: OwnPrompt) {
+  if (!manager.run.is_open(own)) return;
+  own.status = 'failed';
+  manager.entries = change_entry(manager.entries, own.id, { delivery: 'failed' });
 }
 
-async function send(
-  manager: AgentManager,
-  run: AbortController,
-  uuid: string,
-  id: string,
-  prompt: RunPrompt,
-): Promise<unknown> {
+async function send(manager: AgentManager, own: OwnPrompt, uuid: string): Promise<unknown> {
   const { agent, foreign_session } = manager;
+  const { id, prompt } = own;
   const path = (!foreign_session && agent?.run_endpoint) || `${path_of(uuid)}/run`;
   const inputs = {
     user_prompt: prompt.prompt ?? '',
@@ -114,8 +105,8 @@ async function send(
     ...prompt.custom_inputs,
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
-  const answer = await write(manager.connection, 'POST', path, { inputs }, is_done);
-  if (failedAtNetwork(answer)) return look_for_run(manager, run, uuid, id);
+  const answer = await write(manager, 'POST', path, { inputs }, is_done, { if_lost: 'caller' });
+  if (is_lost(answer)) return look_for_run(manager, own, uuid, answer);
   if (manager.session_uuid === uuid) await manager.event_bus?.flush();
   return answer;
 }
@@ -126,48 +117,48 @@ async function send(
  */
 async function look_for_run(
   manager: AgentManager,
-  run: AbortController,
+  own: OwnPrompt,
   uuid: string,
-  id: string,
+  failure: Failure,
 ): Promise<unknown> {
-  const is_wanted = () => manager._run_abort === run && !run.signal.aborted && !manager._closed;
-  manager._lost_run = run;
+  const is_wanted = () => manager.run.latest === own && !own.abort.signal.aborted && !manager._closed;
+  own.status = 'lost';
   let told = false;
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     const detail = await manager._get_session_detail(uuid);
     if (detail && is_wanted()) {
-      if (!holds_prompt(detail, id)) break;
-      runInAction(() => {
-        manager.set_session(detail);
-        follow(manager, detail);
-      });
+      if (!holds_prompt(detail, own.id)) break;
+      take_over(manager, detail);
       return { status: isWorkingStatus(detail.session?.runtime_status) ? 'queued' : 'done' };
     }
-    if (!told) tellUnreachable(manager.connection);
+    if (!told) tell_failure(manager.connection, 'unreachable');
     told = true;
     await pause(manager.clock, delay);
   }
-  if (!told) tellUnsent(manager.connection);
-  return { error: 'retry' };
+  if (!told) tell_failure(manager.connection, 'repeat');
+  return failure;
 }
 const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
   !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
 
 /** A later prompt decides about the run in place of this one. */
-async function finish(manager: AgentManager, run: AbortController, answer: unknown) {
-  if (manager._run_abort !== run) return;
+async function finish(manager: AgentManager, own: OwnPrompt, answer: unknown) {
+  const is_latest = () => manager.run.latest === own;
+  if (!is_latest()) return;
   const goes_on =
-    isRecord(answer) && answer.status === 'queued' && !run.signal.aborted && !(await has_ended(manager));
-  if (manager._run_abort !== run) return;
-  manager._run_in_flight = false;
-  manager._run_abort = null;
+    isRecord(answer) &&
+    answer.status === 'queued' &&
+    !own.abort.signal.aborted &&
+    !(await has_ended(manager, own));
+  if (!is_latest()) return;
+  manager.run.latest = undefined;
   if (!goes_on) end_run(manager);
 }
 
 /** A short run can be over before its request is; an end that was told meanwhile may also be that of the run before. */
-async function has_ended(manager: AgentManager): Promise<boolean> {
+async function has_ended(manager: AgentManager, own: OwnPrompt): Promise<boolean> {
   const uuid = manager.session_uuid;
-  if (!manager._ended_in_flight || !uuid) return false;
+  if (!own.end_told || !uuid) return false;
   const detail = await manager._get_session_detail(uuid);
   if (isWorkingStatus(detail ? detail.session?.runtime_status : undefined)) return false;
   // What a poll still brings of the run must not begin it again.
@@ -182,15 +173,15 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   const answer = await manager.sessions_store.cancel_session(uuid, { force });
   if (manager.session_uuid !== uuid) return;
   // Whether a run whose answer was lost has begun is not known: nobody has to wait for that.
-  const is_lost = !!manager._run_abort && manager._lost_run === manager._run_abort;
-  if (!succeeded(answer) && !is_lost && (await is_still_running(manager, uuid))) return;
+  const { run } = manager;
+  const lost = run.latest?.status === 'lost' ? run.latest : undefined;
+  if (!succeeded(answer) && !lost && (await is_still_running(manager, uuid))) return;
   // The last rows come along, unless that takes too long for somebody who pressed "stop".
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
   if (manager.session_uuid !== uuid) return;
-  manager._run_abort?.abort();
-  manager._run_in_flight = false;
-  manager.set_loading(false);
-  if (is_lost || isWorkingStatus(manager.session_metadata?.runtime_status))
+  run.stop();
+  if (lost) keep_unsent(manager, lost);
+  if (lost || isWorkingStatus(manager.session_metadata?.runtime_status))
     in_background(check_end(manager, uuid));
 }
 
@@ -207,10 +198,7 @@ async function check_end(manager: AgentManager, uuid: string) {
     await pause(manager.clock, delay);
     const detail = is_wanted() && (await manager._get_session_detail(uuid));
     if (!detail || !is_wanted()) continue;
-    runInAction(() => {
-      manager.set_session(detail);
-      follow(manager, detail);
-    });
+    take_over(manager, detail);
     return;
   }
 }

@@ -1,9 +1,10 @@
 import { runInAction } from 'mobx';
 import { sameId } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { Failure } from '../../session/failures';
 import { ask, object_with } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
-import { is_session, write } from '../reading';
+import { write } from '../../session/writing';
+import { is_session } from '../reading';
 import type { AgentTeam, TargetRole } from '../types';
 import { path_of } from './binding';
 import type { AgentManager } from './manager';
@@ -63,12 +64,12 @@ async function write_change(
   former?: Promise<void>,
 ): Promise<void> {
   await former?.catch(() => {});
-  const status_changes = manager._status_changes;
-  const answer = await write(manager.connection, 'PATCH', path_of(uuid), changes, is_session);
-  tellNetworkFailure(manager.connection, answer);
-  if (!is_session(answer) || manager.session_uuid !== uuid) return;
+  const { run } = manager;
+  const { news } = run;
+  const answer = await write(manager, 'PATCH', path_of(uuid), changes, is_session);
+  if (answer instanceof Failure || manager.session_uuid !== uuid) return;
   // The run's own status comes with its events.
-  const { runtime_status } = status_changes === manager._status_changes ? answer : manager.session_metadata!;
+  const { runtime_status } = news === run.news ? answer : manager.session_metadata!;
   manager.set_session_metadata({ ...answer, runtime_status });
 }
 
@@ -87,11 +88,12 @@ export async function set_session_level(manager: AgentManager, level: string): P
 export async function load_target_roles(manager: AgentManager): Promise<readonly TargetRole[]> {
   if (manager.available_target_roles.length) return manager.available_target_roles;
   const answer = await ask(manager.connection, '/ai/target-roles', {}, are_roles);
-  const roles = answer ? answer.target_roles : [];
+  if (answer instanceof Failure) return manager.available_target_roles;
+  const { target_roles: roles, default_id } = answer;
   runInAction(() => {
     manager.set_available_target_roles(roles);
     if (manager.session_uuid || manager.selected_target_role) return;
-    manager.set_selected_target_role(roles.find(role => sameId(role.id, answer && answer.default_id)));
+    manager.set_selected_target_role(roles.find(role => sameId(role.id, default_id)));
   });
   return manager.available_target_roles;
 }

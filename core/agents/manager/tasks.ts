@@ -1,38 +1,33 @@
-import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import { ask, is_done, send } from '../../session/reading';
+import { ask, is_done } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
+import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { is_tasks } from '../reading';
+import { is_tasks, or_false } from '../reading';
 import { BackgroundTaskWatcher, type TasksAnswer } from '../task-watcher';
 import type { AgentManager } from './manager';
 
 export async function fetch_background_tasks(manager: AgentManager): Promise<TasksAnswer | false | null> {
-  const { session_uuid, _status_changes } = manager;
+  const { session_uuid, run } = manager;
   if (!session_uuid) return null;
-  const answer = await ask(manager.connection, '/ai/background-tasks', { session_uuid }, is_tasks);
+  const { news } = run;
+  const answer = or_false(await ask(manager.connection, '/ai/background-tasks', { session_uuid }, is_tasks));
   // An event that came meanwhile knows better whether the session runs.
-  return answer && _status_changes !== manager._status_changes
-    ? { ...answer, session_runtime_status: undefined }
-    : answer;
+  return answer && news !== run.news ? { ...answer, session_runtime_status: undefined } : answer;
 }
 
 export function start_background_watcher(manager: AgentManager) {
   if (manager._bg_watcher?.running || manager._closed) return;
-  const { token } = manager.connection;
   manager._bg_watcher = new BackgroundTaskWatcher({
     ...manager.clock,
     fetchTasks: async () => {
       // Another session must not go on with the questions of this one.
-      if (manager.connection.token === token) return manager._fetch_background_tasks();
+      if (!is_session_over(manager)) return manager._fetch_background_tasks();
       manager._stop_background_watcher();
       return null;
     },
     onTasks: tasks => manager.set_background_tasks(tasks),
-    onSessionRunning: () =>
-      runInAction(() => {
-        manager.set_loading(true);
-        manager.set_awaiting_human(false);
-      }),
+    onSessionRunning: () => manager.run.follow('running'),
     isLoading: () => manager.loading,
   });
   manager._bg_watcher.start();
@@ -40,7 +35,7 @@ export function start_background_watcher(manager: AgentManager) {
 
 export async function cancel_background_task(manager: AgentManager, uuid: string): Promise<void> {
   const path = `/ai/background-tasks/${encodeURIComponent(uuid)}/cancel`;
-  await send(manager.connection, 'POST', path, {}, is_done);
+  await write(manager, 'POST', path, {}, is_done);
   manager._bg_watcher?.bump();
 }
 

@@ -1,6 +1,8 @@
 import { runInAction } from 'mobx';
 import type { Connection } from '../../session/connection/connection';
+import { Failure } from '../../session/failures';
 import { ask } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import { type Clock, real_clock } from '../clock';
 import { Polling } from '../polling';
 import { is_messages, type RoomMessages } from '../reading';
@@ -31,7 +33,6 @@ export const cursor_of = ({ cursor_ts, timestamp }: ConversationEntry) => cursor
 export class ChatEventBus {
   is_connected = true;
   last_since: string | null;
-  private readonly token: string;
   private readonly polling: Polling;
 
   constructor(
@@ -40,7 +41,6 @@ export class ChatEventBus {
     { initial_since, polling_interval }: ChatEventBusOptions = {},
   ) {
     this.last_since = initial_since ?? null;
-    this.token = manager.connection.token;
     const clock = manager.clock ?? real_clock;
     this.polling = new Polling(request => this.poll(request), polling_interval ?? 3000, clock);
     this.polling.start();
@@ -58,14 +58,15 @@ export class ChatEventBus {
   private async poll(request: AbortController): Promise<void> {
     const { connection } = this.manager;
     // Another session must not go on with the questions of this one.
-    if (connection.token !== this.token) return this.disconnect();
+    if (is_session_over(this.manager)) return this.disconnect();
     const since = this.last_since;
     const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;
     const answer = await ask(connection, path, since ? { since } : {}, is_messages, { abort: request });
     if (!this.is_connected) return;
     runInAction(() => {
-      if (answer) this.take(answer);
-      this.manager._on_poll?.(!!answer);
+      const answered = !(answer instanceof Failure);
+      if (answered) this.take(answer);
+      this.manager._on_poll?.(answered);
     });
   }
 

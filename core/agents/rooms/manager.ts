@@ -1,15 +1,17 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import type { PickedFile } from '../../fields/types';
 import type { LiveContext } from '../../screens/screen/chat';
-import { failedAtNetwork, sameId } from '../../session/answers';
+import { sameId } from '../../session/answers';
+import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
-import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
-import { ask, is_done, is_text, list_of, object_with, send } from '../../session/reading';
+import { ask, is_done, is_text, list_of, object_with } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
+import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { client_id, merge_messages } from '../entries';
-import { is_room, is_rooms, write } from '../reading';
+import { is_room, is_rooms } from '../reading';
 import type {
   ChatAnchor,
   ChatAttachment,
@@ -62,6 +64,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   readonly record_id: ChatAnchor['record_id'];
   @observableRef accessor sessions: readonly ChatRoomSession[] = [];
   @observable accessor active_session_uuid: string | null = null;
+  /** A message is on its way. */
+  @observable accessor loading = false;
   @observable accessor loading_sessions = false;
   @observable accessor load_failed = false;
   /** The open room's messages are being read for the first time. */
@@ -180,8 +184,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.screen?.set_record_chat_unread?.(this.record_id, false);
   }
 
-  private write(method: 'POST' | 'PATCH' | 'DELETE', path: string, body: RequestArgs = {}): Promise<unknown> {
-    return write(this.connection, method, path, body, is_done);
+  private write(method: WriteMethod, path: string, body: RequestArgs = {}, options?: WriteOptions) {
+    return write(this, method, path, body, is_done, options);
   }
 
   // Rooms.
@@ -213,8 +217,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (is_current())
       runInAction(() => {
         this.loading_sessions = false;
-        this.load_failed = !rooms;
-        if (rooms) take(rooms);
+        this.load_failed = rooms instanceof Failure;
+        if (!(rooms instanceof Failure)) take(rooms);
         if (!this.active_session_uuid) this.loading_session = false;
       });
     return this.sessions;
@@ -272,35 +276,35 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   async mark_read(): Promise<void> {
     const uuid = this.active_session_uuid;
-    if (uuid) await send(this.connection, 'POST', `${path_of(uuid)}/read`, {}, is_done, { silent: true });
+    if (uuid) await this.write('POST', `${path_of(uuid)}/read`, {}, { silent: true });
   }
 
   async create_session(
     name: string | null = null,
     options: { participant_ids?: number[] } = {},
   ): Promise<unknown> {
-    const body = this.create_body(name, options.participant_ids);
-    const answer = await write(this.connection, 'POST', '/chat/rooms', body, is_room);
-    if (is_room(answer)) {
-      this.prepend_session(answer);
-      this.activate(answer.uuid);
-    }
-    return tellNetworkFailure(this.connection, answer);
+    return plain_answer(await this.make_room(name, options.participant_ids));
+  }
+  private async make_room(name: string | null = null, participant_ids?: number[]) {
+    const body = this.create_body(name, participant_ids);
+    const room = await write(this, 'POST', '/chat/rooms', body, is_room, { if_lost: 'uncertain' });
+    if (room instanceof Failure) return room;
+    this.prepend_session(room);
+    this.activate(room.uuid);
+    return room;
   }
 
   /** After a write: its answer may have been lost though it was done, so the list is read again in any case. */
   private async reload_after(answer: unknown): Promise<unknown> {
-    tellNetworkFailure(this.connection, answer);
-    if (this.closed) return answer;
-    await this._reload_sessions();
-    return answer;
+    if (!this.closed) await this._reload_sessions();
+    return plain_answer(answer);
   }
   async rename_session(uuid: string, name: string): Promise<unknown> {
     return this.reload_after(await this.write('PATCH', path_of(uuid), { name }));
   }
   async delete_session(uuid: string): Promise<unknown> {
     const answer = await this.write('DELETE', path_of(uuid));
-    if (is_done(answer) && uuid === this.active_session_uuid) this.activate(null);
+    if (!(answer instanceof Failure) && uuid === this.active_session_uuid) this.activate(null);
     return this.reload_after(answer);
   }
   async manage_participants(
@@ -324,9 +328,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   async send(text: string, { mentions = null, attachment_ids }: SendOptions = {}): Promise<unknown> {
     const content = text.trim();
     if (!content) return undefined;
-    const { token } = this.connection;
     const room = await this.room_for_message();
-    if (!room || this.connection.token !== token) return { refused: true };
+    if (!room || is_session_over(this)) return { refused: true };
     const id = client_id('cmsg');
     const now = new Date().toISOString();
     // The newest message stands last, also on a phone whose clock is behind.
@@ -372,19 +375,19 @@ export class ChatRoomManager extends Conversation implements ChatController {
       if (!this.active_session_uuid && (!this.rooms_read || this.load_failed)) await this.load_sessions();
       if (this.active_session_uuid) return this.active_session_uuid;
       if (this.load_failed || !this.rooms_read) {
-        tellUnreachable(this.connection);
+        tell_failure(this.connection, 'unreachable');
         return undefined;
       }
     }
-    this.creation ??= this.make_room().finally(() => {
+    this.creation ??= this.make_room_for_message().finally(() => {
       this.creation = undefined;
     });
     return this.creation;
   }
-  private async make_room(): Promise<string | undefined> {
-    const answer = await this.create_session();
-    if (is_room(answer)) return answer.uuid;
-    if (!failedAtNetwork(answer) || this.anchor_kind === 'standalone') return undefined;
+  private async make_room_for_message(): Promise<string | undefined> {
+    const room = await this.make_room();
+    if (!(room instanceof Failure)) return room.uuid;
+    if (!is_lost(room) || this.anchor_kind === 'standalone') return undefined;
     // It may have been made all the same.
     await this.load_sessions();
     return this.active_session_uuid ?? undefined;
@@ -393,7 +396,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   async upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment> {
     const room = await this.room_for_message();
     if (!room) throw new Error('Upload failed: no room');
-    return upload_attachment(this.connection, `${room_path(room)}/attachments`, file);
+    return upload_attachment(this, `${room_path(room)}/attachments`, file);
   }
 
   /** What the screen shows goes along with messages that ask an agent. */
@@ -411,7 +414,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   // People and agents to mention.
   async search_users(query: string): Promise<ChatUser[]> {
     const args = { query: query.trim() };
-    return (await ask(this.connection, '/chat/mention/users', args, are_named)) || [];
+    const users = await ask(this.connection, '/chat/mention/users', args, are_named);
+    return users instanceof Failure ? [] : users;
   }
   async search_mentions(query: string): Promise<MentionSuggestion[]> {
     const text = query.trim().toLowerCase();
@@ -423,7 +427,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
         : [],
     ]);
     return [
-      ...(agents || [])
+      ...(agents instanceof Failure ? [] : agents)
         .filter(({ name }) => !text || name?.toLowerCase().includes(text))
         .map(({ id, name }) => ({ type: 'agent' as const, id, label: name })),
       ...users.map(({ id, name, email }) => ({ type: 'user' as const, id, label: name, email })),
@@ -443,20 +447,16 @@ export class ChatRoomManager extends Conversation implements ChatController {
     const { agent_session_uuid, hitl_action, reason = '', feedback = '', db_id = null } = click;
     const uuid = this.active_session_uuid;
     if (!uuid || !agent_session_uuid || !hitl_action) return undefined;
-    const answer = await this.write('POST', `${room_path(uuid)}/plan_action`, {
-      agent_session_uuid,
-      action: hitl_action,
-      reason,
-      feedback,
-      message_db_id: db_id,
-    });
-    if (this.active_session_uuid !== uuid) return answer;
+    const body = { agent_session_uuid, action: hitl_action, reason, feedback, message_db_id: db_id };
+    const answer = await this.write('POST', `${room_path(uuid)}/plan_action`, body, { if_lost: 'caller' });
+    if (this.active_session_uuid !== uuid) return plain_answer(answer);
     await this.event_bus?.flush();
-    if (!failedAtNetwork(answer)) return answer;
+    if (!is_lost(answer)) return plain_answer(answer);
     // The room tells whether it arrived.
     const entry = this.entries.find(({ id }) => sameId(id, click.id));
     if (entry?.status && entry.status !== 'pending' && entry.status !== click.status) return { done: true };
-    return tellNetworkFailure(this.connection, answer);
+    tell_failure(this.connection, this.load_failed ? 'uncertain' : 'repeat');
+    return plain_answer(answer);
   }
 }
 

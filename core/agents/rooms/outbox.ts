@@ -1,10 +1,11 @@
 import { runInAction } from 'mobx';
-import { failedAtNetwork } from '../../session/answers';
-import { tellUnreachable } from '../../session/network-failure';
+import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { ask } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
+import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { is_message, is_messages, write } from '../reading';
+import { is_message, is_messages } from '../reading';
 import type { ConversationEntry } from '../types';
 import type { ChatRoomManager } from './manager';
 
@@ -45,7 +46,6 @@ export class Outbox {
   /** Answers as soon as the first try is over, or at once behind a message that still waits for the network. */
   send(message: Outgoing): Promise<unknown> {
     const { room } = message;
-    const { token } = this.manager.connection;
     this.show(message, undefined);
     return new Promise(resolve => {
       const before = this.queues.get(room);
@@ -53,7 +53,7 @@ export class Outbox {
         this.show(message, 'waiting');
         resolve({ error: 'retry' });
       }
-      const work = Promise.resolve(before).then(() => this.deliver(message, token, resolve));
+      const work = Promise.resolve(before).then(() => this.deliver(message, resolve));
       const queue = work.finally(() => {
         if (this.queues.get(room) === queue) this.queues.delete(room);
       });
@@ -67,36 +67,32 @@ export class Outbox {
     if (this.manager.active_session_uuid === message.room) this.manager.merge_messages([message.entry]);
   }
 
-  private async deliver(message: Outgoing, token: string, resolve: (answer: unknown) => void): Promise<void> {
+  private async deliver(message: Outgoing, resolve: (answer: unknown) => void): Promise<void> {
     const { connection, clock } = this.manager;
-    let answer = await this.post(message, token);
-    for (let delay = 2000; failedAtNetwork(answer); delay = Math.min(delay * 2, 30_000)) {
+    let answer = await this.post(message);
+    for (let delay = 2000; is_lost(answer); delay = Math.min(delay * 2, 30_000)) {
       const since = message.since ? { since: message.since } : {};
       const room = await ask(connection, path_of(message.room), since, is_messages);
-      const found = room && room.messages.find(each => each?.id === message.entry.id);
-      if (found) answer = found;
-      else if (room) answer = await this.post(message, token);
-      if (!failedAtNetwork(answer)) break;
-      if (message.entry.delivery !== 'waiting') tellUnreachable(connection);
+      if (!(room instanceof Failure))
+        answer = room.messages.find(each => each?.id === message.entry.id) ?? (await this.post(message));
+      if (!is_lost(answer)) break;
+      if (message.entry.delivery !== 'waiting') tell_failure(connection, 'unreachable');
       this.show(message, 'waiting');
-      resolve(answer);
+      resolve(plain_answer(answer));
       await pause(clock, delay);
-      if (connection.token !== token) return;
+      if (is_session_over(this.manager)) return;
     }
-    if (is_message(answer)) this.settle(message, answer);
-    else this.show(message, 'failed');
-    resolve(answer);
+    if (answer instanceof Failure) this.show(message, 'failed');
+    else this.settle(message, answer);
+    resolve(plain_answer(answer));
   }
 
-  /** Only in the session in which it was written: the next person must not seem to have said it. */
-  private async post({ room, body }: Outgoing, token: string): Promise<unknown> {
+  private async post({ room, body }: Outgoing): Promise<ConversationEntry | Failure> {
     const { manager } = this;
-    if (manager.connection.token !== token) return false;
     manager._posting(1);
     try {
-      return await write(manager.connection, 'POST', path_of(room), { ...body }, is_message, patience);
-    } catch {
-      return { error: 'retry' };
+      const options = { patience, if_lost: 'caller' } as const;
+      return await write(manager, 'POST', path_of(room), body, is_message, options);
     } finally {
       manager._posting(-1);
     }

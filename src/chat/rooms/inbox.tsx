@@ -31,11 +31,11 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
   const { colors } = useTokens();
   const focused = useIsFocused();
   const [archived, set_archived] = useState(false);
+  const { token, user_context } = connection;
   const manager = useMemo(
     () => new ChatRoomManager({ connection }, { anchor: { kind: 'standalone' } }),
-    [connection],
+    [connection, token],
   );
-  const { token, user_context } = connection;
   const may_chat = !!token && !!user_context && !!user_context.chat_enabled;
   const in_use = may_chat && focused;
   const is_open = !!manager.active_session_uuid;

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentDefinition, Connection } from '../../../core';
 import { is_agents } from '../../../core/agents/reading';
+import { Failure } from '../../../core/session/failures';
 import { ask } from '../../../core/session/reading';
 
 /** The agents that the user may talk to. */
@@ -16,7 +17,7 @@ export function useAgents(connection: Connection) {
     const mine = (request.current = new AbortController());
     const answer = await ask(connection, '/ai/agents', {}, is_agents, { abort: mine });
     if (mine.signal.aborted) return;
-    if (answer) {
+    if (!(answer instanceof Failure)) {
       for (const agent of answer.agents) if (!known.current.has(agent.id)) known.current.set(agent.id, agent);
       set_agents(answer.agents);
     }

@@ -11,6 +11,7 @@ import {
 import { is_detail } from '../../../core/agents/reading';
 import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
+import { Failure } from '../../../core/session/failures';
 import { ask } from '../../../core/session/reading';
 import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
@@ -117,7 +118,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     if (!session && token) {
       const path = `/ai/sessions/${encodeURIComponent(uuid)}`;
       const answer = await ask(connection, path, {}, is_detail);
-      session = (answer && answer.session) || undefined;
+      session = (!(answer instanceof Failure) && answer.session) || undefined;
     }
     if (session) show(session);
   }
