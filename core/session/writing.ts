@@ -1,3 +1,4 @@
+import { failedAtNetwork, isRecord } from './answers';
 import { Failure, is_lost, tell_failure } from './failures';
 import type { Shape } from './reading';
 import { is_session_over, type Owner } from './session-owner';
@@ -14,6 +15,8 @@ export interface WriteOptions {
   if_lost?: 'repeat' | 'uncertain' | 'caller';
   /** Nobody asked for it: its failures show no message. */
   silent?: boolean;
+  /** Answers the `Response`, also that of a refusal: who called reads it, and tells the user. */
+  raw?: boolean;
   /** Milliseconds to wait for an answer, which then counts as lost. */
   patience?: number;
 }
@@ -31,15 +34,17 @@ export async function write<T>(
   path: string,
   body: RequestArgs,
   fits: Shape<T>,
-  { if_lost = 'repeat', silent = false, patience }: WriteOptions = {},
+  { if_lost = 'repeat', silent = false, raw = false, patience }: WriteOptions = {},
 ): Promise<T | Failure> {
   if (is_session_over(owner)) return new Failure('ended');
   const { connection } = owner;
   const options = { fits, silent, patience };
-  const given = await connection.dispatch(method, path, { ...body }, false, false, false, false, options);
+  const given = await connection.dispatch(method, path, { ...body }, raw, false, false, false, options);
   const answer = as_outcome(given, fits);
-  // What was done counts, whoever is there by now.
-  if (answer instanceof Failure && is_session_over(owner)) return new Failure('ended');
+  if (answer instanceof Failure && is_session_over(owner)) {
+    // What was done counts, whoever is there by now. What may have been done is for who looks first to remember.
+    return is_lost(answer) && if_lost === 'caller' ? answer : new Failure('ended');
+  }
   if (is_lost(answer) && !silent && if_lost !== 'caller') tell_failure(connection, if_lost);
   return answer;
 }
@@ -48,6 +53,8 @@ export async function write<T>(
 function as_outcome<T>(answer: unknown, fits: Shape<T>): T | Failure {
   if (answer instanceof Failure) return answer;
   if (fits(answer)) return answer;
+  if (isRecord(answer) && answer.error && !failedAtNetwork(answer))
+    return new Failure('refused', String(answer.error), answer);
   // False: it has said why.
   return new Failure(answer === false ? 'refused' : 'unreachable');
 }

@@ -3,9 +3,10 @@ import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord, sameId, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { Failure, type Refusal } from '../../session/failures';
 import { tellNetworkFailure } from '../../session/network-failure';
-import { is_session_over, write } from '../../session/own-session';
-import { is_refusal, type Refusal } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
+import { type WriteMethod, write } from '../../session/writing';
 import { own } from '../by-name';
 import { read_rows_apart } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
@@ -16,7 +17,7 @@ import type { RecordId, RecordValues } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import type { Action } from './action';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
-import { look_for_outcome } from './lost-run';
+import { is_outcome, look_for_outcome } from './lost-run';
 import { validate_records } from './steps';
 
 /** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
@@ -116,7 +117,9 @@ export async function delete_records(action: Action, records: readonly Record[])
   const ids = records.map(({ id }) => id).filter(id => id > 0);
   let answer: unknown = {};
   if (screen.data_origin !== 'none' && ids.length) {
-    answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id });
+    answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id }, is_outcome, {
+      if_lost: 'caller',
+    });
     const is_done = isRecord(answer) && answer.result === null;
     if (!is_done && (await are_gone(screen, ids))) answer = { result: null };
     else if (!is_done) {
@@ -153,7 +156,7 @@ export async function batch_update(action: Action, records: readonly Record[]): 
   if (!record?.validate() || !field) return false;
   const data = record.get_all_values();
   const body = { action_id: action.id, data, records: data[field.name] };
-  return write(screen, 'POST', '/actions/batch_update', body);
+  return write(screen, 'POST', '/actions/batch_update', body, is_outcome);
 }
 
 function class_method_values(
@@ -180,7 +183,7 @@ function class_method_values(
 }
 
 /** Marks the records as a refusal says. */
-export function apply_refusal(records: readonly Record[], answer: Omit<Refusal, 'error'>) {
+export function apply_refusal(records: readonly Record[], answer: Refusal) {
   runInAction(() => {
     for (const record of records) {
       const errors = answer.invalid_fields?.[record.id];
@@ -219,9 +222,9 @@ export async function class_method(
 
   for (const record of records) record.note_sent(!given.includes(record));
   const path = action.custom_path || options.custom_path || '/actions/classmethod';
-  const answer = await write(screen, 'POST', path, body);
+  const answer = await write(screen, 'POST', path, body, is_outcome, { if_lost: 'caller' });
   if (!answer) return false;
-  if (is_refusal(answer)) {
+  if (answer instanceof Failure) {
     look_for_outcome(screen, answer);
     apply_refusal(records, answer);
     return false;
@@ -254,7 +257,13 @@ export async function custom_method(action: Action, records: readonly Record[]):
   for (const record of records) record.note_sent();
   const method = action.custom_method_op ?? '';
   if (!methods.includes(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
-  const answer = await write(screen, method, action.custom_path || '/actions/custom_action', body);
+  const answer = await write(
+    screen,
+    method as WriteMethod,
+    action.custom_path || '/actions/custom_action',
+    body,
+    is_outcome,
+  );
   if (!action.return_action) in_background(screen.reload_field_childs());
   return answer;
 }
@@ -262,5 +271,5 @@ export async function custom_method(action: Action, records: readonly Record[]):
 export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {
   if (!validate_records(records)) return false;
   const data = records.map(record => record.get_all_values());
-  return write(action.screen, 'POST', '/actions/send_mail', { action_id: action.id, data });
+  return write(action.screen, 'POST', '/actions/send_mail', { action_id: action.id, data }, is_outcome);
 }

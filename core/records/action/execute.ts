@@ -3,7 +3,7 @@ import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
-import { is_session_over } from '../../session/own-session';
+import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import type { Record } from '../record/record';
 import type { Action } from './action';

@@ -1,12 +1,12 @@
-import { failedAtNetwork, isRecord } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
-import { write } from '../../session/own-session';
-import { is_refusal } from '../../session/reading';
+import { Failure, is_lost, tell_failure } from '../../session/failures';
+import { object_with } from '../../session/reading';
+import { write } from '../../session/writing';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
+const is_row = object_with<RecordValues>({});
+
 export interface PendingRequest {
-  abort: AbortController;
   names: string[];
   silent: boolean;
   /** What the user edits after this point is newer than the answer. */
@@ -20,9 +20,7 @@ export async function server_on_change(record: Record, names: string[], silent: 
   const { screen, work } = record;
   if (!screen?.connection) return;
   const open = work.on_change;
-  open?.abort.abort();
   const request: PendingRequest = {
-    abort: new AbortController(),
     names: open ? [...new Set([...open.names, ...names])] : names,
     silent: silent && (open?.silent ?? true),
     edits_at: work.edits.position,
@@ -37,23 +35,16 @@ async function ask(record: Record, request: PendingRequest): Promise<void> {
   const { screen, work } = record;
   const values = record.get_all_values();
   const body = { view_id: screen.id, values, changed_fields: request.names };
-  const { abort, silent } = request;
-  const answer = await write(screen, 'POST', '/data/on_change', body, false, abort, { silent }).catch(
-    () => undefined,
-  );
+  const { silent } = request;
+  const options = { silent, if_lost: 'caller' } as const;
+  const answer = await write(screen, 'POST', '/data/on_change', body, is_row, options);
   if (work.on_change !== request) return;
   work.on_change = undefined;
-  if (!isRecord(answer)) return;
-  if (!is_refusal(answer)) {
+  if (!(answer instanceof Failure))
     record.apply_server_on_change(work.edits.without_later(answer, request.edits_at), values);
-  } else if (request.silent) {
-    return;
-  } else if (failedAtNetwork(answer)) {
-    // Offline nobody expects it, and saving works on the device.
-    if (!screen.connection.offline_mode) tellNetworkFailure(screen.connection, answer);
-  } else {
-    screen.notifications.addSnack({ message: answer.error, level: 'error', timeout: 5000 });
-  }
+  // Offline nobody expects it, and saving works on the device.
+  else if (is_lost(answer) && !silent && !screen.connection.offline_mode)
+    tell_failure(screen.connection, 'repeat');
 }
 
 /** Until no script runs and no request is open: a newer one may have taken over. */

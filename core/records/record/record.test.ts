@@ -52,7 +52,7 @@ test('an on-change request takes over the names of the open one', async () => {
   void record.server_on_change(['name'], { silent: true });
   void record.server_on_change(['price']);
   expect(asked[1].args.changed_fields).toEqual(['name', 'price']);
-  expect(asked[1].options).toEqual({ silent: false });
+  expect(asked[1].options).toMatchObject({ silent: false });
   await asked[1].answer({ name: 'New' });
   await asked[0].answer({ name: 'Old' });
   expect(record.get_value('name')).toBe('New');

@@ -5,10 +5,12 @@ import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { Failure, type Refusal } from '../../session/failures';
 import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
-import { is_session_over, write } from '../../session/own-session';
-import { is_refusal, type Refusal } from '../../session/reading';
+import { object_with, type Shape } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
+import { write } from '../../session/writing';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
 import { read_apart } from '../group/apart';
@@ -151,16 +153,20 @@ async function post(record: Record, given_action?: Action): Promise<unknown> {
   if (record.id <= 0) work.newest_before ??= newest_known(screen);
   const { sent, body } = save_body(record, save_action);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
-  let answer: unknown;
+  let answer: object | Failure;
   try {
-    const options = custom_path ? { fits: isRecord } : { fits: is_saved, patience: save_patience };
-    answer = await write(screen, 'POST', custom_path || '/data/save', body, false, false, options);
+    const options = custom_path ? {} : { patience: save_patience };
+    const fits: Shape<object> = custom_path ? object_with({}) : is_saved;
+    answer = await write(screen, 'POST', custom_path || '/data/save', body, fits, {
+      ...options,
+      if_lost: 'caller',
+    });
   } finally {
     if (custom_path) screen.set_processing(false);
   }
 
   if (is_session_over(screen)) return false;
-  if (!answer || is_refusal(answer)) {
+  if (answer instanceof Failure) {
     tellNetworkFailure(screen.connection, answer);
     if (failedAtNetwork(answer)) {
       work.unanswered = lists;
@@ -170,7 +176,7 @@ async function post(record: Record, given_action?: Action): Promise<unknown> {
           ? []
           : [...search_for_sent(record, sent), ['id', '>', work.newest_before ?? 0]];
     } else {
-      if (is_refusal(answer)) take_refusal(record, answer, lists);
+      take_refusal(record, answer, lists);
       for (const { list } of lists) in_background(drop_deleted_rows(list));
     }
     return false;
@@ -244,7 +250,7 @@ async function find_created_rows(record: Record, sent: readonly SentList[]): Pro
 const save_patience = 60_000;
 
 /** The stored records by the ids that were sent. Anything else says nothing about them. */
-const is_saved = (answer: unknown): boolean =>
+const is_saved = (answer: unknown): answer is object =>
   isRecord(answer) &&
   !answer.error &&
   Object.keys(answer).length > 0 &&

@@ -4,10 +4,11 @@ import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { failedAtNetwork, isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
 import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
-import { write } from '../../session/own-session';
-import { is_refusal, object_with } from '../../session/reading';
+import { is_anything, object_with } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
+import { write } from '../../session/writing';
 import { apply_refusal } from '../action/change-data';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from './waits';
@@ -150,11 +151,11 @@ class HumanInputForm {
     let next: HumanInputStep | undefined;
     try {
       const answer = await this.post('submit', { transition_id, values });
-      if (answer === false || is_refusal(answer)) {
+      if (answer instanceof Failure) {
         // The form stays as it was, to be sent again or to be given up.
         this.submitted = false;
         tellNetworkFailure(screen.connection, answer);
-        if (record && answer && answer.invalid_fields) apply_refusal([record], answer);
+        if (record && answer.invalid_fields) apply_refusal([record], answer);
         if (!this.is_open) this.cancel();
         // Somebody else may have answered the step.
         if (!failedAtNetwork(answer)) in_background(screen.reload_workflow_result());
@@ -182,8 +183,8 @@ class HumanInputForm {
   private post(operation: 'submit' | 'cancel', body: RequestArgs): Promise<unknown> {
     const path = step_path(this.step.pending_token, operation);
     // Anything but an object is no answer to what was typed.
-    const options = operation === 'submit' ? { fits: isRecord } : undefined;
-    return write(this.screen, 'POST', path, body, false, false, options);
+    const fits = operation === 'submit' ? object_with<RecordValues>({}) : is_anything;
+    return write(this.screen, 'POST', path, body, fits);
   }
 }
 

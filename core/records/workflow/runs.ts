@@ -1,12 +1,12 @@
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
-import { write } from '../../session/own-session';
-import { is_refusal } from '../../session/reading';
+import { Failure } from '../../session/failures';
 import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
+import { write } from '../../session/writing';
 import { apply_refusal, current_records, map_new_records } from '../action/change-data';
 import { save_with_parent } from '../action/embedded-rows';
-import { look_for_outcome } from '../action/lost-run';
+import { is_outcome, look_for_outcome } from '../action/lost-run';
 import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import { Record } from '../record/record';
@@ -32,8 +32,15 @@ export async function run_workflow(
     if (!records) return false;
     const body = run_body(screen, workflow_id, records, as_set);
     for (const record of records) record.note_sent(true);
-    const answer = await write(screen, 'POST', `/workflow/${workflow_id}/run`, body);
+    const answer = await write(screen, 'POST', `/workflow/${workflow_id}/run`, body, is_outcome, {
+      if_lost: 'caller',
+    });
     if (!answer) return false;
+    if (answer instanceof Failure) {
+      look_for_outcome(screen, answer);
+      apply_refusal(records, answer);
+      return false;
+    }
 
     const { body: result, waiting } = unwrap_waiting(answer);
     handle_workflow_waiting(screen, waiting);
@@ -42,11 +49,6 @@ export async function run_workflow(
       screen.set_processing(false);
       await screen.open_human_input(next);
       return undefined;
-    }
-    if (is_refusal(result)) {
-      look_for_outcome(screen, result);
-      apply_refusal(records, result);
-      return false;
     }
     const replaced = as_set ? records : replace_records(screen, records, result);
     await screen.reload_after_workflow();

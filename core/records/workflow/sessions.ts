@@ -2,6 +2,7 @@ import type { AgentSessionRecord } from '../../agents/types';
 import { environment } from '../../expr/environment';
 import type { Screen } from '../../screens/screen/screen';
 import { sameId } from '../../session/answers';
+import { Failure } from '../../session/failures';
 import { ask, object_with } from '../../session/reading';
 import type { RecordId, WorkflowWait } from '../types';
 
@@ -16,7 +17,7 @@ export async function open_session(
   if (!uuid) return false;
   const { connection, model } = screen;
   const answer = await ask(connection, `/ai/sessions/${encodeURIComponent(uuid)}`, {}, has_session);
-  const session = answer ? answer.session : undefined;
+  const session = !(answer instanceof Failure) ? answer.session : undefined;
   const is_bound_to = (record_id: RecordId) =>
     record_id > 0 && session?.bound_model === model && sameId(session.bound_record_id, record_id);
 
