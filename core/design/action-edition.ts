@@ -1,9 +1,9 @@
 import { escape_text } from '../expr/common/html-scanner';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { failedAtNetwork, refusalOf } from '../session/answers';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
+import { Failure } from '../session/failures';
 import { ask, is_id, list_of, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import {
@@ -62,17 +62,20 @@ export async function refresh(editor: ScreenEditor): Promise<void> {
   if (view_id === undefined) return;
   const is_latest = editor.action_lists();
   const rows = await read_rows(editor, view_id);
-  if (is_latest() && (rows || editor.config.left_toolbar !== 'actions'))
-    editor._renderActionsCards(rows || []);
+  const is_read = !(rows instanceof Failure);
+  if (is_latest() && (is_read || editor.config.left_toolbar !== 'actions'))
+    editor._renderActionsCards(is_read ? rows : []);
 }
-export const fetch_actions = async (editor: ScreenEditor, view_id: ViewId) =>
-  (await read_rows(editor, view_id)) || [];
+export async function fetch_actions(editor: ScreenEditor, view_id: ViewId): Promise<ActionRow[]> {
+  const rows = await read_rows(editor, view_id);
+  return rows instanceof Failure ? [] : rows;
+}
 
-async function read_rows(editor: ScreenEditor, view_id: ViewId): Promise<ActionRow[] | false> {
+async function read_rows(editor: ScreenEditor, view_id: ViewId): Promise<ActionRow[] | Failure> {
   const args = { domain: JSON.stringify([['view', '=', view_id]]), fields: 'id,name,description,type' };
   const path = '/data/portal.view.action/search_read';
   const rows = await ask(editor.connection, path, args, is_rows, { tell: true });
-  if (rows) editor.known_actions = rows.map(({ id }) => id);
+  if (!(rows instanceof Failure)) editor.known_actions = rows.map(({ id }) => id);
   return rows;
 }
 
@@ -120,12 +123,7 @@ export function confirm_deletion(editor: ScreenEditor, row: ActionRow): void {
 }
 
 export async function delete_action(editor: ScreenEditor, id: ViewId): Promise<void> {
-  const answer = await write_design(editor.main_screen, '/view_handler/action/delete', { ids: [id] });
-  const refusal = refusalOf(answer);
-  if (refusal && !failedAtNetwork(answer)) {
-    editor.screen.notifications.addSnack({ message: refusal, level: 'error', persistant: false });
-    return;
-  }
+  await write_design(editor.main_screen, '/view_handler/action/delete', { ids: [id] });
   // It may be gone although the server refused or could not be heard.
   await editor.refreshActionsCards();
 }
@@ -196,10 +194,11 @@ export async function save(editor: ScreenEditor, form: Screen, id: number | fals
       known: () => [...editor.known_actions, ...screen.actions.map(action => action.id)],
       look: async () => {
         const rows = await read_rows(editor, view_id);
-        return rows && rows.map(row => ({ id: row.id, is_same: row.name === name }));
+        return rows instanceof Failure ? rows : rows.map(row => ({ id: row.id, is_same: row.name === name }));
       },
     });
-    if (saved) in_background(screen.loadActions(false));
-    return !!saved;
+    if (saved instanceof Failure) return false;
+    in_background(screen.loadActions(false));
+    return true;
   });
 }

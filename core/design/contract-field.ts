@@ -4,6 +4,7 @@ import type { Attributes, FieldDefinition, FieldId } from '../fields/types';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
+import { Failure } from '../session/failures';
 import { ask, is_id, is_text, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import { build_form, default_values, is_stored, post_record, save_once } from './edition-forms';
@@ -103,7 +104,7 @@ function find_type({ config }: ScreenEditor, type: string): FieldContractType | 
   return config.field_contract?.types?.find(({ key }: FieldContractType) => key === type);
 }
 
-const read = ({ connection }: ScreenEditor, { real_id }: Field): Promise<RecordValues | false> =>
+const read = ({ connection }: ScreenEditor, { real_id }: Field): Promise<RecordValues | Failure> =>
   ask(connection, '/view_handler/field/get', { field_id: real_id }, is_stored, { tell: true });
 
 function leave(editor: ScreenEditor): void {
@@ -158,7 +159,9 @@ async function save_field(editor: ScreenEditor, form: Screen, field: Field): Pro
     look: async () => {
       const fields = await read_stored_fields(screen);
       const is_same = (each: FieldDefinition) => each.type === type && each.description === description;
-      return fields && fields.map(each => ({ id: each.id, is_same: is_same(each) }));
+      return fields instanceof Failure
+        ? fields
+        : fields.map(each => ({ id: each.id, is_same: is_same(each) }));
     },
   });
   if (!is_definition(saved)) return false;

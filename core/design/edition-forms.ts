@@ -7,10 +7,10 @@ import { ScreenLayout } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../screens/types';
 import { add_screen } from '../session/add-screen';
-import { failedAtNetwork, isRecord, succeeded } from '../session/answers';
+import { isRecord } from '../session/answers';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
-import { tellUnsent } from '../session/network-failure';
+import { Failure, is_lost, tell_failure } from '../session/failures';
 import { is_number, object_with } from '../session/reading';
 import type { FormDescription } from './editor-config';
 
@@ -61,8 +61,8 @@ interface BuiltForm {
   actions?: ActionDefinition[];
   /** Once the inputs are there. */
   prepare?: (form: Screen) => void;
-  /** What the record holds; false when it could not be read. */
-  read: () => Promise<RecordValues | false>;
+  /** What the record holds. */
+  read: () => Promise<RecordValues | Failure>;
   ready?: (form: Screen, record: Record) => void;
   /** An empty form in the place of one that can't be read would make a second one when it is saved. */
   unreadable: (form: Screen) => void;
@@ -97,7 +97,7 @@ async function fill(screen: Screen, form: BuiltForm): Promise<void> {
     form.prepare?.(screen);
   });
   const values = await form.read();
-  if (!values) return form.unreadable(screen);
+  if (values instanceof Failure) return form.unreadable(screen);
   runInAction(() => {
     const record = screen.data.addRecord({ values });
     screen.set_active_record(record);
@@ -154,14 +154,18 @@ interface Saving {
   key: FieldId;
   /** Ids of the things of this kind that are known, in case that the answer gets lost. */
   known: () => (FieldId | undefined)[];
-  /** The same as the server has them now, with what tells them apart; false when it can't say. */
-  look: () => Promise<{ id?: FieldId; is_same: boolean }[] | false>;
+  /** The same as the server has them now, with what tells them apart. */
+  look: () => Promise<{ id?: FieldId; is_same: boolean }[] | Failure>;
   /** Under which name the values carry their id. */
   id_name?: string;
 }
 
-/** Answers what the server said, under the record's key, or false. The user has been told of a failure. */
-export async function post_record(screen: Screen, record: Record, saving: Saving): Promise<unknown> {
+/** Answers what the server said, under the record's key. The user has been told of a failure. */
+export async function post_record(
+  screen: Screen,
+  record: Record,
+  saving: Saving,
+): Promise<unknown | Failure> {
   const { path, view_id, id_name = 'id' } = saving;
   let { key } = saving;
   const is_new = !(Number(key) > 0);
@@ -169,17 +173,17 @@ export async function post_record(screen: Screen, record: Record, saving: Saving
   if (is_new && lost) {
     // The creation may have been done all the same. Then this is a change of what it made.
     const rows = await saving.look();
-    if (!rows) {
-      tellUnsent(screen.connection);
-      return false;
+    if (rows instanceof Failure) {
+      tell_failure(screen.connection, 'repeat');
+      return rows;
     }
     key = rows.find(({ id, is_same }) => is_same && !lost.has(String(id)))?.id ?? key;
   }
   const known = lost ?? new Set(saving.known().map(String));
   const values = { ...record.get_all_values(), [id_name]: Number(key) };
   const answer = await write_design(screen, path, { view_id, values: { [key]: values } }, isRecord);
-  if (is_new && failedAtNetwork(answer)) unanswered.set(record, known);
-  if (!succeeded(answer) || !isRecord(answer)) return false;
+  if (is_new && is_lost(answer)) unanswered.set(record, known);
+  if (answer instanceof Failure) return answer;
   unanswered.delete(record);
   return answer[key] ?? Object.values(answer)[0] ?? true;
 }

@@ -9,7 +9,6 @@ import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
 import type { FieldForm } from './contract-field';
 import { open_server_form } from './edition-forms';
-import type { ToolbarAction } from './editor-config';
 import { type ElementForm, find_element } from './element-edition';
 import type { ScreenEditor } from './screen-editor';
 import { toolbar_buttons } from './toolbar-buttons';

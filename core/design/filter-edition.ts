@@ -7,6 +7,7 @@ import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ModalAttributes, ViewId } from '../screens/types';
 import { sameId, succeeded } from '../session/answers';
+import { Failure } from '../session/failures';
 import { ask, is_id, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import {
@@ -131,7 +132,7 @@ export function open_contract_filter(editor: ScreenEditor, filter_id: FilterId):
   return as_popup(form, 'Filter');
 }
 
-async function read({ connection }: ScreenEditor, filter_id: FilterId): Promise<RecordValues | false> {
+async function read({ connection }: ScreenEditor, filter_id: FilterId): Promise<RecordValues | Failure> {
   if (!filter_id) return { filter_id: -1 };
   const fits = object_with<RecordValues>({ filter_id: is_id });
   return ask(connection, '/view_handler/filter/get', { filter_id }, fits, { tell: true });
@@ -155,14 +156,12 @@ export async function save_contract_filter(
       known: () => screen.default_filters.map(({ filter_id }) => filter_id),
       look: async () => {
         const view = await screen.loadDefinition().catch(() => false as const);
-        const filters = view && (view.default_filters ?? []);
-        return (
-          filters &&
-          filters.map(({ filter_id, field }) => ({ id: filter_id, is_same: sameId(field, chosen) }))
-        );
+        if (!view) return new Failure('unreadable');
+        const filters = view.default_filters ?? [];
+        return filters.map(({ filter_id, field }) => ({ id: filter_id, is_same: sameId(field, chosen) }));
       },
     });
-    if (!saved) return false;
+    if (saved instanceof Failure) return false;
     await screen.reinitialize({ bypassFieldsCache: true });
     return true;
   });

@@ -6,9 +6,10 @@ import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
-import { write } from '../session/own-session';
-import { is_id, list_of, object_with } from '../session/reading';
+import { Failure } from '../session/failures';
+import { is_done, is_id, list_of, object_with } from '../session/reading';
 import { new_uuid } from '../session/uuid';
+import { write } from '../session/writing';
 import { MultiLinkField } from './multi-link';
 import { related_rows } from './related';
 import type { FieldDefinition, FieldId, RelatedRow } from './types';
@@ -163,20 +164,7 @@ export class AttachmentsField extends MultiLinkField {
     return added;
   }
   async _upload_one(record: DataRecord, file: GivenFile, entry: Upload): Promise<StoredFile | false> {
-    let answer: unknown;
-    try {
-      const screen = this.layout_screen!;
-      const data = await readFile(file, 'data_url');
-      answer = await write(screen, 'POST', '/attachment/field_upload', {
-        view_id: screen.view.id,
-        field: this.name,
-        record_id: record.id > 0 ? record.id : null,
-        files: [{ name: file.name, type: file.type, data }],
-      });
-    } catch {
-      answer = false;
-    }
-    const attachments: StoredFile[] = is_stored(answer) ? answer.attachments : [];
+    const attachments = await this.send_file(record, file).catch(() => []);
     if (!attachments.length) {
       const [holder] = current_records([record]);
       if (holder !== record) {
@@ -189,6 +177,19 @@ export class AttachmentsField extends MultiLinkField {
     for (const { id } of attachments) this.pending_ids.add(id);
     this.dismiss_upload(record, entry.key);
     return attachments[0];
+  }
+  /** Nothing when that failed: the entry of the upload says so. No record has a file whose answer got lost. */
+  private async send_file(record: DataRecord, file: GivenFile): Promise<StoredFile[]> {
+    const screen = this.layout_screen!;
+    const body = {
+      view_id: screen.view.id,
+      field: this.name,
+      record_id: record.id > 0 ? record.id : null,
+      files: [{ name: file.name, type: file.type, data: await readFile(file, 'data_url') }],
+    };
+    const path = '/attachment/field_upload';
+    const answer = await write(screen, 'POST', path, body, is_stored, { if_lost: 'caller' });
+    return answer instanceof Failure ? [] : answer.attachments;
   }
   /** A file that went to the server with its record is the record's own until the next save. */
   private is_unsaved(id: FieldId): boolean {
@@ -203,7 +204,7 @@ export class AttachmentsField extends MultiLinkField {
     if (this.pending_ids.delete(id) && unsaved) {
       const path = `/attachment/field_upload/${id}`;
       // The value has lost the file already, whatever the server says.
-      this.layout_screen!.connection.dispatch('DELETE', path, {}, true).catch(() => {});
+      void write(this.layout_screen!, 'DELETE', path, {}, is_done, { silent: true });
     }
     this._picker_notify_change(record);
   }

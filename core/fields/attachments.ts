@@ -2,9 +2,10 @@ import { downloadFile, readFile } from '../expr/common/files';
 import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { write } from '../session/own-session';
-import { is_download, object_with } from '../session/reading';
+import { Failure, plain_answer } from '../session/failures';
+import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/reading';
 import type { RequestArgs } from '../session/types';
+import { type WriteMethod, type WriteOptions, write } from '../session/writing';
 import type { FieldId } from './types';
 
 export interface NoteOptions {
@@ -57,13 +58,21 @@ export interface ResourceCounts {
   notes?: ResourceCount;
 }
 const are_counts = object_with<ResourceCounts>({});
+/** What was added comes back as its id, or described. */
+const is_taken: Shape<unknown> = (answer): answer is unknown => is_id(answer) || is_done(answer);
+
+type Lost = WriteOptions['if_lost'];
 
 /** The attachments and notes of one screen's records. Answers are the server's own. */
 export class AttachmentsHandler {
   constructor(readonly screen: Screen) {}
 
-  private post(path: string, body: RequestArgs): Promise<unknown> {
-    return write(this.screen, 'POST', path, body);
+  private async send(method: WriteMethod, path: string, body: RequestArgs, if_lost?: Lost): Promise<unknown> {
+    return plain_answer(await write(this.screen, method, path, body, is_taken, { if_lost }));
+  }
+  /** Sent again, it would be there twice. */
+  private add(path: string, body: RequestArgs): Promise<unknown> {
+    return this.send('POST', path, body, 'uncertain');
   }
   /** "/attachment/<operation>/<view>/<record>"; the active record stands in for a missing one. */
   private record_path(operation: string, record?: DataRecord | false): string {
@@ -79,7 +88,7 @@ export class AttachmentsHandler {
     const view_id = this.screen.view.id;
     const args = this.screen.type === 'report_editor' ? {} : { view_id, ...(with_view && { view: view_id }) };
     const path = `/attachment/${encodeURIComponent(id)}`;
-    const answer = await this.screen.connection.dispatch('GET', path, args, false, false, true);
+    const answer = await ask(this.screen.connection, path, args, is_download, { blob: true });
     return (as_data && (await read_content(answer))) || undefined;
   }
   async add_attachment(
@@ -88,7 +97,7 @@ export class AttachmentsHandler {
     related_field: FieldId | false = false,
     data: string | false = false,
   ): Promise<unknown> {
-    return this.post(this.record_path('add', record), {
+    return this.add(this.record_path('add', record), {
       view: this.screen.view.id,
       related_field,
       name: file.name,
@@ -103,7 +112,7 @@ export class AttachmentsHandler {
     record_id: FieldId | false = false,
     data: string | false = false,
   ): Promise<unknown> {
-    return this.post(`/attachment/add_by_model/${model}/${record_id}`, {
+    return this.add(`/attachment/add_by_model/${model}/${record_id}`, {
       model,
       record_id,
       name: file.name,
@@ -112,28 +121,28 @@ export class AttachmentsHandler {
     });
   }
   delete_attachments(id: FieldId): Promise<unknown> {
-    return write(this.screen, 'DELETE', `/attachment/delete/${id}`, {});
+    return this.send('DELETE', `/attachment/delete/${id}`, {});
   }
   edit_attachment(id: FieldId, values: RequestArgs): Promise<unknown> {
-    return this.post(`/attachment/edit/${id}`, { ...values });
+    return this.send('POST', `/attachment/edit/${id}`, values);
   }
   add_note(record: DataRecord | false = false, options: NoteOptions = {}): Promise<unknown> {
     const { name = '', description = '', category = false, related_field = false } = options;
-    return this.post(this.record_path('add_note', record), { name, description, category, related_field });
+    return this.add(this.record_path('add_note', record), { name, description, category, related_field });
   }
   edit_note(id: FieldId, values: RequestArgs): Promise<unknown> {
-    return this.post(`/attachment/edit_note/${id}`, { ...values });
+    return this.send('POST', `/attachment/edit_note/${id}`, values);
   }
   delete_note(id: FieldId): Promise<unknown> {
-    return write(this.screen, 'DELETE', `/attachment/delete_note/${id}`, {});
+    return this.send('DELETE', `/attachment/delete_note/${id}`, {});
   }
   create_note_category(name: string, color: string | false = false): Promise<unknown> {
-    return this.post('/attachment/note_category', { name, color });
+    return this.add('/attachment/note_category', { name, color });
   }
   async resources_count(record_id: number): Promise<ResourceCounts | false> {
     if (!this.screen.record_metadata_enabled) return {};
     const path = `/attachment/count/${this.screen.view.id}/${record_id}`;
-    const answer = await this.screen.connection.dispatch('GET', path, {});
-    return are_counts(answer) && answer;
+    const counts = await ask(this.screen.connection, path, {}, are_counts);
+    return !(counts instanceof Failure) && counts;
   }
 }

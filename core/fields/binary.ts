@@ -2,7 +2,7 @@ import type { BinaryValue, ChosenFile, FileData } from '../records/holders/binar
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { isRecord } from '../session/answers';
-import { is_id } from '../session/reading';
+import { ask, is_download, is_id } from '../session/reading';
 import { translated } from '../session/translated';
 import { read_content, save_content } from './attachments';
 import { Field } from './field/field';
@@ -65,7 +65,7 @@ export class BinaryField extends Field {
   async get_binary_value(record: DataRecord): Promise<string | false | null | undefined> {
     const args = { field: this.id, id: record.id };
     const { connection } = this.screen!;
-    return read_content(await connection.dispatch('GET', '/field/binary_value', args, false, false, true));
+    return read_content(await ask(connection, '/field/binary_value', args, is_download, { blob: true }));
   }
   get_data(record: DataRecord): Promise<FileData> {
     return this.get_value(record).get_data();

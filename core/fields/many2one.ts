@@ -6,6 +6,8 @@ import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import { isRecord, sameId } from '../session/answers';
+import { Failure } from '../session/failures';
+import { ask, is_anything, list_of } from '../session/reading';
 import { new_uuid } from '../session/uuid';
 import { Field } from './field/field';
 import { by_label } from './read-text';
@@ -146,24 +148,14 @@ export class Many2OneField extends Field {
     const value = record.get_value(this.name);
     this.reading.add(record);
     this.set_loading([...this.loading, record.id]);
-    try {
-      const answer = endpoint
-        ? await screen.connection.dispatch('GET', endpoint, {
-            domain: JSON.stringify([['id', '=', value]]),
-            ...relation_options.endpoint_fields(this),
-          })
-        : await screen.connection.dispatch('GET', '/field/get_option_values', {
-            ids: value,
-            id: this.id,
-            view_id: screen.id,
-          });
-      if (Array.isArray(answer)) return related_rows(answer);
-    } catch {
-      // Said below.
-    } finally {
-      this.reading.delete(record);
-      this.set_loading(this.loading.filter(id => id !== record.id));
-    }
+    const args = endpoint
+      ? { domain: JSON.stringify([['id', '=', value]]), ...relation_options.endpoint_fields(this) }
+      : { ids: value, id: this.id, view_id: screen.id };
+    const path = endpoint || '/field/get_option_values';
+    const rows = await ask(screen.connection, path, args, list_of(is_anything));
+    this.reading.delete(record);
+    this.set_loading(this.loading.filter(id => id !== record.id));
+    if (!(rows instanceof Failure)) return related_rows(rows);
     this.unread.push(record);
     return undefined;
   }
@@ -194,7 +186,7 @@ export class Many2OneField extends Field {
     return by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
   get_target_model_fields(): Promise<unknown> {
-    return this.layout_screen!.connection.dispatch('GET', `/data/${this.target_model}/fields`, {});
+    return ask(this.layout_screen!.connection, `/data/${this.target_model}/fields`, {}, is_anything);
   }
 
   // Editing and picking targets in screens of their own

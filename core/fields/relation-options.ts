@@ -5,7 +5,7 @@ import type { Record as DataRecord } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { isRecord } from '../session/answers';
-import { ask, is_id, list_of, object_with } from '../session/reading';
+import { ask_or_reject, is_id, list_of, object_with } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import type { Many2OneField } from './many2one';
 import { related_rows } from './related';
@@ -125,7 +125,7 @@ async function read_options(
   args: RequestArgs,
   cached = false,
 ): Promise<RelatedRow[]> {
-  const options = await ask(screen.connection, path, args, are_rows, { cached });
+  const options = await ask_or_reject(screen.connection, path, args, are_rows, { cached });
   if (!options) throw new Error('The options could not be read');
   return options;
 }

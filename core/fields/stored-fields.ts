@@ -1,12 +1,13 @@
 import { environment } from '../expr/environment';
 import type { Screen } from '../screens/screen/screen';
+import type { Failure } from '../session/failures';
 import { ask, is_id, list_of, object_with } from '../session/reading';
 import type { FieldDefinition } from './types';
 
 const is_fields = list_of(object_with<FieldDefinition>({ id: is_id }));
 
-/** The fields that the view has on the server now; false when they can't be read. */
-export function read_stored_fields({ connection, id, model }: Screen): Promise<FieldDefinition[] | false> {
+/** The fields that the view has on the server now. */
+export function read_stored_fields({ connection, id, model }: Screen): Promise<FieldDefinition[] | Failure> {
   const args = { view_id: id, search: [], pivot_values: {}, model, environment: environment() };
   return ask(connection, '/view/fields', args, is_fields);
 }

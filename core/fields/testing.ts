@@ -29,7 +29,14 @@ export function sketch(
 ): Sketch {
   const snacks: string[] = [];
   const requests: [string, Json][] = [];
+  const notifications = {
+    addSnack: ({ message }: Json) => {
+      snacks.push(message);
+      return { remove: () => snacks.splice(snacks.indexOf(message), 1) };
+    },
+  };
   const connection = {
+    notifications,
     dispatch: async (method: string, path: string, args: Json) => {
       requests.push([`${method} ${path}`, args]);
       return answer(path, args);
@@ -47,12 +54,7 @@ export function sketch(
     type: 'form',
     model: 'thing',
     connection,
-    notifications: {
-      addSnack: ({ message }: Json) => {
-        snacks.push(message);
-        return { remove: () => snacks.splice(snacks.indexOf(message), 1) };
-      },
-    },
+    notifications,
     fields: [],
     actions: [],
     needs_server_on_change: () => false,

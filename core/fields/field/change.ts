@@ -3,9 +3,10 @@ import { compile_script } from '../../expr/scripts';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { succeeded } from '../../session/answers';
-import { write } from '../../session/own-session';
+import { Failure, failure_text, is_lost } from '../../session/failures';
+import type { Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
+import { write } from '../../session/writing';
 import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
 import type { ChangeScript, Field } from './field';
 
@@ -117,6 +118,9 @@ export function open_quick_capture(
   if (handler) handler.open(field, record);
 }
 
+const is_response: Shape<Response> = answer => answer instanceof Response;
+
+/** Without an answer the comment may be there: who reads the `error` looks before sending it a second time. */
 export async function add_note(
   field: Field,
   record: DataRecord,
@@ -124,40 +128,25 @@ export async function add_note(
 ): Promise<{ ok: boolean; error: unknown }> {
   const screen = field.layout_screen!;
   const scope = field.metadata_scope;
-  const answer = await write(
-    screen,
-    'POST',
-    '/record/comments',
-    {
-      view_id: screen.view?.id,
-      record_id: record.id,
-      body,
-      label,
-      field_name: scope.name || null,
-      related_field: scope.id || null,
-    },
-    true,
-  );
-  let ok = succeeded(answer);
-  let error: unknown = null;
-  if (answer instanceof Response) {
-    ok = answer.ok;
-    if (!ok) {
-      try {
-        error = (await answer.json())?.error ?? null;
-      } catch {
-        // A refusal without a readable body has no text of its own.
-      }
-    }
+  const note = {
+    view_id: screen.view?.id,
+    record_id: record.id,
+    body,
+    label,
+    field_name: scope.name || null,
+    related_field: scope.id || null,
+  };
+  const options = { raw: true, if_lost: 'caller' } as const;
+  const answer = await write(screen, 'POST', '/record/comments', note, is_response, options);
+  if (answer instanceof Failure)
+    return { ok: false, error: is_lost(answer) ? failure_text(field.locale, 'uncertain') : null };
+  if (!answer.ok) {
+    const refusal: { error?: unknown } | null = await answer.json().catch(() => null);
+    return { ok: false, error: refusal?.error ?? null };
   }
-  if (ok) {
-    try {
-      await record.get_resources_count?.();
-    } catch {
-      // The comment is stored; only its count is out of date.
-    }
-  }
-  return { ok, error };
+  // The comment is stored; when this fails, only its count is out of date.
+  await record.get_resources_count?.().catch(() => undefined);
+  return { ok: true, error: null };
 }
 
 export async function add_attachments(

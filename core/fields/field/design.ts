@@ -2,8 +2,9 @@ import type { OpenFieldOptions } from '../../design/field-edition';
 import { own } from '../../records/by-name';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { ContainerTarget } from '../../screens/screen/design';
-import { isRecord, sameId, succeeded } from '../../session/answers';
+import { sameId, succeeded } from '../../session/answers';
 import { write_design } from '../../session/design-write';
+import { Failure } from '../../session/failures';
 import { remove_screen } from '../../session/screen-group';
 import { is_divider, is_group, is_notebook } from '../kinds';
 import type { NotebookPage } from '../notebook';
@@ -94,7 +95,7 @@ export async function update_field_attributes(
   }
   const applied = Object.keys(former).map(name => [name, value_of(field, name)] as const);
   const answer = await post(field, '/view_handler/update_view_fields', body);
-  if (answer !== false && !(isRecord(answer) && answer.error)) {
+  if (!(answer instanceof Failure)) {
     // An open form would bring the former value back with its save.
     if (field.edition_record) field.edition_record.store(attributes);
     return true;
@@ -270,13 +271,13 @@ export function edit_field(field: Field, options: OpenFieldOptions): unknown {
 /** By an earlier deletion whose answer got lost, or by a colleague. */
 async function is_gone({ layout_screen, real_id }: Field): Promise<boolean> {
   const stored = await read_stored_fields(layout_screen!);
-  return !!stored && !stored.some(({ id }) => sameId(id, real_id));
+  return !(stored instanceof Failure) && !stored.some(({ id }) => sameId(id, real_id));
 }
 
 export async function delete_field(field: Field): Promise<boolean> {
   if (!is_new(field)) {
     const answer = await post(field, '/view_handler/field/delete', { values: { [field.real_id]: {} } });
-    if (!succeeded(answer) && !(await is_gone(field))) return false;
+    if (answer instanceof Failure && !(await is_gone(field))) return false;
   }
   drop_pending_save(field);
   field.remove_from_view();

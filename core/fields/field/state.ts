@@ -3,6 +3,7 @@ import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record as DataRecord } from '../../records/record/record';
 import { isRecord } from '../../session/answers';
+import { ask_or_reject, is_anything } from '../../session/reading';
 import type { Condition, FieldState, GivenStyle, Style } from '../types';
 import type { Field } from './field';
 
@@ -116,5 +117,6 @@ export function merged_style(predefined: Style | '' | false, custom: Style | '' 
 /** The style that the server computes from the values of other fields. Equal values are asked once. */
 export function get_conditional_style(field: Field, holder: NewCalculatedValue): Promise<unknown> {
   const args = { field: field.id, data: holder.get_dependencies_values() };
-  return field.layout_screen!.connection.dispatch('GET', '/field/conditional_style', args, false, true);
+  const { connection } = field.layout_screen!;
+  return ask_or_reject(connection, '/field/conditional_style', args, is_anything, { cached: true });
 }

@@ -20,6 +20,7 @@ import type {
   ViewId,
 } from '../../screens/types';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
 import { own_arguments, type ScreenArguments } from '../arguments';
 import * as forms from './event-forms';
 import * as times from './event-times';
@@ -252,9 +253,10 @@ export class CalendarScreen extends SpreadsheetScreen {
     const row = await read_apart(this.data, [['id', '=', id]]);
     const record = this.data.get_record_by_id(id);
     // An event that has been moved again is read again.
-    if (record && record === asked && record.work.edits.position === position) {
+    const is_read = !(row instanceof Failure);
+    if (is_read && record && record === asked && record.work.edits.position === position) {
       if (row) replace_record(this, record, row);
-      else if (row === undefined) this.data.removeRecords([record]);
+      else this.data.removeRecords([record]);
     }
     this.redraw_events();
   }

@@ -10,6 +10,7 @@ import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
+import { Failure } from '../../session/failures';
 import { follow_form, named_view, put_defaults } from '../forms';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn } from './types';
@@ -74,7 +75,7 @@ async function refresh_card(kanban: KanbanScreen, id: number): Promise<void> {
   if (!card) return;
   const data = kanban.group_of(card);
   const row = await read_apart(data, [['id', '=', id]]);
-  if (row === false || kanban.get_record_by_id(id) !== card) return;
+  if (row instanceof Failure || kanban.get_record_by_id(id) !== card) return;
   if (row && column_for(kanban, row)?.data === data) replace_record(kanban, card, row);
   else
     await kanban._reload_affected(

@@ -8,7 +8,6 @@ import type { ActionDefinition, RecordId } from '../../records/types';
 import { asked_step } from '../../records/workflow/human-input';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
 import { load_columns } from './columns';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn, KanbanTransition } from './types';
@@ -177,12 +176,11 @@ export async function save_position(
   const place = data.records.findIndex(({ id }) => id === card.id);
   const at = place < 0 ? position : place;
   const column_screen = data.screen as Screen;
-  const answer = await column_screen.reorder_record(card, {
+  return column_screen.reorder_record(card, {
     before: data.records[at - 1],
     after: data.records[at + 1],
     to_end: at >= data.records.length - 1 && data.has_more_pages,
   });
-  return tellNetworkFailure(card.screen.connection, answer);
 }
 
 export async function run_transition(
