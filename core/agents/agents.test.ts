@@ -63,6 +63,18 @@ test('a prompt whose session is still being made does not run in the name of the
   expect(runs()).toBe(0);
 });
 
+test('a setting that waits for another one does not go out under the name of the next person', async () => {
+  await manager.submit('now');
+  server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', delay: 300, times: 1 });
+  const changes = [manager.set_session_team(2), manager.set_session_plan_mode(true)];
+  await until(() => asked(manager.session_uuid!, 'PATCH'));
+  connection.logout();
+  await until(() => connection.status === false);
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  await Promise.all(changes);
+  expect(asked(manager.session_uuid!, 'PATCH')).toBe(1);
+});
+
 test('a question is answered once, and a plan approved', async () => {
   await manager.submit('ask me');
   await until(() => manager.awaiting_human);
@@ -133,13 +145,29 @@ test('without a connection a prompt waits to know whether it arrived, and can be
   const given_up = manager.resend_entry(last());
   await until(() => manager.run.latest?.status === 'lost');
   await manager.cancel_current_run();
-  expect(manager.loading).toBe(false);
+  expect([last().delivery, manager.loading]).toEqual(['failed', false]);
   server.world.faults.clear();
   await given_up;
   expect(texts(manager).filter(text => text === 'hello')).toHaveLength(1);
   await manager.resend_entry(last());
   await idle();
   expect(last().content).toContain('Shall I go through them');
+});
+
+test('a prompt that was given up although it had arrived is not offered again', async () => {
+  await manager.submit('now');
+  server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
+  server.world.faults.add({ path: '/ai/sessions/*', method: 'GET', drop: 'before' });
+  const sent = manager.submit('hello');
+  await until(() => snackTexts(connection).length);
+  await manager.cancel_current_run();
+  server.world.faults.clear();
+  await sent;
+  await until(() => last().content !== 'hello', 'the session to be read');
+  const own = manager.entries.filter(entry => entry.content === 'hello');
+  expect(own.map(({ delivery }) => delivery)).toEqual([undefined]);
+  expect(await manager.resend_entry(own[0]!)).toBeUndefined();
+  expect(runs()).toBe(2);
 });
 
 test('a run is stopped; one that could not be stopped is followed on', async () => {

@@ -10,13 +10,13 @@ import { is_events } from './reading';
 import type { SessionEvent } from './types';
 
 /** Whom the bus asks for: it polls while `loading` is set. */
-export interface RunOwner {
+interface RunOwner {
   readonly connection: Connection;
   readonly loading: boolean;
   readonly clock?: Clock;
 }
 
-export interface EventBusOptions {
+interface EventBusOptions {
   /** The first cursor; without one the first poll brings everything. */
   initial_since?: string | null;
   polling_interval?: number;
@@ -25,7 +25,7 @@ export interface EventBusOptions {
 /** The name of an event says what comes with it. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
 type Listener = (payload: any) => unknown;
-export type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
+type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
 
 /** Follows one agent session while its run is in progress. Once disconnected it stays so. */
 export class AgentEventBus {

@@ -8,7 +8,7 @@ import { write } from '../session/writing';
 import { is_session, is_sessions } from './reading';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 
-export interface SessionsStoreOptions {
+interface SessionsStoreOptions {
   agent_id?: number | null;
   bound_model?: string | null;
   bound_record_id?: number | null;
@@ -16,7 +16,7 @@ export interface SessionsStoreOptions {
   any_agent_on_record?: boolean;
 }
 
-export type SessionScope = 'record' | 'all' | 'unattached';
+type SessionScope = 'record' | 'all' | 'unattached';
 
 const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
 const given = (value: unknown) => value !== null && value !== undefined;

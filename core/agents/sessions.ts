@@ -32,7 +32,7 @@ export function isSessionRunStale(session?: AgentSessionRecord | null, threshold
 const is_stored_prompt = (item: SessionEvent) => !item.type && item.role === 'user';
 const text_of = (entry?: { content?: string | null }) => String(entry?.content ?? '').trim();
 
-export interface OrphanIndex {
+interface OrphanIndex {
   byContent: Map<string, number[]>;
   persistedIds: Set<string>;
 }

@@ -7,7 +7,7 @@ export interface TasksAnswer {
   session_runtime_status?: string;
 }
 
-export interface WatcherOptions extends Partial<Clock> {
+interface WatcherOptions extends Partial<Clock> {
   fetchTasks(): Promise<TasksAnswer | false | null | undefined>;
   onTasks(tasks: BackgroundTaskRecord[]): void;
   /** The session runs, but its owner does not show it. */

@@ -8,7 +8,7 @@ import { PLAN_VIEW_KEY } from './sessions';
 import type { ChatEntryClick, ChatScreen, ConversationEntry } from './types';
 
 /** The conversation that a link was pressed in. Rooms of the inbox have a screen without views. */
-export interface LinkContext {
+interface LinkContext {
   connection: Connection;
   screen?: ChatScreen;
 }

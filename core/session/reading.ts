@@ -1,6 +1,6 @@
-import { isRecord, refusalOf } from './answers';
+import { isRecord, refusalOf, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
-import { Failure, tell_failure } from './failures';
+import { Failure, tell_failure, tell_refusal } from './failures';
 import type { DownloadedFile, RequestArgs } from './types';
 
 /**
@@ -57,6 +57,8 @@ export interface AskOptions {
   /** A file: see `is_download`. */
   blob?: boolean;
   abort?: AbortController;
+  /** Never answered from the device's own copies, which can't know what the server holds. */
+  server_only?: boolean;
   /** Somebody waits for it: a failure shows, the server's refusal too. Never for polls and what loads by itself. */
   tell?: boolean;
 }
@@ -67,20 +69,42 @@ export async function ask<T>(
   path: string,
   args: RequestArgs | null | undefined,
   fits: Shape<T>,
-  { cached = false, reset_cache, blob = false, abort, tell = false }: AskOptions = {},
+  { cached = false, reset_cache, blob = false, abort, server_only, tell = false }: AskOptions = {},
 ): Promise<T | Failure> {
-  const options = { fits, reset_cache, silent: !tell };
+  const options = { fits, reset_cache, server_only, silent: true };
   const answer = await connection
     .dispatch('GET', path, { ...args }, false, cached, blob, abort, options)
     .catch((error: unknown) => {
+      if (abort?.signal.aborted) return new Failure('ended');
       console.warn(`GET ${path} failed:`, error instanceof Error ? error.message : error);
-      return new Failure(abort?.signal.aborted ? 'ended' : 'unreachable');
+      return new Failure('unreachable');
     });
   if (!(answer instanceof Failure) && fits(answer)) return answer;
-  // Without a word the device had no copy to answer from.
-  const failure =
-    answer instanceof Failure ? answer : new Failure(answer === undefined ? 'unreachable' : 'unreadable');
-  if (tell && (failure.kind === 'unreachable' || failure.kind === 'unreadable'))
-    tell_failure(connection, failure.kind);
+  const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
+  if (tell && !tell_refusal(connection, failure) && failure.kind !== 'ended')
+    tell_failure(connection, failure.kind === 'unreachable' ? 'unreachable' : 'unreadable');
   return failure;
+}
+
+function kind_of(answer: unknown): Failure['kind'] {
+  if (answer === false) return 'refused';
+  // Without a word the device had no copy to answer from.
+  return answer === undefined ? 'unreachable' : 'unreadable';
+}
+
+/**
+ * The same for doors that reject where no answer came. A refusal answers false; what the server says to it is shown.
+ */
+export async function ask_or_reject<T>(
+  connection: Connection,
+  path: string,
+  args: RequestArgs | null | undefined,
+  fits: Shape<T>,
+  options?: AskOptions,
+): Promise<T | false> {
+  const answer = await ask(connection, path, args, fits, options);
+  if (!(answer instanceof Failure)) return answer;
+  if (answer.kind !== 'refused') throw new Unreachable(`${path} was not answered`);
+  tell_refusal(connection, answer);
+  return false;
 }

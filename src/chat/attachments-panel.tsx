@@ -5,7 +5,7 @@ import { IconButton, spacing, typography, useTokens } from '../ui';
 import { BottomSheet } from './bottom-sheet';
 import { FileTile } from './entries/attachment';
 
-export interface AttachmentsListPanelProps {
+interface AttachmentsListPanelProps {
   visible?: boolean;
   attachments?: readonly ChatAttachment[];
   onOpen?: (attachment: ChatAttachment) => void;

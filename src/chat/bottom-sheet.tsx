@@ -3,7 +3,7 @@ import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useTranslate } from '../shell/translate';
 import { elevation, IconButton, Overlay, radii, spacing, typography, useTokens } from '../ui';
 
-export interface BottomSheetProps {
+interface BottomSheetProps {
   open: boolean;
   /** Read by screen readers, and shown where there is no header. */
   title: string;

@@ -3,7 +3,7 @@ import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useTranslate } from '../shell/translate';
 import { IconButton, Overlay, spacing, typography, useTokens } from '../ui';
 
-export interface FullScreenProps {
+interface FullScreenProps {
   title: string;
   /** A cross for what lies over a conversation, an arrow for a conversation itself. */
   icon?: 'close' | 'arrow-back';

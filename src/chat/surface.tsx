@@ -35,7 +35,7 @@ import { Bar, SmallButton } from './tasks/parts';
 import { ToNewest, useReadingBack } from './to-newest';
 import { useChatCopy } from './use-chat-copy';
 
-export interface ChatSurfaceProps extends Omit<UnifiedComposerProps, 'composerFocusRef'> {
+interface ChatSurfaceProps extends Omit<UnifiedComposerProps, 'composerFocusRef'> {
   header?: ReactNode;
   onEntryClick?: (click: ChatEntryClick) => unknown;
 }

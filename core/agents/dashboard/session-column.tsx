@@ -10,7 +10,7 @@ import { PlanSidePanel } from './plan-side-panel';
 import { SessionStatusBadge } from './status-badge';
 import { cut, line, muted } from './styles';
 
-export interface DashboardSessionColumnProps extends SessionColumnOptions {
+interface DashboardSessionColumnProps extends SessionColumnOptions {
   onClose?(uuid: string | null): unknown;
   onArchive?(uuid: string | null): unknown;
   onDelete?(uuid: string | null): unknown;

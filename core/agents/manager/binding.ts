@@ -187,7 +187,7 @@ export function keep_following(manager: AgentManager) {
     follow_from(manager, manager.event_bus?.last_event_timestamp ?? manager._cursor);
 }
 
-export function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {
+function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {
   let newest: string | undefined;
   for (const item of conversation ?? []) {
     const moment = item?.timestamp;

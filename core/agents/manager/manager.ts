@@ -42,7 +42,7 @@ export interface SessionQuery {
   bound_record_id?: number | null;
 }
 
-export type ClientAction = (entry: ConversationEntry) => Promise<boolean>;
+type ClientAction = (entry: ConversationEntry) => Promise<boolean>;
 
 /**
  * A conversation with an AI agent. Its owner calls `start_session()` when the view opens and `dispose()` when it

@@ -9,7 +9,7 @@ import { is_messages, type RoomMessages } from '../reading';
 import type { ConversationEntry } from '../types';
 
 /** Who hears of a room's messages. */
-export interface RoomListener {
+interface RoomListener {
   readonly connection: Connection;
   readonly clock?: Clock;
   _on_messages(messages: readonly ConversationEntry[]): void;
@@ -18,13 +18,13 @@ export interface RoomListener {
   _on_plan_refs?(plans: RoomMessages['plan_refs']): void;
 }
 
-export interface ChatEventBusOptions {
+interface ChatEventBusOptions {
   initial_since?: string | null;
   polling_interval?: number;
 }
 
 /** The place of a message in the polls. */
-export const cursor_of = ({ cursor_ts, timestamp }: ConversationEntry) => cursor_ts || timestamp || '';
+const cursor_of = ({ cursor_ts, timestamp }: ConversationEntry) => cursor_ts || timestamp || '';
 
 /**
  * Follows one room until it is disconnected. Only polls move the cursor: one's own message is newer than what others

@@ -49,7 +49,7 @@ const are_named = list_of(object_with<ChatUser>({ name: is_text }));
 const path_of = (uuid: string) => `/chat/sessions/${encodeURIComponent(uuid)}`;
 const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
 
-export interface SendOptions {
+interface SendOptions {
   mentions?: ComposerSubmitOptions['mentions'];
   attachment_ids?: number[] | null;
 }

@@ -13,7 +13,7 @@ import type { ChatRoomManager } from './manager';
 const patience = 20_000;
 
 /** A message on its way to a room. */
-export interface Outgoing {
+interface Outgoing {
   room: string;
   /** As it shows until the server has stored it. */
   entry: ConversationEntry;

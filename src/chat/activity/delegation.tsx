@@ -13,7 +13,7 @@ export type TranscriptProps = Omit<EntryProps, 'copyToClipboard'> & {
   entries: readonly ConversationEntry[];
 };
 
-export interface DelegationGroupProps extends EntryProps {
+interface DelegationGroupProps extends EntryProps {
   entry: DelegationItem;
   /** Draws the teammate's transcript, which may hold cards like this one. */
   Transcript: ComponentType<TranscriptProps>;

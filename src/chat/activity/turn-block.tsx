@@ -63,7 +63,7 @@ function LevelSwitch({
   );
 }
 
-export interface TurnActivityBlockProps {
+interface TurnActivityBlockProps {
   entry: TurnActivity;
   defaultLevel?: ActivityLevel;
   /** The turn goes on, though no call may run at this moment. */

@@ -60,7 +60,7 @@ export function useLiveActivity(
   return { summary, done };
 }
 
-export interface LoadedTranscript {
+interface LoadedTranscript {
   entries?: ConversationEntry[];
   loading: boolean;
   failed: boolean;

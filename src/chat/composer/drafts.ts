@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { Connection } from '../../../core';
+import { is_session_over, type Owner, this_session } from '../../../core/session/session-owner';
 import type { SurfaceController } from '../types';
 import type { Chip } from './attachments';
 import type { Mention } from './mentions';
@@ -13,12 +14,12 @@ export interface Draft {
 const nothing: Draft = { text: '', chips: [], mentions: [] };
 
 /** By conversation. They end with their session: the next one may be another person's. */
-const kept = new WeakMap<Connection, { token: string; drafts: Map<string, Draft> }>();
+const kept = new WeakMap<Connection, { session: Owner; drafts: Map<string, Draft> }>();
 
 function drafts_of(connection: Connection): Map<string, Draft> {
   let own = kept.get(connection);
-  if (own?.token !== connection.token)
-    kept.set(connection, (own = { token: connection.token, drafts: new Map() }));
+  if (!own || is_session_over(own.session))
+    kept.set(connection, (own = { session: this_session(connection), drafts: new Map() }));
   return own.drafts;
 }
 

@@ -141,7 +141,7 @@ function LevelControl({ controller, disabled }: { controller: ChatController; di
   );
 }
 
-export interface SessionControlsProps {
+interface SessionControlsProps {
   controller: ChatController;
   disabled: boolean;
 }

@@ -15,7 +15,7 @@ export function FileTile({ name, type }: { name?: string | null; type?: string |
   );
 }
 
-export interface AttachmentChatEntryProps {
+interface AttachmentChatEntryProps {
   attachment_id?: number | null;
   attachment_name?: string | null;
   mime_type?: string;

@@ -16,7 +16,7 @@ import { ViewLinkChatEntry } from './view-link';
 /** What an assistant entry shows as a card, without a label. */
 const CARD_CONTENT_TYPES = new Set(['user_action', 'hitl_question', 'hitl_approval', 'view_link']);
 
-export interface DefaultChatEntryProps extends EntryProps {
+interface DefaultChatEntryProps extends EntryProps {
   entry: ConversationEntry;
 }
 

@@ -12,7 +12,7 @@ import type { EntryProps } from '../types';
 import { useChatCopy } from '../use-chat-copy';
 import { DefaultChatEntry } from './default-entry';
 
-export interface ChatEntryProps extends EntryProps {
+interface ChatEntryProps extends EntryProps {
   entry: ChatDisplayItem;
   defaultLevel?: ActivityLevel;
   onLevelChange?: (level: ActivityLevel) => void;
@@ -45,7 +45,7 @@ export const ChatEntry = memo(
 export const item_key = (item: ChatDisplayItem, place: number) =>
   item.group_key ?? ('id' in item && item.id ? item.id : String(place));
 
-export interface EntryListProps extends TranscriptProps {
+interface EntryListProps extends TranscriptProps {
   activityGrouping?: boolean;
   /** A fixed one, in place of the one that the user chose. */
   activityLevel?: ActivityLevel;

@@ -16,7 +16,7 @@ const styles = {
 } satisfies Record<string, { icon: string; tile: Shade; fg: Shade; label: string }>;
 
 export const FILE_TYPE_STYLES = styles;
-export type FileCategory = keyof typeof styles;
+type FileCategory = keyof typeof styles;
 
 const extensions: [FileCategory, string][] = [
   ['pdf', 'pdf'],

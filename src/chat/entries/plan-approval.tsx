@@ -19,7 +19,7 @@ const outcomes = new Map<unknown, [text: string, tone: CardTone]>([
   ['revised', ['Changes requested', 'info']],
 ]);
 
-export interface PlanApprovalChatEntryProps {
+interface PlanApprovalChatEntryProps {
   content?: string | null;
   tool_name?: string;
   status?: string | null;

@@ -16,7 +16,7 @@ import { is_pending } from './pending';
 
 const none: never[] = [];
 
-export interface HITLQuestionChatEntryProps {
+interface HITLQuestionChatEntryProps {
   question?: string | null;
   questions?: readonly HitlStep[];
   options?: readonly HitlOption[];

@@ -10,7 +10,7 @@ const tones = new Map<unknown, CardTone>([
   ['rejected', 'error'],
 ]);
 
-export interface UserActionChatEntryProps {
+interface UserActionChatEntryProps {
   icon?: string;
   content?: string | null;
   status?: string | null;

@@ -4,9 +4,9 @@ import { useTranslate } from '../../shell/translate';
 import { Button, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { card_styles } from './card';
 
-export type ViewLinkMode = NonNullable<ChatEntryClick['view_link_action']>;
+type ViewLinkMode = NonNullable<ChatEntryClick['view_link_action']>;
 
-export interface ViewLinkChatEntryProps {
+interface ViewLinkChatEntryProps {
   entry: ConversationEntry;
   /** The view that the conversation is about. */
   currentViewId?: number | string | null;

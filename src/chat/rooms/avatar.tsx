@@ -1,7 +1,7 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { avatar_colour, initials } from './initials';
 
-export interface AvatarProps {
+interface AvatarProps {
   user: { id?: number | string | null; name?: string | null };
   size?: number;
 }

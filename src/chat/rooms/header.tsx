@@ -38,7 +38,7 @@ function Faces({ people, onPress }: { people: readonly ChatUser[]; onPress?: () 
   );
 }
 
-export interface ChatRoomHeaderProps {
+interface ChatRoomHeaderProps {
   manager: ChatRoomManager;
   /** Without it, only rooms of their own take in more people. */
   canInvite?: boolean;

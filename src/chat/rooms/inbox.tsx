@@ -19,7 +19,7 @@ import { is_own_room } from './room-row';
 /** How often the list shows what is new, while it is looked at. */
 const list_interval = 15_000;
 
-export interface RoomsInboxScreenProps {
+interface RoomsInboxScreenProps {
   route: { params?: { open?: string } };
   navigation: { setParams?(params: { open?: string }): void };
 }

@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
 import { Button, elevation, Overlay, radii, spacing, TextField, typography, useTokens } from '../../ui';
 
-export interface InputDialogProps {
+interface InputDialogProps {
   open: boolean;
   title: string;
   label?: string;

@@ -29,7 +29,7 @@ function changes_between(before: readonly ChatUser[], now: readonly ChatUser[]) 
   };
 }
 
-export interface ParticipantsDialogProps {
+interface ParticipantsDialogProps {
   open: boolean;
   manager: ChatRoomManager;
   session?: ChatRoomSession | null;

@@ -26,7 +26,7 @@ const tabs = [
   { label: 'Archived', archived: true, none: 'No archived conversations.' },
 ];
 
-export interface RoomListProps {
+interface RoomListProps {
   manager: ChatRoomManager;
   archived: boolean;
   onArchivedChange: (archived: boolean) => void;

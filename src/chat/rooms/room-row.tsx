@@ -10,7 +10,7 @@ function title_of(room: ChatRoomSession): string {
   return is_own_room(room) ? 'Untitled room' : room.record_link?.record_name || 'Conversation';
 }
 
-export interface RoomRowProps {
+interface RoomRowProps {
   room: ChatRoomSession;
   archived: boolean;
   /** The reader, who needs no telling that they are in the room. */

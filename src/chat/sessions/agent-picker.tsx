@@ -4,7 +4,7 @@ import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { BottomSheet } from '../bottom-sheet';
 
-export interface AgentPickerProps {
+interface AgentPickerProps {
   open: boolean;
   agents: readonly AgentDefinition[];
   onPick: (agent: AgentDefinition) => void;

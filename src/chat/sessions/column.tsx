@@ -15,7 +15,7 @@ import { useMobileSessionHeartbeat } from './heartbeat';
 import { SessionStatusBadge } from './status';
 import { TouchedRecordsList } from './touched-records';
 
-export interface SessionColumnProps {
+interface SessionColumnProps {
   session: ShownSession;
   agent?: AgentDefinition;
   onBack: () => void;

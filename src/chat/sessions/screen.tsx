@@ -47,7 +47,7 @@ interface Detail {
   agent?: AgentDefinition;
 }
 
-export interface AgentSessionsScreenProps {
+interface AgentSessionsScreenProps {
   route: { params?: { open?: string } };
   navigation: { setParams?(params: { open?: string }): void };
 }

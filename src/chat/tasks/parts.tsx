@@ -12,7 +12,7 @@ export function TaskStatusPill({ meta }: { meta?: StatusMeta | null }) {
   return <Pill {...toneColors(colors, meta.tone)}>{translate(meta.label)}</Pill>;
 }
 
-export interface SmallButtonProps {
+interface SmallButtonProps {
   label: string;
   onPress?: () => void;
   disabled?: boolean;
@@ -38,7 +38,7 @@ export function SmallButton({ label, onPress, disabled, danger }: SmallButtonPro
   );
 }
 
-export interface BarProps {
+interface BarProps {
   icon: IconProps['name'];
   text: string;
   tone?: 'info' | 'warning';

@@ -2,7 +2,7 @@ import { type AgentSessionRecord, type BackgroundTaskRecord, isActiveTask } from
 import type { Colors } from '../../ui';
 import type { Translate } from '../activity/texts';
 
-export type Tone = 'neutral' | 'info' | 'success' | 'warning' | 'error';
+type Tone = 'neutral' | 'info' | 'success' | 'warning' | 'error';
 
 export interface StatusMeta {
   label: string;
