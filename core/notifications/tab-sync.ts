@@ -1,13 +1,15 @@
 import { environment } from '../expr/environment';
 import type { TabSync } from '../session/browser-notifications';
 import type { Connection } from '../session/connection/connection';
+import { Failure } from '../session/failures';
 import {
   DesktopNotificationCoordinator,
   EventPoller,
   NotificationUnreadHandler,
   type PollHandler,
 } from '../session/notification-poller';
-import type { NotificationStore } from '../session/notification-store';
+import { ask_notifications, type NotificationStore } from '../session/notification-store';
+import { is_session_over, this_session } from '../session/session-owner';
 
 export const UNREAD_COUNT = 'unread_count';
 export const UNREAD_LIST = 'unread_list';
@@ -59,11 +61,10 @@ export class NotificationUnreadListBroadcastHandler implements PollHandler {
 
   async poll(connection = this.connection) {
     if (!this.needed_by.size) return;
-    const { token } = connection;
-    const args = { limit: this.limit, offset: 0, is_read: false };
-    const payload = await connection.dispatch('GET', '/notifications', args);
+    const session = this_session(connection);
+    const payload = await ask_notifications(connection, false, this.limit);
     // Whoever needed it may have gone, or turned to another company, while the server answered.
-    if (!payload || !this.needed_by.size || connection.token !== token) return;
+    if (payload instanceof Failure || !this.needed_by.size || is_session_over(session)) return;
     this.store.setFromUnreadListPayload(payload);
     this.channel.postMessage({ type: UNREAD_LIST, payload });
   }

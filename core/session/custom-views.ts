@@ -6,6 +6,7 @@ import type { ViewId } from '../screens/types';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
 import type { ScreenClass } from './screen-types';
+import { is_session_over, this_session } from './session-owner';
 import type { RequestArgs } from './types';
 
 const channels = ['published', 'preview'];
@@ -158,7 +159,8 @@ export class CustomViewRegistry {
     const place = CustomViewRegistry.entryKey(key, channel);
     const load = {};
     this.newest.set(place, load);
-    const { token, api_path } = this.connection;
+    const { api_path } = this.connection;
+    const session = this_session(this.connection);
     const path = `/custom-view/${encodeURIComponent(id)}/bundle`;
     const args = () => (view_id === null ? {} : { view_id });
 
@@ -170,7 +172,7 @@ export class CustomViewRegistry {
 
     const { status, body } = await this._getJson(path, { channel, ...args() });
     // A package of the session before must not run in this one.
-    if (api_path !== this.connection.api_path || (token && token !== this.connection.token))
+    if (api_path !== this.connection.api_path || is_session_over(session))
       throw new Error('The session has ended');
 
     const is_newest = () => this.newest.get(place) === load;

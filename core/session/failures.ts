@@ -58,6 +58,13 @@ const messages = {
 export const failure_text = (locale: Locale | undefined, message: keyof typeof messages) =>
   translated(locale, messages[message]);
 
+/** Shows the server's own words to a read that it refused. Answers false where there are none. */
+export function tell_refusal({ notifications }: Connection, { kind, error }: Failure): boolean {
+  if (kind !== 'refused' || error === kind) return false;
+  notifications.addSnack({ message: error, level: 'error' });
+  return true;
+}
+
 /** Says what has failed. Equal messages share one snack, so every step of an operation may call this. */
 export function tell_failure(connection: Connection, message: keyof typeof messages): void {
   connection.notifications.addSnack({

@@ -1,6 +1,7 @@
 import { isRecord } from './answers';
 import { Cache } from './cache';
 import type { Connection } from './connection/connection';
+import { ask_or_reject } from './reading';
 
 /** The picture as a text, or an object that has it. */
 export type Icon = string | { [name: string]: unknown };
@@ -25,9 +26,9 @@ export class IconManager {
   constructor(readonly connection: Connection) {}
 
   /** False when there is none to draw, or something else came in its place. */
-  load_icon({ id, key }: IconName): Promise<unknown> {
+  load_icon({ id, key }: IconName): Promise<Icon | false> {
     const path = id ? `/icon/${id}` : `/icon/by_key/${encodeURIComponent(key ?? '')}`;
-    return this.connection.dispatch('GET', path, {}, true, false, false, false, { fits: is_icon });
+    return ask_or_reject(this.connection, path, {}, is_icon);
   }
 
   async _get_icon(name: IconName): Promise<Icon | null> {
@@ -64,7 +65,7 @@ export class IconManager {
     try {
       const icon = await this.load_icon(name);
       // What was not read well is asked for again by the next view that draws it.
-      return is_icon(icon) ? this.cache.set(key, icon) : null;
+      return icon ? this.cache.set(key, icon) : null;
     } catch (error) {
       console.warn('Failed to load icon:', key, error);
       throw error;

@@ -16,7 +16,7 @@ import { spanish } from './catalogue.es';
 import type { Connection } from './connection/connection';
 import { latestOnly } from './latest';
 import { calendar_grains, cutFormat, displayFormat } from './locale-formats';
-import { is_text, object_with } from './reading';
+import { ask_or_reject, is_text, object_with } from './reading';
 
 export interface LocaleValues {
   lang?: string;
@@ -28,6 +28,9 @@ export interface LocaleValues {
 }
 
 const is_locale = object_with<LocaleValues & { lang: string }>({ lang: is_text });
+/** "error" may be a term like others; alone it says why there are none. */
+const is_terms = (answer: unknown): answer is { [english: string]: unknown } =>
+  isRecord(answer) && !(answer.error && Object.keys(answer).length === 1);
 
 const english: LocaleValues = {
   lang: 'en',
@@ -90,24 +93,17 @@ export class Locale {
     return { date: this.date_format, datetime: this.datetime_format, time: this.time_format };
   }
 
-  getLangDefinition(lang: string): Promise<unknown> {
+  getLangDefinition(lang: string): Promise<LocaleValues | false> {
     const path = `/public/lang/${encodeURIComponent(lang)}`;
-    return this.connection.dispatch('GET', path, { lang }, false, true);
+    return ask_or_reject(this.connection, path, { lang }, is_locale, { cached: true });
   }
 
   async loadLocalTranslations(lang = this.lang): Promise<void> {
     const is_latest = this.terms();
     const path = `/public/lang/${encodeURIComponent(lang)}/terms`;
     const args = { environment: environment() };
-    const answer = await this.connection.dispatch('GET', path, args, false, true);
-    if (!is_latest()) return;
-    if (isRecord(answer)) {
-      const [first, second] = Object.keys(answer);
-      if (first && (first !== 'error' || second)) this.local_translations = answer;
-    }
-    // A page in its place comes from somebody else than the server: the terms are still to be had.
-    else if (typeof answer === 'string' || answer === null) throw new Error('The terms could not be read');
-    else if (!this.local_translations) this.local_translations = false;
+    const answer = await ask_or_reject(this.connection, path, args, is_terms, { cached: true });
+    if (is_latest() && answer && Object.keys(answer).length) this.local_translations = answer;
   }
 
   @action set_values(values?: LocaleValues | null): void | Promise<void> {
@@ -122,7 +118,7 @@ export class Locale {
     const lang = getDefaultLang();
     if (lang === 'en') return this.set_values(english);
     const answer = await this.getLangDefinition(lang);
-    if (!is_latest() || !is_locale(answer) || !answer.lang) return;
+    if (!is_latest() || !answer || !answer.lang) return;
     this.set_values(answer);
     this.loadLocalTranslations(answer.lang).catch(() => undefined);
   }

@@ -7,6 +7,7 @@ const page = (offset: number, limit: number) =>
 const dispatch = vi.fn(
   async (_get: string, _path: string, args: any): Promise<any> => page(args.offset, args.limit),
 );
+const told = vi.fn();
 let session: ViewNavigationSession;
 
 function list(current_page: number, more = {}): any {
@@ -42,7 +43,7 @@ function list(current_page: number, more = {}): any {
 }
 beforeEach(() => {
   dispatch.mockClear();
-  session = new ViewNavigationSession({ dispatch } as any, 7);
+  session = new ViewNavigationSession({ dispatch, notifications: { addSnack: told } } as any, 7);
 });
 
 test('steps through the result set, across page ends', async () => {
@@ -60,6 +61,7 @@ test('steps through the result set, across page ends', async () => {
 
   dispatch.mockResolvedValueOnce(false);
   expect([await session.next(), session.index]).toEqual([null, 39]);
+  expect(told).toHaveBeenCalledTimes(1);
   expect(await session.next()).toBe(140);
   session.locate(144);
   dispatch.mockClear();

@@ -6,6 +6,10 @@ import type { Screen } from '../screens/screen/screen';
 import type { SearchArgs, SearchState, ViewId } from '../screens/types';
 import { sameId } from './answers';
 import type { Connection } from './connection/connection';
+import { Failure } from './failures';
+import { ask, is_number, list_of, object_with } from './reading';
+
+const are_rows = list_of(object_with<{ id: RecordId }>({ id: is_number }));
 
 interface ListSnapshot {
   search_state: SearchState;
@@ -132,13 +136,10 @@ export class ViewNavigationSession {
     if (!this.limit) return;
     if (position >= this.window_offset && position < this.window_offset + this.ids.length) return;
     const offset = Math.floor(position / this.limit) * this.limit;
-    const rows = await this.connection.dispatch('GET', '/data/get', {
-      ...this.search_args,
-      limit: this.limit,
-      offset,
-      environment: environment(),
-    });
+    const args = { ...this.search_args, limit: this.limit, offset, environment: environment() };
+    const rows = await ask(this.connection, '/data/get', args, are_rows, { tell: true });
+    if (rows instanceof Failure) return;
     this.window_offset = offset;
-    this.ids = Array.isArray(rows) ? rows.map(row => row.id) : [];
+    this.ids = rows.map(row => row.id);
   }
 }

@@ -1,8 +1,10 @@
 import { isRecord } from './answers';
 import { browser_notifications } from './browser-notifications';
 import type { Connection } from './connection/connection';
-import { is_list, type NotificationStore, type ServerNotification } from './notification-store';
+import { Failure } from './failures';
+import { ask_notifications, type NotificationStore, type ServerNotification } from './notification-store';
 import { is_number } from './reading';
+import { is_session_over, type Owner, this_session } from './session-owner';
 import type { RequestArgs } from './types';
 
 /** Either does its own asking in `poll`, or names what is to be requested. */
@@ -95,15 +97,15 @@ export class EventPoller {
    * it, and people's own requests need them.
    */
   async _pollAll(): Promise<void> {
-    const token = this.connection?.token;
     const began = Date.now();
-    if (!token || (this.round_began !== null && began - this.round_began < patience)) return;
+    if (!this.connection?.token || (this.round_began !== null && began - this.round_began < patience)) return;
     this.round_began = began;
-    await this.run_handlers(token);
+    await this.run_handlers(this_session(this.connection));
     if (this.round_began === began) this.round_began = null;
   }
 
-  private async run_handlers(token: string) {
+  private async run_handlers(session: Owner) {
+    const is_over = () => this.is_over || is_session_over(session);
     for (const handler of [...this.handlers.values()]) {
       try {
         if (handler.poll) await handler.poll(this.connection);
@@ -113,12 +115,12 @@ export class EventPoller {
             handler.getEndpoint?.() ?? '',
             handler.getParams?.() ?? {},
           );
-          if (this.connection.token === token && !this.is_over) handler.onData?.(answer);
+          if (!is_over()) handler.onData?.(answer);
         }
       } catch (error) {
         console.error('EventPoller handler error', error);
       }
-      if (this.connection.token !== token || this.is_over) return;
+      if (is_over()) return;
     }
   }
 }
@@ -129,12 +131,8 @@ export class NotificationUnreadListPollHandler implements PollHandler {
 
   async poll(connection: Connection) {
     if (!this.store.is_panel_open) return;
-    const answer = await connection.dispatch('GET', '/notifications', {
-      limit: 20,
-      offset: 0,
-      is_read: false,
-    });
-    if (answer && this.store.is_panel_open) this.store.setFromUnreadListPayload(answer);
+    const answer = await ask_notifications(connection, false);
+    if (this.store.is_panel_open) this.store.setFromUnreadListPayload(answer);
   }
 }
 
@@ -187,9 +185,8 @@ export class DesktopNotificationCoordinator {
 
   async _fetchUnread(): Promise<ServerNotification[]> {
     if (!this.connection?.token) return [];
-    const args = { limit: this.listLimit, offset: 0, is_read: false };
-    const answer = await this.connection.dispatch('GET', '/notifications', args);
-    return (is_list(answer) && answer.notifications) || [];
+    const answer = await ask_notifications(this.connection, false, this.listLimit);
+    return (!(answer instanceof Failure) && answer.notifications) || [];
   }
 
   async observeCount(count: number | null | undefined): Promise<void> {
@@ -199,14 +196,7 @@ export class DesktopNotificationCoordinator {
     this.prevCount = count;
     if (!rose || !this.wanted()) return;
 
-    let unread: ServerNotification[];
-    try {
-      unread = await this._fetchUnread();
-    } catch (error) {
-      console.error('desktop notification fetch failed', error);
-      return;
-    }
-    const fresh = unread.filter(({ id }) => id && !this.seenIds.has(id));
+    const fresh = (await this._fetchUnread()).filter(({ id }) => id && !this.seenIds.has(id));
     for (const { id } of fresh) this.seenIds.add(id);
     if (!fresh.length || !this.wanted()) return;
     if (fresh.length > most_single_notices) {
@@ -223,8 +213,6 @@ export class DesktopNotificationCoordinator {
     this._baselining = true;
     try {
       for (const { id } of await this._fetchUnread()) this.seenIds.add(id);
-    } catch (error) {
-      console.error('desktop notification baseline failed', error);
     } finally {
       this.prevCount = count;
       this._baselining = false;

@@ -1,7 +1,10 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
-import { is_number, list_of, object_with } from './reading';
+import { Failure } from './failures';
+import { ask, is_done, is_number, list_of, object_with } from './reading';
+import { this_session } from './session-owner';
+import { write } from './writing';
 
 export interface ServerNotification {
   id: number | string;
@@ -30,6 +33,10 @@ export interface NotificationListAnswer {
 export const is_list = object_with<NotificationListAnswer>({
   notifications: list_of(object_with<ServerNotification>({})),
 });
+
+/** Those that the user has read, or has not, newest first. */
+export const ask_notifications = (connection: Connection, is_read: boolean, limit = 20) =>
+  ask(connection, '/notifications', { limit, offset: 0, is_read }, is_list);
 
 /** The client's copy of the user's inbox on the server. */
 export class NotificationStore {
@@ -89,10 +96,8 @@ export class NotificationStore {
     const { generation } = this;
     runInAction(() => (this.unread_refreshing = true));
     try {
-      const answer = await this.request_list(false);
+      const answer = await ask_notifications(this.connection, false);
       if (generation === this.generation && this.is_panel_open) this.setFromUnreadListPayload(answer);
-    } catch (error) {
-      console.error('refreshUnread failed', error);
     } finally {
       if (generation === this.generation) runInAction(() => (this.unread_refreshing = false));
     }
@@ -103,14 +108,12 @@ export class NotificationStore {
     const { generation } = this;
     runInAction(() => (this.read_refreshing = true));
     try {
-      const answer = await this.request_list(true);
-      if (generation !== this.generation) return;
+      const answer = await ask_notifications(this.connection, true);
+      if (generation !== this.generation || answer instanceof Failure) return;
       runInAction(() => {
         this.setFromReadListPayload(answer);
-        this.read_notifications_loaded = is_list(answer);
+        this.read_notifications_loaded = true;
       });
-    } catch (error) {
-      console.error('loadReadNotificationsIfNeeded failed', error);
     } finally {
       if (generation === this.generation) runInAction(() => (this.read_refreshing = false));
     }
@@ -129,7 +132,7 @@ export class NotificationStore {
       }
       this.unread_count = Math.max(0, this.unread_count - 1);
     });
-    await this.tell_server(`/notifications/${encodeURIComponent(id)}/read`, 'markAsRead failed');
+    await this.tell_server(`/notifications/${encodeURIComponent(id)}/read`);
   }
 
   async markAllAsRead(): Promise<void> {
@@ -147,18 +150,10 @@ export class NotificationStore {
       this.unread_total = 0;
       this.unread_count = 0;
     });
-    await this.tell_server('/notifications/read-all', 'markAllAsRead failed');
+    await this.tell_server('/notifications/read-all');
   }
 
-  private request_list(is_read: boolean): Promise<unknown> {
-    return this.connection!.dispatch('GET', '/notifications', { limit: 20, offset: 0, is_read });
-  }
-
-  private async tell_server(path: string, failure: string) {
-    try {
-      await this.connection!.dispatch('POST', path, {});
-    } catch (error) {
-      console.error(failure, error);
-    }
+  private async tell_server(path: string) {
+    await write(this_session(this.connection!), 'POST', path, {}, is_done, { if_lost: 'caller' });
   }
 }

@@ -1,4 +1,5 @@
-import type { ViewDefinition } from '../screens/types';
+import type { Navigate, SearchState, ViewDefinition } from '../screens/types';
+import type { Connection } from './connection/connection';
 
 /** The drawer's own screens, beside those of the menu's routes. */
 const fixed_screens = ['Status', 'Notifications', 'AgentSessions', 'Rooms'] as const;
@@ -25,4 +26,18 @@ export function screen_names(routes: readonly ViewDefinition[]): Map<string, str
 /** Where the phone app goes to show the route. */
 export function screen_name(routes: readonly ViewDefinition[], route: ViewDefinition): string {
   return screen_names(routes).get(String(route.id)) ?? String(route.name);
+}
+
+/** Shows a route on this search: a browser goes to its address, the phone app to the screen of its name. */
+export function go_to_route(
+  connection: Connection,
+  navigate: Exclude<Navigate, false>,
+  route: ViewDefinition,
+  state: SearchState,
+  titles: { [action_id: string]: { title: string } } = {},
+): void {
+  if (route.path) {
+    const url = connection.createUrl({ ...state, search: state.current_search });
+    navigate(route.path + url, titles);
+  } else navigate(screen_name(connection.routes, route), { ...state, ...titles[String(state.action_id)] });
 }

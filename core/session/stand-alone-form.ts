@@ -6,6 +6,7 @@ import type { DataCallback, Navigate, ViewDefinition } from '../screens/types';
 import { add_screen } from './add-screen';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
+import type { Shape } from './reading';
 import { ScreenGroup } from './screen-group';
 
 /** A form that comes whole: nothing of it is asked of the server afterwards. */
@@ -24,6 +25,10 @@ interface FormOptions {
 export function isFormDefinition(answer: unknown): answer is FormDefinition {
   return isRecord(answer) && !!answer.view;
 }
+
+/** A server that has no form answers something without a view. The page of a network is no such answer. */
+export const is_form_or_none: Shape<unknown> = (value): value is unknown =>
+  value === null || (isRecord(value) && !value.error);
 
 /** Adds the form to a group, without a record. The group's factory picks the screen class. */
 export function add_form(

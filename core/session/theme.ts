@@ -6,7 +6,7 @@ import { getRGBValues, hexAToRGB, hexAToRGBA, lighten } from './colours';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
 import { latestOnly } from './latest';
-import { is_id, list_of, object_with } from './reading';
+import { ask, ask_or_reject, is_download, is_id, list_of, object_with } from './reading';
 import { Retry } from './retry';
 import type { DownloadedFile } from './types';
 
@@ -30,6 +30,8 @@ export interface TooltipTemplate {
 }
 
 const is_templates = list_of(object_with<TooltipTemplate>({ id: is_id }));
+const is_theme = (answer: unknown): answer is Partial<ThemeValues> =>
+  isRecord(answer) && !answer.error && !!Object.keys(answer).length;
 
 const default_values: ThemeValues = Object.freeze({
   primary: '#195fc7',
@@ -75,8 +77,7 @@ export class Theme {
 
   async getTooltipTemplates(theme_id: number | string): Promise<TooltipTemplate[]> {
     const path = '/theme/tooltip_templates';
-    const answer = await this.connection.dispatch('GET', path, { theme_id }, false, true);
-    return is_templates(answer) ? answer : [];
+    return (await ask_or_reject(this.connection, path, { theme_id }, is_templates, { cached: true })) || [];
   }
 
   @action setTooltipTemplates(templates: TooltipTemplate[]) {
@@ -118,11 +119,10 @@ export class Theme {
   private async load(is_latest: () => boolean): Promise<ThemeValues> {
     const in_page = environment() === 'web';
     const host = in_page ? globalThis.location.host : '';
-    const theme = await this.connection.dispatch('GET', '/theme/host_theme', { host }, false, true);
-    if (theme === false) return default_values;
-    if (!isRecord(theme) || !Object.keys(theme).length) throw new Error('The theme could not be read');
+    const path = '/theme/host_theme';
+    const theme = await ask_or_reject(this.connection, path, { host }, is_theme, { cached: true });
+    if (!theme || !is_id(theme.id)) return default_values;
     const theme_id = theme.id;
-    if (!is_id(theme_id)) return default_values;
 
     const logo = await this.get_file('/theme_logo', theme_id);
     if (!is_latest()) return default_values;
@@ -145,7 +145,7 @@ export class Theme {
   }
 
   private get_file(path: string, theme_id: number | string): Promise<unknown> {
-    return this.connection.dispatch('GET', path, { theme_id }, false, false, true);
+    return ask(this.connection, path, { theme_id }, is_download, { blob: true });
   }
 
   @action setLogo(logo: string) {

@@ -114,7 +114,8 @@ test('a workspace is switched once, and a failed switch is taken back', async ()
 });
 
 test('a change that still waits when a person signs out is not made for the next one', async () => {
-  const { connection, context } = await sign_in();
+  const { connection, context, form } = await sign_in();
+  const own_form = form();
   const before = posts();
   server.world.faults.add({ path: '/user/context/update', delay: 400, times: 1 });
   const changes = [{ company: 2 }, { company: 1 }].map(values => context.updateUserContext(values));
@@ -122,7 +123,10 @@ test('a change that still waits when a person signs out is not made for the next
   connection.logout();
   await vi.waitFor(() => expect(connection.status).toBe(false));
   await connection.login({ email: 'ben@example.com', password: 'demo' });
+  // Nor is one that arrives late, such as the answer of a picker.
+  own_form.set_value('portal_company', 2);
   await Promise.all(changes);
+  await settled(connection);
   expect(posts()).toBe(before + 1);
 });
 

@@ -5,14 +5,21 @@ import type { Field } from '../fields/field/field';
 import type { Record as DataRecord } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord, succeeded } from './answers';
+import { isRecord } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
+import { Failure } from './failures';
 import type { Locale } from './locale';
-import { tellNetworkFailure } from './network-failure';
+import { ask, object_with } from './reading';
 import { Retry } from './retry';
+import { begin_in_session, is_session_over } from './session-owner';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
 import type { ContextValue, UserContextValues } from './types';
+import { write } from './writing';
+
+const is_context = object_with<UserContextValues>({});
+const is_context_form = (answer: unknown): answer is { view: FormDefinition; appbar_info?: unknown } =>
+  isRecord(answer) && isFormDefinition(answer.view);
 
 /** The id or code that a context value stands for: servers send a relation bare or as an object. */
 function context_key(value: unknown): string {
@@ -71,6 +78,7 @@ export class UserContext {
     readonly connection: Connection,
     readonly base_values: UserContextValues,
   ) {
+    begin_in_session(this);
     this.in_force = { ...base_values };
     this.view_editor = base_values.view_editor;
     this.chat_enabled = base_values.chat_enabled;
@@ -83,19 +91,15 @@ export class UserContext {
 
   /** Fetches the context form; until it is there, requests carry no context. */
   start() {
-    const { token } = this.connection;
     // A server that is being restarted answers, too; one that has no such form goes on saying so.
     let answered = 0;
-    const load = () => {
-      if (this.initialized || this.connection.token !== token) return;
-      this.getUserContextView().then(
-        () => {
-          if (!this.initialized && ++answered < 5) this.form_retry.later(load);
-        },
-        () => this.form_retry.later(load),
-      );
+    const load = async () => {
+      if (this.initialized || is_session_over(this)) return;
+      const failure = await this.load_form();
+      if (failure?.kind === 'unreachable' || (failure && ++answered < 5)) this.form_retry.later(start);
     };
-    load();
+    const start = () => in_background(load());
+    start();
   }
 
   get appbar_data(): string {
@@ -190,8 +194,7 @@ export class UserContext {
   async updateUserContext(values: UserContextValues, reload_view = false): Promise<void> {
     this.updates_waiting++;
     if (!this.connection.loading) this.connection.toogleLoading();
-    const { token } = this.connection;
-    const update = this.updates.then(() => this.post_update(values, reload_view, token));
+    const update = this.updates.then(() => this.post_update(values, reload_view));
     this.updates = update.catch(() => undefined);
     try {
       await update;
@@ -201,15 +204,12 @@ export class UserContext {
     }
   }
 
-  private async post_update(values: UserContextValues, reload_view: boolean, token: string) {
+  private async post_update(values: UserContextValues, reload_view: boolean) {
     const { connection } = this;
-    // One that waited for another must not change the context of the next person.
-    if (connection.token !== token) return;
     const body = { environment: environment(), values };
-    const answer = await connection.dispatch('POST', '/user/context/update', body);
-    if (connection.token !== token) return;
-    if (!succeeded(answer) || !isRecord(answer)) {
-      tellNetworkFailure(connection, answer);
+    const answer = await write(this, 'POST', '/user/context/update', body, is_context);
+    if (is_session_over(this)) return;
+    if (answer instanceof Failure) {
       if (this.updates_waiting <= 1) this.restore_record();
       return;
     }
@@ -219,12 +219,12 @@ export class UserContext {
     }
     try {
       await connection.loadRoutes();
-      if (reload_view && connection.token === token) await this.getUserContextView({ reset_cache: true });
+      if (reload_view && !is_session_over(this)) await this.getUserContextView({ reset_cache: true });
     } catch (error) {
       // The server has taken the change: the values must follow, whatever could not be reloaded.
       console.error('The menu or the context form could not be loaded again', error);
     }
-    if (connection.token !== token) return;
+    if (is_session_over(this)) return;
     // A newer change that waits is the user's last word on the form.
     const is_last = this.updates_waiting <= 1;
     this.setValues(answer, is_last);
@@ -315,21 +315,19 @@ export class UserContext {
   }
 
   async getUserContextView(options: { reset_cache?: boolean } = {}): Promise<void> {
-    const { connection } = this;
-    const { token } = connection;
-    const answer = await connection.dispatch(
-      'GET',
-      '/user/context_view',
-      { environment: environment() },
-      false,
-      true,
-      false,
-      undefined,
-      options,
-    );
-    if (connection.token !== token || !isRecord(answer) || !isFormDefinition(answer.view)) return;
+    await this.load_form(options);
+  }
+
+  /** Answers why there is no form. */
+  private async load_form({ reset_cache }: { reset_cache?: boolean } = {}): Promise<Failure | undefined> {
+    const args = { environment: environment() };
+    const options = { cached: true, reset_cache };
+    const answer = await ask(this.connection, '/user/context_view', args, is_context_form, options);
+    if (is_session_over(this)) return undefined;
+    if (answer instanceof Failure) return answer;
     this.appbar_expression = String(answer.appbar_info ?? '');
     this.setScreen(answer.view);
+    return undefined;
   }
 
   private record_value(name: string, missing: ContextValue = null): ContextValue {

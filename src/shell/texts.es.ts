@@ -95,6 +95,9 @@ export const spanish: Record<string, string> = {
   'Action executed successfully': 'Acción ejecutada',
   'The agent may have changed this record. Save or discard your changes to see them.':
     'El agente puede haber cambiado este registro. Guarde o descarte sus cambios para verlo.',
+  "The server didn't answer, so it may be there already. It is kept here until you discard it.":
+    'El servidor no ha respondido: puede que ya esté allí. Se conserva aquí hasta que lo descarte.',
+  'The file may not have arrived': 'Puede que el archivo no haya llegado',
   "The file wasn't sent": 'El archivo no se ha enviado',
   "The camera can't be used": 'No se puede usar la cámara',
   'The photo could not be taken': 'No se pudo hacer la foto',

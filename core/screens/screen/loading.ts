@@ -5,24 +5,25 @@ import { hand_over, with_progress } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
 import type { ActionDefinition } from '../../records/types';
 import { in_background } from '../../session/background';
-import { is_download } from '../../session/reading';
+import { Failure } from '../../session/failures';
+import { ask, is_download, list_of, object_with } from '../../session/reading';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
+
+const are_definitions = list_of(object_with<ActionDefinition>({}));
+const are_reports = list_of(object_with({}));
 
 /** Answers false for a screen that has no actions. */
 export async function load_actions(screen: Screen, use_cache: boolean): Promise<unknown> {
   if (!screen.initialize_actions) return false;
   const args = { view_id: screen.id, environment: environment() };
   const cached = use_cache || !!screen.modal;
-  const definitions = await screen.connection
-    .dispatch('GET', '/view/actions', args, false, cached)
-    .catch(() => false);
-  const found: ActionDefinition[] | false = Array.isArray(definitions) && definitions;
-  screen.actions_failed = !found;
+  const found = await ask(screen.connection, '/view/actions', args, are_definitions, { cached });
+  screen.actions_failed = found instanceof Failure;
   // Without an answer the actions of an earlier load stay usable.
   if (screen.actions_failed && screen.actions.length) return false;
   runInAction(() => {
-    screen.createActions(found || []);
+    screen.createActions(found instanceof Failure ? [] : found);
     if (screen.on_load_actions) screen.on_load_actions(screen);
     screen.create_view_group_actions();
   });
@@ -41,7 +42,8 @@ export function create_actions(screen: Screen, definitions: readonly ActionDefin
 
 export async function load_reports(screen: Screen): Promise<void> {
   if (!screen.initialize_actions || screen.connection.status !== true) return;
-  screen.reports = await screen.connection.dispatch('GET', `/report/view_reports/${screen.id}`, {});
+  const reports = await ask(screen.connection, `/report/view_reports/${screen.id}`, {}, are_reports);
+  if (!(reports instanceof Failure)) screen.reports = reports;
 }
 
 /** Hands the file to the host; answers false when there is none. */
@@ -53,7 +55,8 @@ export async function get_report(
   const selection = screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
   const ids = (records || selection).map(({ id }) => id);
   const path = `/report/get/${report_id}`;
-  const request = screen.connection.dispatch('GET', path, { report_id, ids }, false, false, true);
+  const options = { blob: true, tell: true };
+  const request = ask(screen.connection, path, { report_id, ids }, is_download, options);
   const file = await with_progress(screen, 'Report in progress...', request);
   return is_download(file) && hand_over(screen, file, file.filename || 'Report');
 }

@@ -1,7 +1,10 @@
 import type { MetadataScope } from '../../fields/types';
 import type { StoredRow } from '../../records/types';
+import { ask_or_reject, list_of, object_with } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import type { Screen } from './screen';
+
+const are_rows = list_of(object_with<StoredRow>({}));
 
 export type KnowledgeMode = 'dossier' | 'docs' | 'agent';
 
@@ -75,8 +78,7 @@ export function open_metadata(
 }
 
 async function load_list(screen: Screen, path: string, args: RequestArgs = {}): Promise<StoredRow[]> {
-  const answer = await screen.connection.dispatch('GET', path, args);
-  return Array.isArray(answer) ? answer : [];
+  return (await ask_or_reject(screen.connection, path, args, are_rows)) || [];
 }
 
 export async function load_record_timeline(screen: Screen): Promise<StoredRow[]> {

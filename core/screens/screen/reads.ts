@@ -1,7 +1,10 @@
 import type { Domain } from '../../expr/types';
 import type { RecordValues } from '../../records/types';
+import { ask_or_reject, list_of, object_with } from '../../session/reading';
 import type { Order } from '../types';
 import type { Screen } from './screen';
+
+const are_rows = list_of(object_with<RecordValues>({}));
 
 export interface ReadOptions {
   fields?: string[];
@@ -25,6 +28,5 @@ export async function search_read(
     ...(limit && { limit }),
     ...(offset && { offset }),
   };
-  const rows = await screen.connection.dispatch('GET', `/data/${model}/search_read`, args);
-  return Array.isArray(rows) ? rows : [];
+  return (await ask_or_reject(screen.connection, `/data/${model}/search_read`, args, are_rows)) || [];
 }

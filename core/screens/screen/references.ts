@@ -3,10 +3,12 @@ import type { ReferenceTarget } from '../../fields/services';
 import { Action } from '../../records/action/action';
 import { open_server_link } from '../../records/action/external-link';
 import type { Record } from '../../records/record/record';
-import { failedAtNetwork } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import { Failure } from '../../session/failures';
 import { is_text, object_with } from '../../session/reading';
+import { this_session } from '../../session/session-owner';
 import { translated } from '../../session/translated';
+import { write } from '../../session/writing';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
@@ -21,9 +23,11 @@ export async function fetchReferenceTarget(
 ): Promise<ReferenceTarget> {
   if (!model) return nowhere;
   const path = '/data/reference_go_resolve';
-  const answer = await connection.dispatch('POST', path, { model, open_in_lims });
-  if (failedAtNetwork(answer)) throw new Error('The server could not be asked');
-  return is_target(answer) ? answer : nowhere;
+  const body = { model, open_in_lims };
+  const answer = await write(this_session(connection), 'POST', path, body, is_target, { if_lost: 'caller' });
+  if (!(answer instanceof Failure)) return answer;
+  if (answer.kind !== 'refused') throw new Error('The server could not be asked');
+  return nowhere;
 }
 
 /** Opens one record in a dialog over the screen. */

@@ -10,10 +10,11 @@ import { RecordGroup } from '../../records/record-group';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import { Workflow } from '../../records/workflow/transitions';
-import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
 import type { DispatchOptions } from '../../session/connection/requests';
+import { Failure, tell_refusal } from '../../session/failures';
+import { ask, list_of, object_with } from '../../session/reading';
 import { given_search } from '../../session/search-state';
 import { begin_in_session } from '../../session/session-owner';
 import { Filters } from '../filters';
@@ -28,6 +29,9 @@ import type {
 } from '../types';
 import { put_back } from './carried-edits';
 import type { Screen } from './screen';
+
+const are_fields = list_of(object_with<FieldDefinition>({}));
+const are_members = object_with<{ [field_id: string]: unknown }>({});
 
 /** What a screen owns from the start, before its view is read. */
 export function create_companions(screen: Screen): void {
@@ -125,15 +129,17 @@ export async function load_fields(
     ...search,
   };
   const cached = screen.fields_cache && !bypass_cache;
-  const definitions = await screen.connection
-    .dispatch('GET', '/view/fields', args, false, cached, false, false, options)
-    .catch(() => false);
+  const { reset_cache } = options;
+  const definitions = await ask(screen.connection, '/view/fields', args, are_fields, { cached, reset_cache });
   // A set-up that started later owns the field list.
   if (!is_latest()) return true;
   return runInAction(() => {
     // Until the fields are made: a definition can be one that this client doesn't know.
     screen.load_failed = true;
-    if (!Array.isArray(definitions)) return false;
+    if (definitions instanceof Failure) {
+      tell_refusal(screen.connection, definitions);
+      return false;
+    }
     const former = screen.fields;
     screen.createFields(definitions);
     if (screen.editor) screen.editor.put_back_fields(former);
@@ -256,8 +262,8 @@ export function set_active_record(screen: Screen, record: Record | false): void 
 export async function load_record_fields(screen: Screen, record: Record | false): Promise<void> {
   if (!record || !screen.record_dependant_fields.length) return;
   const args = { view_id: screen.id, record: record.id };
-  const answer = await screen.connection.dispatch('GET', '/view/extended_fields', args);
-  if (!isRecord(answer) || screen.active_record !== record) return;
+  const answer = await ask(screen.connection, '/view/extended_fields', args, are_members);
+  if (answer instanceof Failure || screen.active_record !== record) return;
   for (const [id, definitions] of Object.entries(answer)) {
     const field = screen.get_field_by_id(id);
     if (field instanceof DynamicOne2Many && Array.isArray(definitions)) field.set_childs(definitions);

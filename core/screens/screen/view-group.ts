@@ -64,6 +64,7 @@ export function modal_action(screen: Screen, target_view: ViewId): Action {
   return link_action(screen, { modal: true, target_view, inline_loading: true });
 }
 
+/** For hosts: the action opens dialogs from then on. Screens pass it on with each opening. */
 export function as_modal(screen: Screen, opening: Action): Action {
   if (screen.force_modal_navigation) opening.modal = true;
   return opening;
@@ -121,13 +122,13 @@ export function run_record_action(action: Action, records?: readonly Record[]): 
 export async function open_record(screen: Screen, record: Record | false | undefined): Promise<unknown> {
   const records = record ? [record] : screen.current_records;
   const [first] = records;
+  const modal = screen.force_modal_navigation || undefined;
   if (screen._dynamic_open_action && first) {
     const search = resolve_dynamic_open_domain(screen, first);
-    return execute_with(as_modal(screen, screen._dynamic_open_action), [...records], search);
+    return execute_with(screen._dynamic_open_action, records, search, { modal });
   }
   if (screen.default_open_view_id) return screen.open_in_view(screen.default_open_view_id, records);
-  if (screen.default_action) return as_modal(screen, screen.default_action).execute([...records]);
-  return false;
+  return !!screen.default_action && execute_with(screen.default_action, records, [], { modal });
 }
 
 export function open_new_in_view(screen: Screen, target_view: ViewId): Promise<unknown> {

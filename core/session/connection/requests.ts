@@ -209,7 +209,7 @@ async function read_get(
 
 function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '' }: ReadAnswer): Failure {
   if (is_unanswered(status)) return new Failure('unreachable');
-  if (refusal || (status > 400 && status < 500)) return new Failure('refused', refusal || undefined);
+  if (refusal || status >= 400) return new Failure('refused', refusal || undefined);
   return new Failure('unreadable');
 }
 
@@ -263,7 +263,7 @@ export async function write(
   const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience + body.length / bytes_per_ms);
   try {
     const answer = await reach(connection, address, { method, headers, body, signal: abort.signal });
-    if (raw_response) return answer;
+    if (raw_response && !(opts.fits && is_unanswered(answer.status))) return answer;
     return await read_written(connection, method, answer, headers, opts);
   } catch {
     return lost(opts);

@@ -1,9 +1,9 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
-import { isRecord, sameId, Unreachable } from '../answers';
+import { isRecord, sameId } from '../answers';
 import { ViewNavigationSession } from '../navigation-session';
-import { is_id, object_with } from '../reading';
+import { ask_or_reject, is_id, object_with } from '../reading';
 import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
 import type { Connection } from './connection';
 
@@ -22,8 +22,7 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
   const args: RequestArgs = { environment: environment(), routes: 'manifest' };
   if (role) args.role = role;
   try {
-    const answer = await connection.dispatch('GET', '/user/menu', args);
-    const menu = is_menu(answer) && answer;
+    const menu = await ask_or_reject(connection, '/user/menu', args, is_menu);
     if (!is_latest()) return menu;
     if (!menu) {
       connection.opening_failed = connection.status === true;
@@ -67,28 +66,19 @@ export function ensureRouteDefinition(
       return Promise.resolve(route);
     }
   }
-  const request: Promise<ViewDefinition | false> = connection
-    .dispatch('GET', '/view/definition', { view_id, environment: environment() })
-    .then(
-      answer => {
-        const found = is_definition(answer) && answer;
-        // A forced request, or another session, may have taken over while this one was under way.
-        if (pending.get(key) === request) {
-          pending.delete(key);
-          if (found && pending === connection._definition_promises) {
-            runInAction(() => connection.full_definitions.set(key, found));
-          }
-        }
-        // The sign-in page of a network says nothing about the view.
-        if (!found && answer !== false && !(isRecord(answer) && answer.error) && !Array.isArray(answer))
-          throw new Unreachable('The definition could not be read');
-        return found;
-      },
-      error => {
-        if (pending.get(key) === request) pending.delete(key);
-        throw error;
-      },
-    );
+  const args = { view_id, environment: environment() };
+  // A forced request, or another session, may have taken over while this one was under way.
+  const is_current = () => pending.get(key) === request;
+  const request = ask_or_reject(connection, '/view/definition', args, is_definition)
+    .then(found => {
+      if (found && is_current() && pending === connection._definition_promises) {
+        runInAction(() => connection.full_definitions.set(key, found));
+      }
+      return found;
+    })
+    .finally(() => {
+      if (is_current()) pending.delete(key);
+    });
   pending.set(key, request);
   return request;
 }

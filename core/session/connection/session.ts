@@ -3,13 +3,13 @@ import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import { failedAtNetwork } from '../answers';
 import { Cache } from '../cache';
+import { tell_failure } from '../failures';
 import { IconManager } from '../icons';
 import { interrupt_work, take_up_work } from '../interrupted-work';
 import { Locale } from '../locale';
 import { Menu } from '../menu';
-import { tellNetworkFailure } from '../network-failure';
 import type { DocumentsLoader } from '../offline/documents';
-import { is_text, object_with } from '../reading';
+import { ask_or_reject, is_text, object_with } from '../reading';
 import { session_services } from '../services';
 import type { NotificationManager } from '../snacks';
 import {
@@ -185,7 +185,7 @@ export async function login(connection: Connection, values: RequestArgs): Promis
     expect_refusal: true,
   });
   connection.sign_in_unheard = failedAtNetwork(answer);
-  tellNetworkFailure(connection, answer);
+  if (connection.sign_in_unheard) tell_failure(connection, 'unreachable');
   if (!is_session(answer) || !answer.token) return false;
   const record: SessionRecord = { ...answer, url: connection.base_path };
   // The sign-in itself went well: what could not be loaded after it shows in `opening_failed`.
@@ -223,7 +223,8 @@ function tell_end({ locale, notifications, status }: Connection) {
 }
 
 export function loadUserContext(connection: Connection): Promise<unknown> {
-  return connection.dispatch('GET', '/user/context', { environment: environment() }, false, true);
+  const args = { environment: environment() };
+  return ask_or_reject(connection, '/user/context', args, is_context, { cached: true });
 }
 
 export function setUserContext(connection: Connection, values: UserContextValues) {

@@ -6,6 +6,8 @@ import type { ActionDefinition, RecordId, RecordValues, StoredRow } from '../../
 import type { ViewId } from '../../screens/types';
 import { sameId } from '../answers';
 import type { Connection } from '../connection/connection';
+import { Failure } from '../failures';
+import { ask } from '../reading';
 import type { OfflineArgs } from '../services';
 import type { Database } from './database';
 import {
@@ -30,6 +32,9 @@ import {
 } from './selectors';
 
 export type Found = { docs: RecordValues[] };
+
+/** By their outline: there can be thousands. */
+const are_rows = (answer: unknown): answer is StoredRow[] => Array.isArray(answer);
 
 /** Conditions, or the text of a domain with the values that fill it. */
 interface Search {
@@ -311,11 +316,8 @@ export class Model {
 
   private async request(search: Domain, more: OfflineArgs = {}): Promise<StoredRow[]> {
     const args = { view_id: this.master_view, model: this.name, search, ...more };
-    const { connection } = this.pool;
-    const options = { silent: true, tell_refusal: true, server_only: true };
-    const abort = new AbortController();
-    const answer = await connection.dispatch('GET', '/data/get', args, false, false, false, abort, options);
-    if (!Array.isArray(answer)) throw new Error(`The records of ${this.name} could not be loaded`);
+    const answer = await ask(this.pool.connection, '/data/get', args, are_rows, { server_only: true });
+    if (answer instanceof Failure) throw new Error(`The records of ${this.name} could not be loaded`);
     return answer;
   }
 

@@ -1,6 +1,7 @@
 import { action, observable } from 'mobx';
-import { succeeded } from '../answers';
 import type { Connection } from '../connection/connection';
+import { ask_or_reject } from '../reading';
+import { is_granted } from './login-info';
 
 /** Confirms the link of a validation mail. `start` asks the server. */
 export class EmailValidation {
@@ -24,8 +25,9 @@ export class EmailValidation {
   async validateEmail(): Promise<void> {
     if (!this.url) return;
     const args = { url: this.url };
-    const answer = await this.connection.dispatch('GET', '/auth/validate_email', args, false, true);
-    // A refusal that carries a message arrives as an empty list.
-    this.set_status(succeeded(answer) && !Array.isArray(answer));
+    const path = '/auth/validate_email';
+    this.set_status(
+      (await ask_or_reject(this.connection, path, args, is_granted, { cached: true })) !== false,
+    );
   }
 }

@@ -1,6 +1,11 @@
 import { isRecord } from '../answers';
 import type { Connection } from '../connection/connection';
+import { is_done, type Shape } from '../reading';
 import { LOGIN_INFO_STORAGE_KEY } from '../storage';
+
+/** Whatever a server says is a yes, but for nothing and the page of somebody else. */
+export const is_granted: Shape<unknown> = (value): value is unknown =>
+  is_done(value) && value !== null && !(typeof value === 'string' && /^\s*(<|$)/.test(value));
 
 /** What the last sign-in on this server was filled in with, secrets left out. */
 export type LoginInfo = { [name: string]: unknown };

@@ -4,25 +4,28 @@ import { environment } from '../../expr/environment';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import { succeeded } from '../answers';
 import type { Connection } from '../connection/connection';
+import { Failure } from '../failures';
 import { latestOnly } from '../latest';
-import { tellNetworkFailure } from '../network-failure';
+import { ask_or_reject } from '../reading';
+import { this_session } from '../session-owner';
 import {
   add_form,
   create_form,
   type FormDefinition,
   form_values,
+  is_form_or_none,
   isFormDefinition,
   set_form_record,
 } from '../stand-alone-form';
 import type { RequestArgs } from '../types';
+import { write } from '../writing';
 import {
   getDefaultForgotPasswordDefinition,
   getDefaultLoginDefinition,
   getDefaultSignupDefinition,
 } from './built-in-forms';
-import { read_login_info, write_login_info } from './login-info';
+import { is_granted, read_login_info, write_login_info } from './login-info';
 
 /** The sign-in form that the server describes, and what its buttons do. */
 export class Login {
@@ -138,7 +141,7 @@ export class Login {
   }
 
   private get_form(path: string, args?: RequestArgs): Promise<unknown> {
-    return this.connection.dispatch('GET', path, args, false, true);
+    return ask_or_reject(this.connection, path, args, is_form_or_none, { cached: true });
   }
 
   private without_secrets(values: RecordValues) {
@@ -149,14 +152,9 @@ export class Login {
   /** The modal closes only when the server has taken the request; else it keeps what was typed. */
   private async submit_request(busy: Screen, path: string, body: RequestArgs, thanks: string) {
     busy.set_processing(true);
-    let answer: unknown;
-    try {
-      answer = await this.connection.dispatch('POST', path, body);
-    } finally {
-      busy.set_processing(false);
-    }
-    tellNetworkFailure(this.connection, answer);
-    if (!succeeded(answer)) return;
+    const answer = await write(this_session(this.connection), 'POST', path, body, is_granted);
+    busy.set_processing(false);
+    if (answer instanceof Failure) return;
     this.screen?.modal_childs.clear();
     this.connection.notifications.addSnack({ message: thanks, level: 'sucessfull' });
   }

@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 import type { Connection } from '../connection/connection';
-import { tellUnsent } from '../network-failure';
+import { tell_failure } from '../failures';
 import { read_login_info, write_login_info } from './login-info';
 
 /** A server that the authentication proxy lets somebody sign in to. */
@@ -78,7 +78,7 @@ export class PreLogin {
     try {
       hosts = await this.connection.getAvailableHosts({ email: this.email });
     } catch {
-      tellUnsent(this.connection);
+      tell_failure(this.connection, 'unreachable');
       return false;
     }
     if (Array.isArray(hosts) && hosts.length) return hosts;

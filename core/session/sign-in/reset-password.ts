@@ -1,11 +1,21 @@
 import { action, observableRef } from 'mobx';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../answers';
 import type { Connection } from '../connection/connection';
-import { tellNetworkFailure } from '../network-failure';
-import { create_form, type FormDefinition, isFormDefinition, set_form_record } from '../stand-alone-form';
+import { Failure } from '../failures';
+import { ask_or_reject, object_with } from '../reading';
+import { this_session } from '../session-owner';
+import {
+  create_form,
+  type FormDefinition,
+  is_form_or_none,
+  isFormDefinition,
+  set_form_record,
+} from '../stand-alone-form';
+import { write } from '../writing';
 import { getDefaultResetPasswordDefinition } from './built-in-forms';
+
+const is_verdict = object_with<{ status?: unknown }>({});
 
 /** The form behind the link of a password reset mail. `start` fetches it. */
 export class ResetPassword {
@@ -38,7 +48,8 @@ export class ResetPassword {
   }
 
   async getView(): Promise<void> {
-    const answer = await this.connection.dispatch('GET', '/auth/reset_password_view', undefined, false, true);
+    const path = '/auth/reset_password_view';
+    const answer = await ask_or_reject(this.connection, path, undefined, is_form_or_none, { cached: true });
     this.setScreen(isFormDefinition(answer) ? answer : getDefaultResetPasswordDefinition(this.connection));
   }
 
@@ -57,9 +68,9 @@ export class ResetPassword {
     this.screen?.set_processing(true);
     try {
       const body = { url: this.url, password: record.get_value('new_password') };
-      const answer = await this.connection.dispatch('POST', '/auth/set_password_url', body);
-      tellNetworkFailure(this.connection, answer);
-      if (!isRecord(answer) || answer.status !== true) return;
+      const session = this_session(this.connection);
+      const answer = await write(session, 'POST', '/auth/set_password_url', body, is_verdict);
+      if (answer instanceof Failure || answer.status !== true) return;
     } finally {
       this.screen?.set_processing(false);
     }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { AttachmentCaptureContext } from '../../../core';
 import type { PickedFile } from '../../../core/fields/types';
-import { succeeded } from '../../../core/session/answers';
+import { failedAtNetwork, succeeded } from '../../../core/session/answers';
 import { read_file } from '../../host/files';
 import { pick_document } from '../../host/pick-file';
 import { show_toast, Window } from '../../ui';
@@ -31,16 +31,17 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
   const translate = useTranslate();
   const [mode, set_mode] = useState<Mode>('chooser');
   const [file, set_file] = useState<PickedFile>();
-  const [failed, set_failed] = useState(false);
+  const [failed, set_failed] = useState<false | 'refused' | 'lost'>(false);
 
   async function send(wanted: PickedFile) {
     set_failed(false);
     try {
       const answers = await field.add_attachments(record, [wanted], { allowed_types: false });
-      if (!answers.length || !answers.every(succeeded)) return set_failed(true);
+      if (answers.some(failedAtNetwork)) return set_failed('lost');
+      if (!answers.length || !answers.every(succeeded)) return set_failed('refused');
     } catch (error) {
       console.warn('An attachment could not be sent', error);
-      return set_failed(true);
+      return set_failed('refused');
     }
     close();
     // The file is stored; when this fails, only its count is out of date.

@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
 import { NoteCaptureContext } from '../../../core';
+import { Failure } from '../../../core/session/failures';
+import { ask, is_id, list_of, object_with } from '../../../core/session/reading';
 import {
   Button,
   elevation,
@@ -15,6 +17,8 @@ import {
 import { useTranslate } from '../translate';
 import { bridge, type CaptureProps } from './bridge';
 import { type CommentLabel, LabelChips } from './label-chips';
+
+const are_labels = list_of(object_with<CommentLabel>({ id: is_id }));
 
 /** Before that the sheet is not there to take the focus. In ms. */
 const focus_delay = 100;
@@ -36,9 +40,9 @@ function NoteCapture({ field, record, close }: CaptureProps) {
   useEffect(() => {
     let wanted = true;
     const timer = setTimeout(() => input.current?.focus(), focus_delay);
-    field.layout_screen!.connection.dispatch('GET', '/record/comment_labels', {}).then(
-      found => wanted && Array.isArray(found) && set_labels(found),
-      () => undefined, // A comment needs no label.
+    // A comment needs no label.
+    void ask(field.layout_screen!.connection, '/record/comment_labels', {}, are_labels).then(
+      found => wanted && !(found instanceof Failure) && set_labels(found),
     );
     return () => {
       wanted = false;

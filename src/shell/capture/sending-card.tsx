@@ -5,16 +5,23 @@ import { useTranslate } from '../translate';
 interface Props {
   /** Absent while the file is being read. */
   name?: string;
-  failed: boolean;
+  /** Lost: no answer came, so the file may be there all the same. */
+  failed: false | 'refused' | 'lost';
   retry(): void;
   discard(): void;
 }
+
+const titles = { refused: "The file wasn't sent", lost: 'The file may not have arrived' };
+const advice = {
+  refused: 'It is kept here. Check your connection and try again.',
+  lost: "The server didn't answer, so it may be there already. It is kept here until you discard it.",
+};
 
 /** A file on its way to the server. One that didn't arrive stays here until it is sent or given up. */
 export function SendingCard({ name, failed, retry, discard }: Props) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const title = translate(failed ? "The file wasn't sent" : 'Sending the file…');
+  const title = translate(failed ? titles[failed] : 'Sending the file…');
   return (
     // A tap beside the card or the back key must not lose the photo: only its buttons close it.
     <Overlay open label={title}>
@@ -37,7 +44,7 @@ export function SendingCard({ name, failed, retry, discard }: Props) {
         {failed ? (
           <>
             <Text role="alert" style={[typography.body, { color: colors.text.secondary }]}>
-              {translate('It is kept here. Check your connection and try again.')}
+              {translate(advice[failed])}
             </Text>
             <View style={styles.buttons}>
               <Button title={translate('Discard')} variant="transparent_border" onPress={discard} />
