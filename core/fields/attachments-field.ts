@@ -1,9 +1,9 @@
 import { action, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
-import { current_records } from '../records/action/change-data';
 import { own } from '../records/by-name';
 import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
+import { current_records } from '../records/record/replacing';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
 import { Failure } from '../session/failures';

@@ -268,7 +268,7 @@ class Person {
     if (rows.length < 2 || this.list.get_state_attrs(this.record).readonly) return;
     const row = this.dice.pick(rows);
     // Created by a save that never answered: nobody knows yet that it must be deleted on the server.
-    if (row.id <= 0 && this.record.work.unanswered) return;
+    if (row.id <= 0 && this.record.work.lost) return;
     const note = String(row.get_value('note'));
     const cut = this.dice.chance(0.2);
     this.log.push(`delete "${note}"${cut ? ', without a connection' : ''}`);

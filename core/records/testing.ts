@@ -60,6 +60,8 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
       screen.active_record = record;
     },
     needs_server_on_change: () => false,
+    group_of: () => screen.data,
+    get_record_by_id: (id: number) => screen.data.get_record_by_id(id),
     get field_names() {
       return screen.fields.map(({ name }: Json) => name);
     },

@@ -1,25 +1,12 @@
 import { runInAction } from 'mobx';
+import { is_record_dirty } from '../records/record/edits';
 import type { Record } from '../records/record/record';
+import { save_record } from '../records/record/save';
 import type { RecordValues, StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { isRecord, succeeded } from '../session/answers';
 import { is_id } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
-
-/** The saved values with the server's id, when the server did save. */
-async function save_first(form: Screen, [record]: Record[]): Promise<StoredRow | false> {
-  if (!record) return false;
-  form.set_processing(true);
-  try {
-    const answer = await record.save();
-    if (!succeeded(answer) || !isRecord(answer)) return false;
-    const values = answer[String(record.id)] ?? Object.values(answer)[0];
-    return isRecord(values) && { id: record.id, ...values };
-  } finally {
-    form.set_processing(false);
-  }
-}
 
 /** Makes the form's save tell the view that opened it, and close the form. A refused one leaves it open, with its errors. */
 export function follow_form(
@@ -27,12 +14,17 @@ export function follow_form(
   on_saved: (values: StoredRow) => void,
   on_workflow_transition: (records: Record[]) => void,
 ): void {
-  const save_and_close = async (records: Record[]) => {
-    const values = await save_first(form, records);
-    if (!values) return false;
+  const save_and_close = async ([record]: Record[]) => {
+    if (!record) return false;
+    form.set_processing(true);
+    const saved = await save_record(record).finally(() => form.set_processing(false));
+    if (!saved) return false;
+    const { id, _values } = saved.record;
+    const values = { ..._values, id };
     runInAction(() => {
       on_saved(values);
-      remove_screen(form);
+      // What was typed meanwhile is still to be saved.
+      if (!is_record_dirty(saved.record)) remove_screen(form);
     });
     return [values];
   };

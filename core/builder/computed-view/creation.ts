@@ -1,10 +1,10 @@
 import type { Clause } from '../../expr/types';
 import { find_sent, search_for_sent } from '../../records/record/lost-creation';
 import type { Record } from '../../records/record/record';
-import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
-import { write } from '../../session/own-session';
+import { Failure, is_lost } from '../../session/failures';
 import { is_number, object_with } from '../../session/reading';
-import { link_id } from '../files/package';
+import { write } from '../../session/writing';
+import { is_done, link_id } from '../files/package';
 import { message_of } from '../tasks';
 import type { ComputedViewEditorScreen } from './computed-view-editor';
 
@@ -43,7 +43,7 @@ export async function create_view(editor: ComputedViewEditorScreen): Promise<num
 async function find_lost(record: Record): Promise<number | undefined> {
   const search = unanswered.get(record);
   const found = search && (await find_sent(record, search));
-  if (found === false) throw new Error('the server can not say whether the view was created before');
+  if (found instanceof Failure) throw new Error('the server can not say whether the view was created before');
   unanswered.delete(record);
   return found?.id;
 }
@@ -59,9 +59,10 @@ async function post(editor: ComputedViewEditorScreen, record: Record): Promise<n
   };
   record.note_sent();
   const body = { values: { '-1': values } };
-  const answer = await write(editor, 'POST', '/view_handler/wizards/new_computed_view', body);
-  if (failedAtNetwork(answer)) unanswered.set(record, search_for_sent(record, values));
-  const view = isRecord(answer) && !answer.error ? (answer['-1'] ?? Object.values(answer)[0]) : undefined;
+  const answer = await write(editor, 'POST', '/view_handler/wizards/new_computed_view', body, is_done);
+  if (is_lost(answer)) unanswered.set(record, search_for_sent(record, values));
+  if (answer instanceof Failure) return undefined;
+  const view = answer['-1'] ?? Object.values(answer)[0];
   if (is_view(view)) return view.id;
-  editor._notify(refusalOf(answer) || 'The view could not be created.', 'error');
+  editor._notify('The view could not be created.', 'error');
 }

@@ -261,9 +261,7 @@ async function delete_transitions(editor: WorkflowEditorScreen, rows: readonly R
   if (!field || !list || !rows.length) return;
   const ids = rows.map(({ id }) => id).filter(id => id > 0);
   const search: Clause[] = [['id', 'in', ids]];
-  const stored = ids.length
-    ? await read_rows_apart(list, search, { limit: ids.length }).catch(() => false)
-    : [];
+  const stored = ids.length ? await read_rows_apart(list, search, { limit: ids.length }) : [];
   const is_gone = (row: Row) =>
     row.id > 0 && Array.isArray(stored) && !stored.some(({ id }) => id === row.id);
   list.removeStored(rows.filter(is_gone));

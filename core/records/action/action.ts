@@ -7,12 +7,14 @@ import type { ScreenCallback, ViewDefinition, ViewId } from '../../screens/types
 import { isRecord } from '../../session/answers';
 import type { DownloadedFile } from '../../session/types';
 import type { Record } from '../record/record';
+import { map_new_records, replace_record } from '../record/replacing';
 import { SINGLE_RECORD_TYPES } from '../single-record';
 import type { ActionDefinition, RecordValues } from '../types';
 import * as change_data from './change-data';
 import { type ActionExtra, type ExecuteArguments, execute } from './execute';
 import * as files from './files';
 import * as links from './links';
+import * as methods from './server-methods';
 import * as steps from './steps';
 
 /** A script of the definition, dropped when it turns out not to be readable. */
@@ -207,6 +209,7 @@ export class Action {
     initialize_callback: ScreenCallback = false,
     parent_ref: unknown = false,
     extra: ActionExtra = [],
+    modal?: boolean,
   ): Promise<unknown> {
     const given: ExecuteArguments = {
       records: records || undefined,
@@ -215,6 +218,7 @@ export class Action {
       initialize_callback,
       parent_ref,
       extra,
+      modal,
     };
     return execute(this, given);
   }
@@ -231,22 +235,22 @@ export class Action {
     return change_data.delete_records(this, records);
   }
   executeBatchUpdate(records: readonly Record[] = this.selected): Promise<unknown> {
-    return change_data.batch_update(this, records);
+    return methods.batch_update(this, records);
   }
   executeClassMethod(
     records: readonly Record[] = this.selected,
     options: { custom_path?: string } = {},
   ): Promise<unknown> {
-    return change_data.class_method(this, records, options);
+    return methods.class_method(this, records, options);
   }
   executeCustomMethod(records: readonly Record[] = this.selected): Promise<unknown> {
-    return change_data.custom_method(this, records);
+    return methods.custom_method(this, records);
   }
   executeCustomFrontendMethod(action: Action, records: readonly Record[]): Promise<unknown> {
     return steps.run_frontend_script(action, records);
   }
   executeSendMail(records: readonly Record[]): Promise<unknown> {
-    return change_data.send_mail(this, records);
+    return methods.send_mail(this, records);
   }
   executeWorkflow(records: readonly Record[]): Promise<readonly Record[] | false | undefined> {
     const chosen = records.length ? records : this.selected;
@@ -258,8 +262,9 @@ export class Action {
     parent_ref: unknown = false,
     extra: Domain = [],
     owner: Screen | false = false,
+    modal = !!this.modal,
   ): Promise<Screen | ViewId | false> {
-    return links.open_link(this, records, { initialize_callback, parent_ref, extra, owner });
+    return links.open_link(this, records, { initialize_callback, parent_ref, extra, owner, modal });
   }
   executeSaoLink(records: readonly Record[] = this.selected, extra: Domain = []) {
     return links.open_external_link(this, records, extra);
@@ -282,11 +287,11 @@ export class Action {
 
   // Steps around a run.
   mapNewRecords(records: readonly Record[], answers: unknown = []): Record[] {
-    return change_data.map_new_records(this.screen, records, answers);
+    return map_new_records(this.screen, records, answers);
   }
   /** For callers that hold values instead of an answer per record. */
   replaceRecord(record: Record, values: RecordValues): Record {
-    return change_data.replace_record(this.screen, record, values);
+    return replace_record(this.screen, record, values);
   }
   save_active_record(records: readonly Record[]): Promise<unknown> {
     return steps.save_with_screen(this.screen, records);

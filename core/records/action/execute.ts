@@ -2,12 +2,12 @@ import type { Domain } from '../../expr/types';
 import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
+import { tell_failure } from '../../session/failures';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import type { Record } from '../record/record';
+import { current_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
-import { current_records, map_new_records } from './change-data';
 import * as steps from './steps';
 
 /** Options of a report or of a server method. */
@@ -30,6 +30,8 @@ export interface ExecuteArguments {
   initialize_callback: ScreenCallback;
   parent_ref: unknown;
   extra: ActionExtra;
+  /** A link opens in a dialog whatever the action says, or whatever it says not. */
+  modal?: boolean;
 }
 
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
@@ -52,8 +54,8 @@ const runs = new Map<string, Run>([
   ['batch_update', (action, records) => action.executeBatchUpdate(records)],
   [
     'link',
-    (action, records, { initialize_callback, parent_ref, extra }) =>
-      action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra)),
+    (action, records, { initialize_callback, parent_ref, extra, modal }) =>
+      action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra), false, modal),
   ],
   ['sao_link', (action, records, { extra }) => action.executeSaoLink(records, search_in(extra))],
   ['export_data', action => action.executeExportData()],
@@ -96,9 +98,17 @@ function chosen_records({ screen }: Action, given?: readonly Record[]): Record[]
   return current_records(records);
 }
 
-/** With what the action's type takes beside its records. */
-export function execute_with(action: Action, records: Record[], extra: ActionExtra): Promise<unknown> {
-  return action.execute(records, false, false, false, false, false, extra);
+/** The action's `execute` with what its type takes beside its records, and more arguments by name. */
+export function execute_with(
+  action: Action,
+  records: readonly Record[],
+  extra: ActionExtra = [],
+  {
+    modal,
+    initialize_callback = false,
+  }: Partial<Pick<ExecuteArguments, 'modal' | 'initialize_callback'>> = {},
+): Promise<unknown> {
+  return action.execute(records, false, false, false, initialize_callback, false, extra, modal);
 }
 
 export async function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
@@ -143,11 +153,11 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   } catch (error) {
     // A read that somebody waits for, such as the view that a link leads to.
     if (!(error instanceof Unreachable)) throw error;
-    tellUnreachable(screen.connection);
+    tell_failure(screen.connection, 'unreachable');
     return false;
   }
   if (is_session_over(screen)) return false;
-  if (!succeeded(result)) return tellNetworkFailure(screen.connection, result);
+  if (!succeeded(result)) return result ? false : result;
   if (isRecord(result) && result.next_action) return result;
 
   const answer = await steps.run_post_action(action, result, values =>

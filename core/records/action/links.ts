@@ -7,7 +7,7 @@ import type { ScreenCallback, SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { sameId } from '../../session/answers';
 import { is_id } from '../../session/reading';
-import { screen_name } from '../../session/screen-names';
+import { go_to_route } from '../../session/screen-names';
 import type { Record } from '../record/record';
 import { isSingleRecordView } from '../single-record';
 import type { Action } from './action';
@@ -19,6 +19,8 @@ interface LinkOptions {
   extra: Domain;
   /** The screen whose dialogs receive the opened one. */
   owner: Screen | false;
+  /** Opens a dialog where it could go to a route. */
+  modal: boolean;
 }
 
 /** The value of a path through a record's relations, or through the parent screen's active record. */
@@ -82,7 +84,7 @@ function refuse(screen: Screen, message: string): false {
 export async function open_link(
   action: Action,
   records: readonly Record[],
-  { initialize_callback, parent_ref, extra, owner }: LinkOptions,
+  { initialize_callback, parent_ref, extra, owner, modal }: LinkOptions,
 ): Promise<Screen | ViewId | false> {
   const { screen } = action;
   const { connection } = screen;
@@ -101,7 +103,7 @@ export async function open_link(
 
   const titles = link_titles(action, records);
   const navigate = screen.navigate || screen.root_screen.navigate;
-  if (action.modal || !navigate || !route) {
+  if (modal || !navigate || !route) {
     const definition = action.target_view_definition || (await action.loadTargetDefinition(target));
     if (!definition) return refuse(screen, 'No tiene acceso a esta vista.');
     action.maybe_update_navigation_session(target, true);
@@ -117,8 +119,7 @@ export async function open_link(
 
   action.maybe_update_navigation_session(target);
   if (state.current_search?.length) state.search = [...state.current_search];
-  if (route.path) navigate(route.path + connection.createUrl(state), titles);
-  else navigate(screen_name(connection.routes, route), { ...state, ...titles[action.id] });
+  go_to_route(connection, navigate, route, state, titles);
   return route.id;
 }
 

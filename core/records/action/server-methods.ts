@@ -1,15 +1,18 @@
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
-import { write } from '../../session/writing';
+import { plain_answer } from '../../session/failures';
+import type { WriteMethod } from '../../session/writing';
+import { own } from '../by-name';
+import { dialog_parent, saved_parent } from '../parent';
 import type { Record } from '../record/record';
-import { apply_refusal, replace_record } from './change-data';
-import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
-import { is_outcome, look_for_outcome } from './lost-run';
+import { map_new_records, replace_named } from '../record/replacing';
+import type { RecordValues } from '../types';
+import type { Action } from './action';
+import { reload_around, run_on_records, run_on_server, save_first } from './run';
 import { validate_records } from './steps';
 
-/** Saves the records, calls a method of their model and shows what it answers. False when a step is refused. */
+/** Calls a method of the records' model and shows what it answers. False when a step is refused. */
 export async function run_method(
   screen: Screen,
   method_name: string,
@@ -17,33 +20,118 @@ export async function run_method(
 ): Promise<readonly Record[] | false> {
   screen.set_processing(true);
   try {
-    const save = screen.default_save_action;
-    const records = list_around(screen)
-      ? await save_with_parent(screen, given)
-      : save
-        ? await save.executeCreateUpdate(given)
-        : validate_records(given) && given;
-    if (!records) return false;
-
-    const body = { ids: records.map(({ id }) => id), method_name, view_id: screen.id };
-    const path = `/actions/method/${encodeURIComponent(method_name)}`;
-    for (const record of records) record.note_sent(!!save);
-    const answer = await write(screen, 'POST', path, body, is_outcome, { if_lost: 'caller' });
-    if (!answer) return false;
-    if (answer instanceof Failure) {
-      look_for_outcome(screen, answer);
-      apply_refusal(records, answer);
-      return false;
-    }
-    const replaced: Record[] = [];
-    for (const [id, values] of Object.entries(answer as object)) {
-      const record = records.find(candidate => String(candidate.id) === id);
-      if (record && isRecord(values)) replaced.push(replace_record(screen, record, values));
-    }
-    in_background(screen.reload_field_childs());
-    reload_list_around(screen);
+    const run = await run_on_records(screen, given, {
+      type: 'method',
+      path: `/actions/method/${encodeURIComponent(method_name)}`,
+      body: records => ({ ids: records.map(({ id }) => id), method_name, view_id: screen.id }),
+    });
+    if (!run) return false;
+    const replaced = replace_named(screen, run.records, run.result);
+    reload_around(screen);
     return replaced;
   } finally {
     screen.set_processing(false);
   }
+}
+
+function class_method_values(
+  action: Action,
+  given: readonly Record[],
+  saved: readonly Record[],
+): RecordValues {
+  const mixed = action.screen.data_origin === 'model_mixin';
+  const values: RecordValues = {};
+  for (const name of action.getKeyFields().filter(Boolean)) {
+    if (name === 'ids' || name === 'records')
+      values[name] = mixed
+        ? given.map(record => ({ id: record.get_value('real_id'), model: record.get_value('model') }))
+        : saved.map(({ id }) => id);
+    else if (action.multiple_records) values[name] = saved.map(record => record.get_value(name));
+    else if (saved[0]) {
+      const all = saved[0].get_all_values();
+      values[name] =
+        own(all, name) ||
+        (Object.hasOwn(saved[0]._values, name) ? saved[0].get_value(name) : given[0].get_value(name));
+    }
+  }
+  return values;
+}
+
+export async function class_method(
+  action: Action,
+  given: readonly Record[],
+  { custom_path }: { custom_path?: string },
+): Promise<unknown> {
+  const { screen } = action;
+  const save: typeof save_first = async (_screen, records) => {
+    if (screen.data_origin === 'model_mixin') return records;
+    // It is the save itself.
+    if (screen.default_save_action === action) return validate_records(records) && records;
+    return save_first(screen, records);
+  };
+  const run = await run_on_records(screen, given, {
+    type: 'classmethod',
+    path: action.custom_path || custom_path || '/actions/classmethod',
+    body: records => ({
+      values: class_method_values(action, given, records),
+      action_id: action.id,
+      ...saved_parent(screen),
+    }),
+    save,
+  });
+  if (!run) return false;
+  const { records, result } = run;
+  if (screen.type === 'calendar') {
+    in_background(screen.do_search());
+    return records;
+  }
+  if (isRecord(result) && result.next_action) return result;
+  const replaced = map_new_records(screen, records, result);
+  // Else the follow-up reloads them.
+  reload_around(screen, { childs: !action.return_action });
+  return replaced;
+}
+
+const methods: readonly string[] = ['POST', 'PUT', 'PATCH', 'GET', 'DELETE'];
+const is_method = (name: string): name is WriteMethod | 'GET' => methods.includes(name);
+
+export async function custom_method(action: Action, records: readonly Record[]): Promise<unknown> {
+  const { screen } = action;
+  if (!validate_records(records)) return false;
+  const names = action.custom_method_args;
+  const data = records.map(record =>
+    names.length
+      ? Object.fromEntries(names.map(name => [name, record.get_value(name)]))
+      : record.get_all_values(),
+  );
+  const body = { action_id: action.id, ...dialog_parent(screen), data };
+  const method = action.custom_method_op ?? '';
+  if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
+  for (const record of records) record.note_sent();
+  const path = action.custom_path || '/actions/custom_action';
+  const answer = await run_on_server(screen, 'custom_method', method, path, body);
+  if (!action.return_action) in_background(screen.reload_field_childs());
+  return plain_answer(answer);
+}
+
+/** Rows of one record's list, changed together. */
+export async function batch_update(action: Action, records: readonly Record[]): Promise<unknown> {
+  const { screen } = action;
+  if (records.length > 1) {
+    const message = "This action can't be executed from multiple records";
+    screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
+    return false;
+  }
+  const field = screen.get_field_by_id(action.batch_records_field ?? '');
+  const [record] = records;
+  if (!record?.validate() || !field) return false;
+  const data = record.get_all_values();
+  const body = { action_id: action.id, data, records: data[field.name] };
+  return plain_answer(await run_on_server(screen, 'batch_update', 'POST', '/actions/batch_update', body));
+}
+
+export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {
+  if (!validate_records(records)) return false;
+  const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
+  return plain_answer(await run_on_server(action.screen, 'send_email', 'POST', '/actions/send_mail', body));
 }

@@ -1,10 +1,9 @@
 import type { Script } from '../../expr/scripts';
-import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
-import { screen_name } from '../../session/screen-names';
+import { go_to_route } from '../../session/screen-names';
 import { is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
 import { is_same_record } from '../same-record';
@@ -107,9 +106,7 @@ export async function self_reload(screen: Screen, record: Record): Promise<Recor
     await record.reload_values({ keep_changes: true });
     return record;
   }
-  const search: Domain = [['id', '=', record.id]];
-  if (route.path) screen.navigate(route.path + screen.connection.createUrl({ search }), {});
-  else screen.navigate(screen_name(screen.connection.routes, route), { current_search: search });
+  go_to_route(screen.connection, screen.navigate, route, { current_search: [['id', '=', record.id]] });
   return record;
 }
 

@@ -1,5 +1,5 @@
 import { transaction } from 'mobx';
-import type { Clause, Domain } from '../../expr/types';
+import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
 import { own } from '../by-name';
@@ -9,9 +9,10 @@ import type { RecordGroup } from '../record-group';
 import type { ChangeCallback, ChangeMap, ErrorMap, RecordContext, RecordId, RecordValues } from '../types';
 import { watched } from '../watched';
 import { EditLog } from './edits';
+import type { LostSave } from './lost-save';
 import type { PendingRequest } from './on-change';
 import type { RowStyles } from './presentation';
-import type { SentList } from './sent-lists';
+import type { SavedRecord } from './save';
 
 const watched_members = watched({
   /** Names changed since the last load or save. Replaced as a whole. */
@@ -33,19 +34,11 @@ export interface RecordWork {
   on_change?: PendingRequest;
   /** Runs while scripts that follow an edit may still change values. */
   scripts?: Promise<unknown>;
-  saving?: Promise<unknown>;
+  saving?: Promise<SavedRecord | false>;
   /** Files on their way to the server, whose ids will join the values. */
   uploads?: Set<Promise<unknown>>;
-  /** The child rows of a save whose answer never came. */
-  unanswered?: readonly SentList[];
-  /** Finds what a creation whose answer never came may have left on the server. */
-  sent_search?: Clause[];
-  /** The newest record of this kind that was known before the first try to create this one. */
-  newest_before?: number;
-  /** The server has refused that search before. */
-  search_refused?: boolean;
-  /** The record that such a creation did leave, as the server holds it. */
-  found?: RecordValues;
+  /** What the latest save has left to find out, if its answer never came. */
+  lost?: LostSave;
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
   /** The server could not be asked for the defaults. */

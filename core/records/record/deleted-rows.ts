@@ -1,3 +1,4 @@
+import { Failure } from '../../session/failures';
 import { translated } from '../../session/translated';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
@@ -12,7 +13,7 @@ export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   if (!known.length || (screen.data_origin ?? 'standard') !== 'standard') return;
   const ids = known.map(({ id }) => id);
   const stored = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });
-  if (!stored) return;
+  if (stored instanceof Failure) return;
   const found = new Set(stored.map(({ id }) => id));
   const gone = known.filter(row => !found.has(row.id) && list.records.includes(row));
   if (!gone.length) return;

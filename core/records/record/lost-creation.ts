@@ -1,9 +1,7 @@
 import type { Clause } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
-import { in_background } from '../../session/background';
-import { translated } from '../../session/translated';
-import type { Action } from '../action/action';
+import { Failure } from '../../session/failures';
 import { read_apart } from '../group/apart';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
@@ -60,46 +58,12 @@ export function is_like(record: Record, sent: RecordValues, stored: RecordValues
   return search_for_sent(record, sent).every(is_equal) && record.screen.fields.every(is_close);
 }
 
-/** The newest record that the search finds; false when the server can't say. Rejects when it can't be reached. */
-export async function find_sent(record: Record, search: Clause[]): Promise<RecordValues | undefined | false> {
-  if (!record.group || !search.length) return false;
+/** The newest record that the search finds. A failure also where nothing tells it from others. */
+export async function find_sent(
+  record: Record,
+  search: Clause[],
+): Promise<RecordValues | undefined | Failure> {
+  if (!record.group || !search.length) return new Failure('refused');
   const newest = { order: [['id', 'DESC']], limit: 1, group_by: [], server_only: true };
   return read_apart(record.group, search, newest);
-}
-
-/**
- * Only a person can tell a record that was stored after all from an older one that is just like it. Either answer
- * saves again; without one the record stays as it is and the next save asks anew.
- */
-export function ask_about_twin(record: Record, twin: RecordValues | false, save_action: Action | undefined) {
-  const { connection, notifications } = record.screen;
-  const text = (source: string) => translated(connection.locale, source);
-  const go_on = (found?: RecordValues) => () => {
-    record.work.sent_search = undefined;
-    record.work.found = found;
-    if (save_action) in_background(save_action.execute([record], false, true));
-    return true;
-  };
-  if (!twin) {
-    const message = text(
-      "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?",
-    );
-    const again = { name: text('Save again'), color: 'primary', callback: go_on() };
-    notifications.addDialog({ message, actions: [again] }, true);
-    return;
-  }
-  const question = text(
-    'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?',
-  );
-  const message = question.replace('{name}', () => String(twin.rec_name || twin.name || twin.id));
-  notifications.addDialog(
-    {
-      message,
-      actions: [
-        { name: text('No, save a new one'), color: 'transparent_border', callback: go_on() },
-        { name: text("Yes, that's it"), color: 'primary', callback: go_on(twin) },
-      ],
-    },
-    true,
-  );
 }

@@ -15,8 +15,10 @@ import { RecordData } from './data';
 import * as defaults from './defaults';
 import { field_index } from './field-index';
 import * as group_row from './group-row';
+import { find_lost_rows } from './lost-save';
 import * as on_change from './on-change';
 import * as presentation from './presentation';
+import { reload_values } from './reload';
 import * as save from './save';
 import * as values from './values';
 
@@ -228,19 +230,20 @@ export class Record extends RecordData {
     return save.validate_childs(this);
   }
   /** One at a time: a call while a save runs gets the running one's answer. */
-  save(save_action?: Action): Promise<unknown> {
-    return save.save(this, save_action);
+  async save(save_action?: Action): Promise<unknown> {
+    const saved = await save.save_record(this, save_action);
+    return saved && saved.answer;
   }
   /** Names the rows that a save has created whose answer is to come or got lost. False while nobody can say. */
   find_lost_rows(): Promise<boolean> {
-    return save.find_lost_rows(this);
+    return find_lost_rows(this);
   }
   @action set_record_status() {
     save.set_record_status(this);
   }
   /** Afterwards only what was typed meanwhile counts as changed, and with `keep_changes` what was before. */
   reload_values({ keep_changes = false } = {}): Promise<Record> {
-    return save.reload_values(this, keep_changes);
+    return reload_values(this, keep_changes);
   }
 
   // How the row looks

@@ -1,27 +1,25 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import type { Clause } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, type Refusal } from '../../session/failures';
-import { tellNetworkFailure, tellUnsent } from '../../session/network-failure';
+import { Failure, is_lost, type Refusal, tell_failure } from '../../session/failures';
 import { object_with, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
-import { read_apart } from '../group/apart';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
-import type { LoadOptions, RecordValues } from '../types';
+import type { RecordValues } from '../types';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
-import { ask_about_twin, find_sent, newest_known, search_for_sent } from './lost-creation';
+import { is_free_to_save, lost_save, newest_before } from './lost-save';
 import type { Record } from './record';
-import { find_rows, has_created_rows, lists_saved, type SentList, sent_lists } from './sent-lists';
+import { current_record, map_new_records, note_saved } from './replacing';
+import { lists_saved, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
 import { rows_to_save } from './waiting-rows';
 
@@ -126,7 +124,20 @@ function unfinished(record: Record): Promise<unknown>[] {
   return [...pending, ...[...forms, ...childs].flatMap(unfinished)];
 }
 
-export function save(record: Record, save_action?: Action): Promise<unknown> {
+/** A save that was done. */
+export interface SavedRecord {
+  /** The stored row by the id that was sent. */
+  answer: object;
+  /** Stands where the saved one stood. */
+  record: Record;
+}
+
+/**
+ * The way of every save: the record goes to the server, and the answer takes its place. One at a time: a call while a
+ * save runs takes part in it. False when it was not saved, which the user has been told.
+ */
+export function save_record(given: Record, save_action?: Action): Promise<SavedRecord | false> {
+  const record = current_record(given);
   const { work } = record;
   work.saving ??= post(record, save_action).finally(() => {
     work.saving = undefined;
@@ -134,123 +145,57 @@ export function save(record: Record, save_action?: Action): Promise<unknown> {
   return work.saving;
 }
 
-async function post(record: Record, given_action?: Action): Promise<unknown> {
+async function post(record: Record, given_action?: Action): Promise<SavedRecord | false> {
   const { screen, work } = record;
-  if (work.found) return take_found(record, work.found);
-  if (work.sent_search && !(await is_free_to_create(record, work.sent_search, given_action))) return false;
-  if (work.unanswered && !(await find_created_rows(record, work.unanswered))) return false;
+  const save_action = given_action ?? screen.default_save_action;
+  const take = (answer: object, lists: readonly SentList[]): SavedRecord => {
+    const [row] = Object.values(answer);
+    work.lost = undefined;
+    lists_saved(lists, isRecord(row) ? row : undefined);
+    const [saved = record] = map_new_records(given_action?.screen ?? screen, [record], [answer]);
+    if (saved === record) note_saved(record);
+    return { answer, record: saved };
+  };
+  // The lost answer of a creation, read later.
+  if (work.lost?.kind === 'found') return take({ [record.id]: work.lost.row }, work.lost.lists);
+  if (work.lost && !(await is_free_to_save(record, work.lost, save_action))) return false;
   // People type on while the save waits.
   for (let pending = unfinished(record); pending.length; pending = unfinished(record)) {
     if ((await Promise.all(pending)).includes(false)) return false;
   }
-  if (is_session_over(screen)) return false;
-  if (!record.validate()) return false;
+  if (is_session_over(screen) || !record.validate()) return false;
 
-  const save_action = given_action ?? screen.default_save_action;
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
+  const newest = newest_before(record);
   record.note_sent();
-  if (record.id <= 0) work.newest_before ??= newest_known(screen);
   const { sent, body } = save_body(record, save_action);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
-  let answer: object | Failure;
-  try {
-    const options = custom_path ? {} : { patience: save_patience };
-    const fits: Shape<object> = custom_path ? object_with({}) : is_saved;
-    answer = await write(screen, 'POST', custom_path || '/data/save', body, fits, {
-      ...options,
-      if_lost: 'caller',
-    });
-  } finally {
-    if (custom_path) screen.set_processing(false);
-  }
+  const request = custom_path
+    ? write(screen, 'POST', custom_path, body, is_row, { if_lost: 'caller' })
+    : write(screen, 'POST', '/data/save', body, is_saved, { if_lost: 'caller', patience: save_patience });
+  const answer = await request.finally(() => custom_path && screen.set_processing(false));
 
+  // Also after the session has ended: the form comes back with the same person.
+  if (!(answer instanceof Failure)) return take(answer, lists);
+  if (is_lost(answer)) work.lost = lost_save(record, lists, newest, !custom_path && sent);
   if (is_session_over(screen)) return false;
-  if (answer instanceof Failure) {
-    tellNetworkFailure(screen.connection, answer);
-    if (failedAtNetwork(answer)) {
-      work.unanswered = lists;
-      work.search_refused = false;
-      if (record.id <= 0)
-        work.sent_search = custom_path
-          ? []
-          : [...search_for_sent(record, sent), ['id', '>', work.newest_before ?? 0]];
-    } else {
-      take_refusal(record, answer, lists);
-      for (const { list } of lists) in_background(drop_deleted_rows(list));
-    }
-    return false;
+  if (is_lost(answer)) {
+    tell_failure(screen.connection, 'repeat');
+  } else {
+    take_refusal(record, answer, lists);
+    for (const { list } of lists) in_background(drop_deleted_rows(list));
   }
-  const [saved] = Object.values(answer);
-  lists_saved(lists, isRecord(saved) ? saved : undefined);
-  return answer;
-}
-
-/** The lost answer of a creation, read later. What was typed since is still to be saved. */
-function take_found(record: Record, found: RecordValues): unknown {
-  const { work } = record;
-  lists_saved(work.unanswered ?? [], found);
-  work.unanswered = undefined;
-  work.found = undefined;
-  return { [record.id]: found };
-}
-
-/** The server may have created this record by a save whose answer got lost: then a person decides. */
-async function is_free_to_create(record: Record, search: Clause[], action?: Action): Promise<boolean> {
-  const { screen, work } = record;
-  try {
-    const twin = await find_sent(record, search);
-    if (is_session_over(screen)) return false;
-    // A server that is out of order may be able to say it soon; one that refuses the question never will.
-    if (twin === false && search.length && !work.search_refused) {
-      work.search_refused = true;
-      tellUnsent(screen.connection);
-      return false;
-    }
-    if (twin !== undefined) {
-      ask_about_twin(record, twin, action ?? screen.default_save_action);
-      return false;
-    }
-  } catch {
-    tellUnsent(screen.connection);
-    return false;
-  }
-  work.sent_search = undefined;
-  return true;
-}
-
-/** Of a record that may itself be unknown to the server, the next save has to say. */
-export async function find_lost_rows(record: Record): Promise<boolean> {
-  await record.work.saving?.catch(() => {});
-  const { unanswered } = record.work;
-  return !unanswered || record.id <= 0 || find_created_rows(record, unanswered);
-}
-
-/**
- * The connection was cut during the save before this one, perhaps after the server had done it: the rows that it
- * has created since must not be created again.
- */
-async function find_created_rows(record: Record, sent: readonly SentList[]): Promise<boolean> {
-  if (record.id > 0 && sent.some(has_created_rows)) {
-    const stored = await read_row(record, { server_only: true }).catch(() => false as const);
-    if (stored === false) {
-      tellUnsent(record.screen.connection);
-      return false;
-    }
-    if (stored && !(await find_rows(sent, stored))) {
-      tellUnsent(record.screen.connection);
-      return false;
-    }
-  }
-  record.work.unanswered = undefined;
-  return true;
+  return false;
 }
 
 /** How long a save may take, in milliseconds: as long as gateways wait as well. */
 const save_patience = 60_000;
 
+const is_row = object_with<object>({});
+
 /** The stored records by the ids that were sent. Anything else says nothing about them. */
-const is_saved = (answer: unknown): answer is object =>
+const is_saved: Shape<object> = (answer): answer is object =>
   isRecord(answer) &&
   !answer.error &&
   Object.keys(answer).length > 0 &&
@@ -312,34 +257,4 @@ export function set_record_status(record: Record) {
   record.set_warnings(status);
   const context = record.get_value('record_context');
   if (context) record.set_context(parsed(context));
-}
-
-/** The record as the server holds it: nothing when it is gone, false when it can't be read. */
-async function read_row(record: Record, options?: LoadOptions): Promise<RecordValues | undefined | false> {
-  const { group, screen } = record;
-  if (!group) return undefined;
-  const mixed = screen.data_origin === 'model_mixin';
-  const search: Clause[] = mixed
-    ? [
-        ['real_id', '=', record.get_value('real_id')],
-        ['model', '=', record.get_value('model')],
-      ]
-    : [['id', '=', record.id]];
-  return read_apart(group, search, options);
-}
-
-export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
-  const { edits } = record.work;
-  const asked_at = edits.position;
-  const row = await read_row(record);
-  if (!row) return record;
-  runInAction(() => {
-    const kept = Object.keys(record._changed).filter(name => keep_changes || edits.is_later(name, asked_at));
-    const wanted = Object.entries(row).filter(([name]) => !kept.includes(name.replace(/\.$/, '')));
-    record.store(Object.fromEntries(wanted));
-    record._changed = Object.fromEntries(kept.map(name => [name, true as const]));
-    if ('record_status' in row || 'record_context' in row) record.set_record_status();
-    record.run_on_change_callbacks(Object.keys(row));
-  });
-  return record;
 }

@@ -1,10 +1,12 @@
 import { runInAction } from 'mobx';
+import { Failure } from '../../session/failures';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import type { RecordId, RecordValues } from '../types';
 import { is_one2many } from './field-index';
 import { is_like } from './lost-creation';
 import type { Record } from './record';
+import { name_record, note_saved } from './replacing';
 import { embedded_list } from './values';
 
 /** A list of child rows on its way to the server with the record that holds it. */
@@ -42,9 +44,7 @@ export function sent_lists(record: Record): SentList[] {
 export function lists_saved(sent: readonly SentList[], saved: RecordValues | undefined) {
   runInAction(() => {
     for (const { name, list, changes, rows, known } of sent) {
-      for (const row of rows) {
-        row._changed = Object.fromEntries(row.changed_since_sent().map(field => [field, true as const]));
-      }
+      rows.forEach(note_saved);
       const created = rows.filter(({ id }) => id <= 0);
       if (created.length) name_rows(list, created, new_ids(saved?.[name], known));
       if (list.changes === changes) list.setChanged(false);
@@ -65,32 +65,17 @@ export async function find_rows(sent: readonly SentList[], stored: RecordValues)
     const ids = new_ids(stored[name], known);
     const waiting = [...created].filter(([row]) => row.id <= 0);
     if (!waiting.length || !ids.length) continue;
-    const found = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length }).catch(() => false);
-    if (!Array.isArray(found)) return false;
+    const found = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });
+    if (found instanceof Failure) return false;
     const free = [...found].sort((one, other) => one.id - other.id);
     runInAction(() => {
       for (const [row, values] of waiting) {
         const at = free.findIndex(candidate => is_like(row, values, candidate));
-        if (at >= 0) name_row(row, free.splice(at, 1)[0]!.id);
+        if (at >= 0) name_record(row, free.splice(at, 1)[0]!.id);
       }
     });
   }
   return true;
-}
-
-/** Rows that still wait for an answer go on in another list, of the same record read anew. */
-export function take_along(former: Record, record: Record, name: string, list: RecordGroup) {
-  const sent = former.work.unanswered?.find(each => each.name === name);
-  if (!sent) return;
-  const now = (row: Record) => list.get_record_by_id(row.id) ?? row;
-  const created = new Map([...sent.created].map(([row, values]) => [now(row), values]));
-  const others = (record.work.unanswered ?? []).filter(each => each.name !== name);
-  record.work.unanswered = [...others, { ...sent, list, rows: sent.rows.map(now), created }];
-}
-
-function name_row(row: Record, id: RecordId) {
-  row.id = id;
-  row.store({ id });
 }
 
 /** The server creates rows in the order of the list. */
@@ -108,5 +93,5 @@ function name_rows(list: RecordGroup, created: readonly Record[], ids: readonly 
     list.removeRecords(created);
     return;
   }
-  for (const [at, row] of created.entries()) name_row(row, ids[at]!);
+  for (const [at, row] of created.entries()) name_record(row, ids[at]!);
 }

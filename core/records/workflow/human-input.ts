@@ -9,7 +9,7 @@ import { tellNetworkFailure, tellUnreachable } from '../../session/network-failu
 import { is_anything, object_with } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import { write } from '../../session/writing';
-import { apply_refusal } from '../action/change-data';
+import { apply_refusal } from '../action/run';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from './waits';
 

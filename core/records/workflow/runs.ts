@@ -1,18 +1,16 @@
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord, succeeded } from '../../session/answers';
-import { Failure } from '../../session/failures';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
-import { write } from '../../session/writing';
-import { apply_refusal, current_records, map_new_records } from '../action/change-data';
 import { save_with_parent } from '../action/embedded-rows';
-import { is_outcome, look_for_outcome } from '../action/lost-run';
+import { run_on_records } from '../action/run';
+import { validate_records } from '../action/steps';
 import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import { Record } from '../record/record';
+import { current_records, replace_named } from '../record/replacing';
 import type { RecordId } from '../types';
 import { asked_step } from './human-input';
-import { handle_workflow_waiting, unwrap_waiting } from './waits';
 
 export interface RunOptions {
   /** One run over all records together. Nothing is saved first. */
@@ -28,60 +26,45 @@ export async function run_workflow(
 ): Promise<readonly Record[] | false | undefined> {
   screen.set_processing(true);
   try {
-    const records = await prepare(screen, given instanceof Record ? [given] : given, as_set);
-    if (!records) return false;
-    const body = run_body(screen, workflow_id, records, as_set);
-    for (const record of records) record.note_sent(true);
-    const answer = await write(screen, 'POST', `/workflow/${workflow_id}/run`, body, is_outcome, {
-      if_lost: 'caller',
+    const run = await run_on_records(screen, given instanceof Record ? [given] : given, {
+      type: 'workflow',
+      path: `/workflow/${workflow_id}/run`,
+      body: records => run_body(screen, workflow_id, records, as_set),
+      save: as_set ? save_around : save_unsaved,
     });
-    if (!answer) return false;
-    if (answer instanceof Failure) {
-      look_for_outcome(screen, answer);
-      apply_refusal(records, answer);
-      return false;
-    }
-
-    const { body: result, waiting } = unwrap_waiting(answer);
-    handle_workflow_waiting(screen, waiting);
+    if (!run) return false;
+    const { records, result } = run;
     const next = asked_step(result);
     if (next) {
       screen.set_processing(false);
       await screen.open_human_input(next);
       return undefined;
     }
-    const replaced = as_set ? records : replace_records(screen, records, result);
-    await screen.reload_after_workflow();
+    const replaced = as_set ? records : replace_named(screen, records, result);
+    if (!is_session_over(screen)) await screen.reload_after_workflow();
     return replaced;
   } finally {
     screen.set_processing(false);
   }
 }
 
-function replace_records(screen: Screen, records: readonly Record[], result: unknown): Record[] {
-  const answers = Object.entries(isRecord(result) ? result : {}).map(([id, values]) => ({ [id]: values }));
-  return map_new_records(screen, records, answers);
+/** Embedded rows need to be on the server. Rows that stand for groups give their records. */
+async function save_around(screen: Screen, given: readonly Record[]): Promise<readonly Record[] | false> {
+  const records = await save_with_parent(screen, given);
+  return records && leaf_records(current_records(records));
 }
 
-/** Saves what the run works on. False when that was refused. */
-async function prepare(
-  screen: Screen,
-  given: readonly Record[],
-  as_set: boolean,
-): Promise<readonly Record[] | false> {
-  const embedded = await save_with_parent(screen, given);
-  if (!embedded) return false;
-  const records = await leaf_records(current_records(embedded));
-  if (as_set) return records;
+async function save_unsaved(screen: Screen, given: readonly Record[]): Promise<readonly Record[] | false> {
+  const records = await save_around(screen, given);
+  if (!records) return false;
   // Rows that went with their parent are on the server already.
   const unsaved = screen.field_instance
     ? records.filter(record => record.id <= 0 || has_changes(record))
     : records;
   if (!unsaved.length) return records;
   const save = screen.default_save_action;
-  if (!save) return unsaved.map(record => record.validate()).includes(false) ? false : records;
-  const saved = await save.executeCreateUpdate(unsaved);
-  return succeeded(saved) && current_records(records);
+  const saved = save ? await save.executeCreateUpdate(unsaved) : validate_records(unsaved);
+  return !!saved && current_records(records);
 }
 
 async function leaf_records(records: readonly Record[]): Promise<readonly Record[]> {

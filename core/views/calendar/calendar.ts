@@ -4,9 +4,10 @@ import { moment, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption, Style } from '../../fields/types';
-import { replace_record } from '../../records/action/change-data';
+import { execute_with } from '../../records/action/execute';
 import { read_apart } from '../../records/group/apart';
 import type { Record } from '../../records/record/record';
+import { replace_record } from '../../records/record/replacing';
 import type { RecordId, RecordValues } from '../../records/types';
 import type { Cell } from '../../screens/cells/fill';
 import type { Screen } from '../../screens/screen/screen';
@@ -197,15 +198,7 @@ export class CalendarScreen extends SpreadsheetScreen {
   ): Promise<unknown> {
     const chosen = this._event_form_action(records, template);
     if (!chosen) return;
-    return chosen.action.execute(
-      records,
-      false,
-      false,
-      false,
-      initialize_callback,
-      false,
-      chosen.extra_search,
-    );
+    return execute_with(chosen.action, records, chosen.extra_search, { modal: true, initialize_callback });
   }
   view_event_detail(records: readonly Record[]): void {
     const [event] = records;

@@ -36,9 +36,7 @@ export function form_action(
     return leads_to(screen.default_open_view_id, record.id > 0 ? [['id', '=', record.id]] : []);
   }
   const action = screen.default_action;
-  if (!action) return false;
-  action.modal = true;
-  return { action, extra_search: [] };
+  return !!action && { action, extra_search: [] };
 }
 
 /** People may step on to another event in the same form: what comes back tells which one it is. */

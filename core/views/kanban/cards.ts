@@ -1,8 +1,8 @@
 import type { Domain } from '../../expr/types';
-import { replace_record } from '../../records/action/change-data';
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
 import type { Record } from '../../records/record/record';
+import { replace_record } from '../../records/record/replacing';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { in_order } from '../../screens/spreadsheet-columns';

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
-import { current_records } from '../../records/action/change-data';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
+import { current_records } from '../../records/record/replacing';
 import { is_same_record } from '../../records/same-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
 import { asked_step } from '../../records/workflow/human-input';

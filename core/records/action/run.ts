@@ -1,0 +1,117 @@
+import { runInAction } from 'mobx';
+import type { Screen } from '../../screens/screen/screen';
+import { refusalOf } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { Failure, is_lost, type Refusal, tell_failure, tell_refusal } from '../../session/failures';
+import { ask, type Shape } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
+import type { RequestArgs } from '../../session/types';
+import { type WriteMethod, write } from '../../session/writing';
+import type { Record } from '../record/record';
+import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
+import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
+import { validate_records } from './steps';
+
+/**
+ * What it means that no answer came, by the type of action. All of these would be done twice by another press. Where
+ * the records show whether it was done, they are read again at once. Links, saves and deletions aren't here: they do
+ * nothing twice, as `save_record` and `delete_records` look before they send again.
+ */
+const if_lost = {
+  batch_update: 'look at records',
+  classmethod: 'look at records',
+  custom_method: 'look at records',
+  method: 'look at records',
+  workflow: 'look at records',
+  report: 'uncertain',
+  send_email: 'uncertain',
+} as const;
+
+/** Whatever a server method answers, as long as it is no refusal. */
+const is_outcome: Shape<unknown> = (answer): answer is unknown => answer !== undefined && !refusalOf(answer);
+
+/** Has the server do something that is more than a save. The user has been told of a failure. */
+export async function run_on_server(
+  screen: Screen,
+  type: keyof typeof if_lost,
+  method: WriteMethod | 'GET',
+  path: string,
+  body: RequestArgs,
+): Promise<unknown> {
+  const { connection } = screen;
+  const answer =
+    method === 'GET'
+      ? await ask(connection, path, body, is_outcome)
+      : await write(screen, method, path, body, is_outcome, { if_lost: 'caller' });
+  if (!(answer instanceof Failure) || is_session_over(screen)) return answer;
+  if (method === 'GET') tell_refusal(connection, answer);
+  if (!is_lost(answer)) return answer;
+  tell_failure(connection, 'uncertain');
+  if (if_lost[type] === 'look at records') in_background(look_for_outcome(screen));
+  return answer;
+}
+
+/** What may have run on the records, and the background steps that it may have started. */
+async function look_for_outcome(screen: Screen) {
+  await screen.reload_workflow_result();
+  screen.find_background_steps();
+}
+
+/** Marks the records as a refusal says. */
+export function apply_refusal(records: readonly Record[], answer: Refusal) {
+  runInAction(() => {
+    for (const record of records) {
+      const errors = answer.invalid_fields?.[record.id];
+      if (errors) record.set_errors(errors);
+      if (answer.record_status === undefined) continue;
+      record.store({ record_status: answer.record_status });
+      record.set_record_status();
+    }
+  });
+}
+
+/** The records as the server knows them then. False when one of them was refused. */
+export async function save_first(
+  screen: Screen,
+  given: readonly Record[],
+): Promise<readonly Record[] | false> {
+  if (list_around(screen)) return save_with_parent(screen, given);
+  const save = screen.default_save_action;
+  return save ? save.executeCreateUpdate(given) : validate_records(given) && given;
+}
+
+interface RecordRun {
+  type: keyof typeof if_lost;
+  path: string;
+  body(records: readonly Record[]): RequestArgs;
+  /** Another way to make the records known to the server. */
+  save?: typeof save_first;
+}
+
+/**
+ * The way of every method that works on records: saves them, runs it, follows the steps that go on in the background.
+ * Answers what the method says and the records that it has worked on; false when a step was refused or failed.
+ */
+export async function run_on_records(
+  screen: Screen,
+  given: readonly Record[],
+  { type, path, body, save = save_first }: RecordRun,
+): Promise<{ records: readonly Record[]; result: unknown } | false> {
+  const records = await save(screen, given);
+  if (!records) return false;
+  const sent = body(records);
+  for (const record of records) record.note_sent(!given.includes(record));
+  const answer = await run_on_server(screen, type, 'POST', path, sent);
+  if (answer instanceof Failure) apply_refusal(records, answer);
+  if (!answer || answer instanceof Failure) return false;
+  const { body: result, waiting } = unwrap_waiting(answer);
+  handle_workflow_waiting(screen, waiting);
+  return { records, result };
+}
+
+/** What a method has made of the records shows in the lists around them and below them, too. */
+export function reload_around(screen: Screen, { childs = true } = {}) {
+  if (is_session_over(screen)) return;
+  if (childs) in_background(screen.reload_field_childs());
+  reload_list_around(screen);
+}

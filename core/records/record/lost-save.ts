@@ -1,0 +1,149 @@
+import type { Clause } from '../../expr/types';
+import { in_background } from '../../session/background';
+import { Failure, tell_failure } from '../../session/failures';
+import { is_session_over } from '../../session/session-owner';
+import { translated } from '../../session/translated';
+import type { Action } from '../action/action';
+import type { RecordGroup } from '../record-group';
+import type { RecordValues } from '../types';
+import { find_sent, newest_known, search_for_sent } from './lost-creation';
+import type { Record } from './record';
+import { read_row } from './reload';
+import { find_rows, has_created_rows, type SentList } from './sent-lists';
+
+/** What is to be found out after a save without an answer, before the record is saved again. */
+export type LostSave = { lists: readonly SentList[] } & (
+  | { /** New rows of its lists may be on the server. */ kind: 'update' }
+  | {
+      /** The record itself may be there. */
+      kind: 'creation';
+      /** Finds it; empty where nothing could. */
+      search: Clause[];
+      /** The newest record of this kind that was known before the first try. */
+      newest: number;
+      /** The server has refused that search before. */
+      refused?: boolean;
+    }
+  | { /** A person has said which record of the server it is. */ kind: 'found'; row: RecordValues }
+);
+
+/** Before the request: afterwards the lists may show what it has created. */
+export function newest_before({ id, screen, work: { lost } }: Record): number {
+  if (id > 0) return 0;
+  return lost?.kind === 'creation' ? lost.newest : newest_known(screen);
+}
+
+export function lost_save(
+  record: Record,
+  lists: readonly SentList[],
+  newest: number,
+  sent: RecordValues | false,
+): LostSave {
+  if (record.id > 0) return { kind: 'update', lists };
+  const search = sent ? [...search_for_sent(record, sent), ['id', '>', newest] satisfies Clause] : [];
+  return { kind: 'creation', lists, newest, search };
+}
+
+/** Whether the record may be sent again. If not, the user has been told or asked. */
+export async function is_free_to_save(record: Record, lost: LostSave, action?: Action): Promise<boolean> {
+  return lost.kind === 'creation' && record.id <= 0
+    ? is_free_to_create(record, lost, action)
+    : name_lost_rows(record);
+}
+
+/** The server may have created this record by the save whose answer got lost: then a person decides. */
+async function is_free_to_create(
+  record: Record,
+  lost: LostSave & { kind: 'creation' },
+  action?: Action,
+): Promise<boolean> {
+  const { screen, work } = record;
+  const twin = await find_sent(record, lost.search);
+  if (is_session_over(screen)) return false;
+  if (twin === undefined) return true;
+  const ask = (found?: RecordValues) =>
+    ask_about_twin(record, lost.lists, found, action ?? screen.default_save_action);
+  if (!(twin instanceof Failure)) ask(twin);
+  else if (twin.kind === 'refused' && (lost.refused || !lost.search.length)) ask();
+  else {
+    // A server that is out of order may be able to say it soon; one that refuses the question never will.
+    work.lost = { ...lost, refused: lost.refused || twin.kind === 'refused' };
+    tell_failure(screen.connection, 'repeat');
+  }
+  return false;
+}
+
+/**
+ * Only a person can tell a record that was stored after all from an older one that is just like it. Either answer
+ * saves again; without one the record stays as it is and the next save asks anew.
+ */
+function ask_about_twin(
+  record: Record,
+  lists: readonly SentList[],
+  twin: RecordValues | undefined,
+  save_action: Action | undefined,
+) {
+  const { connection, notifications } = record.screen;
+  const text = (source: string) => translated(connection.locale, source);
+  const go_on = (found?: RecordValues) => () => {
+    record.work.lost = found && { kind: 'found', lists, row: found };
+    if (save_action) in_background(save_action.execute([record], false, true));
+    return true;
+  };
+  if (!twin) {
+    const message = text(
+      "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?",
+    );
+    const again = { name: text('Save again'), color: 'primary', callback: go_on() };
+    notifications.addDialog({ message, actions: [again] }, true);
+    return;
+  }
+  const question = text(
+    'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?',
+  );
+  const message = question.replace('{name}', () => String(twin.rec_name || twin.name || twin.id));
+  notifications.addDialog(
+    {
+      message,
+      actions: [
+        { name: text('No, save a new one'), color: 'transparent_border', callback: go_on() },
+        { name: text("Yes, that's it"), color: 'primary', callback: go_on(twin) },
+      ],
+    },
+    true,
+  );
+}
+
+/** Of a record that may itself be unknown to the server, the next save has to say. */
+export async function find_lost_rows(record: Record): Promise<boolean> {
+  await record.work.saving?.catch(() => {});
+  return name_lost_rows(record);
+}
+
+/** The rows that the lost save has created must not be created again. False while nobody can say which they are. */
+async function name_lost_rows(record: Record): Promise<boolean> {
+  const { work, screen } = record;
+  const { lost } = work;
+  if (!lost || record.id <= 0) return true;
+  if (lost.lists.some(has_created_rows)) {
+    const stored = await read_row(record, { server_only: true });
+    if (stored instanceof Failure || (stored && !(await find_rows(lost.lists, stored)))) {
+      tell_failure(screen.connection, 'repeat');
+      return false;
+    }
+  }
+  if (work.lost === lost) work.lost = undefined;
+  return true;
+}
+
+/** Rows that still wait for an answer go on in another list, of the same record read anew. */
+export function take_along({ work: { lost } }: Record, record: Record, name: string, list: RecordGroup) {
+  const sent = lost?.lists.find(each => each.name === name);
+  if (!sent) return;
+  const now = (row: Record) => list.get_record_by_id(row.id) ?? row;
+  const created = new Map([...sent.created].map(([row, values]) => [now(row), values]));
+  const own = record.work.lost;
+  const others = (own?.lists ?? []).filter(each => each.name !== name);
+  const lists = [...others, { ...sent, list, rows: sent.rows.map(now), created }];
+  record.work.lost = { ...(own ?? { kind: 'update' }), lists };
+}

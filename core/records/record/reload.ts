@@ -1,0 +1,42 @@
+import { runInAction } from 'mobx';
+import type { Clause } from '../../expr/types';
+import { Unreachable } from '../../session/answers';
+import { Failure } from '../../session/failures';
+import { read_apart } from '../group/apart';
+import type { LoadOptions, RecordValues } from '../types';
+import type { Record } from './record';
+
+/** The record as the server holds it: nothing when it is gone. */
+export async function read_row(
+  record: Record,
+  options?: LoadOptions,
+): Promise<RecordValues | undefined | Failure> {
+  const { group, screen } = record;
+  if (!group) return undefined;
+  const mixed = screen.data_origin === 'model_mixin';
+  const search: Clause[] = mixed
+    ? [
+        ['real_id', '=', record.get_value('real_id')],
+        ['model', '=', record.get_value('model')],
+      ]
+    : [['id', '=', record.id]];
+  return read_apart(group, search, options);
+}
+
+/** Rejects when the server can't be reached. */
+export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
+  const { edits } = record.work;
+  const asked_at = edits.position;
+  const row = await read_row(record);
+  if (row instanceof Failure && row.kind === 'unreachable') throw new Unreachable('The record was not read');
+  if (!row || row instanceof Failure) return record;
+  runInAction(() => {
+    const kept = Object.keys(record._changed).filter(name => keep_changes || edits.is_later(name, asked_at));
+    const wanted = Object.entries(row).filter(([name]) => !kept.includes(name.replace(/\.$/, '')));
+    record.store(Object.fromEntries(wanted));
+    record._changed = Object.fromEntries(kept.map(name => [name, true as const]));
+    if ('record_status' in row || 'record_context' in row) record.set_record_status();
+    record.run_on_change_callbacks(Object.keys(row));
+  });
+  return record;
+}
