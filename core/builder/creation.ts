@@ -1,12 +1,20 @@
 import type { Screen } from '../screens/screen/screen';
-import { LostAnswer } from './request';
+import { Failure, is_lost } from '../session/failures';
+import { is_number, list_of, object_with } from '../session/reading';
+import { read } from './answers';
+
+/** What the server answers to a creation. */
+export const is_made = object_with<{ id: number; name?: string }>({ id: is_number });
+const is_rows = list_of(object_with<{ id: number }>({ id: is_number }));
+
+type Create = () => Promise<{ id: number } | Failure>;
 
 /** Creates the record of an editor by a path of its own, and once, however often somebody has to try. */
 export class Creation {
   /** Made, but not opened yet. */
   private waiting: number | null = null;
   /** Records of the same name from before a creation whose answer never came. */
-  private lost: { name: string; known: Set<number> } | null = null;
+  private lost: { name: string; known: readonly number[] } | null = null;
 
   constructor(private readonly screen: Screen) {}
 
@@ -15,36 +23,39 @@ export class Creation {
     this.lost = null;
   }
 
-  async create_and_open(name: string, create: () => Promise<{ id: number }>): Promise<number> {
-    this.waiting ??= await this.create(name, create);
-    const id = this.waiting;
+  /** Throws when it was made, but can't be opened. */
+  async create_and_open(name: string, create: Create): Promise<number | Failure> {
+    const id = this.waiting ?? (await this.create(name, create));
+    if (id instanceof Failure) return id;
+    this.waiting = id;
     await open_record(this.screen, id);
     this.forget();
     return id;
   }
 
-  async create(name: string, create: () => Promise<{ id: number }>): Promise<number> {
+  async create(name: string, create: Create): Promise<number | Failure> {
     const found = await this.find_lost();
     if (found !== undefined) return found;
-    const known = new Set(await this.ids_of(name));
-    try {
-      return (await create()).id;
-    } catch (error) {
-      if (error instanceof LostAnswer) this.lost = { name, known };
-      throw error;
-    }
+    const known = await this.ids_of(name);
+    if (known instanceof Failure) return known;
+    const made = await create();
+    if (is_lost(made)) this.lost = { name, known };
+    return made instanceof Failure ? made : made.id;
   }
-  private async find_lost(): Promise<number | undefined> {
+  private async find_lost(): Promise<number | Failure | undefined> {
     const { lost } = this;
     if (!lost) return undefined;
     const ids = await this.ids_of(lost.name);
+    if (ids instanceof Failure) return ids;
     this.lost = null;
-    return ids.find(id => !lost.known.has(id));
+    return ids.find(id => !lost.known.includes(id));
   }
-  private async ids_of(name: string): Promise<number[]> {
-    const { model } = this.screen;
-    const rows = await this.screen.search_read(model, { fields: ['name'], domain: [['name', '=', name]] });
-    return rows.flatMap(({ id }) => id ?? []);
+  /** Whoever doesn't know them would take somebody else's record for the new one. */
+  private async ids_of(name: string): Promise<number[] | Failure> {
+    const { id: view_id, model } = this.screen;
+    const args = { view_id, fields: 'name', domain: JSON.stringify([['name', '=', name]]) };
+    const rows = await read(this.screen, `/data/${model}/search_read`, args, is_rows, { tell: true });
+    return rows instanceof Failure ? rows : rows.map(({ id }) => id);
   }
 }
 

@@ -1,10 +1,15 @@
-import { computed, observable } from 'mobx';
+import { computed, observable, runInAction } from 'mobx';
 import { FormScreen } from '../screens/form';
 import type { SaveOptions } from '../screens/types';
+import { in_background } from '../session/background';
+import { Failure, is_lost } from '../session/failures';
+import type { Shape } from '../session/reading';
+import { write } from '../session/writing';
+import { read, reason_of } from './answers';
 import { Tasks } from './tasks';
 
 /** An editor that keeps a draft and saves it as a whole: other screens and the host see its edits as their own. */
-export abstract class DraftEditorScreen extends FormScreen {
+export abstract class DraftEditorScreen<Payload> extends FormScreen {
   @observable accessor changes = 0;
   @observable accessor loading = false;
   @observable accessor saving = false;
@@ -13,6 +18,16 @@ export abstract class DraftEditorScreen extends FormScreen {
   /** The answer of the last save got lost. */
   save_lost = false;
 
+  /** What the server answers to a reading as to a save. */
+  abstract readonly is_payload: Shape<Payload>;
+  /** Of what the draft is about; null while the server doesn't know it. */
+  abstract get draft_id(): number | null;
+  /** Where the server gives a draft to edit. */
+  abstract path_of(id: number): string;
+  /** Puts what the server has in the place of the draft. */
+  abstract _apply(payload: Payload): void;
+  /** What the save before this one has made is the draft's: it must not be made again. */
+  abstract take_over_saved(now: Payload): void;
   abstract save(): Promise<boolean>;
   abstract discard(): Promise<void>;
 
@@ -30,5 +45,54 @@ export abstract class DraftEditorScreen extends FormScreen {
   }
   _snack(message: string, level = 'info'): void {
     this.notifications.addSnack({ message, level, persistant: false });
+  }
+
+  /** Answers whether the draft is the server's now. */
+  async load_draft(path: string, otherwise: string): Promise<boolean> {
+    const is_latest = this.tasks.begin('draft');
+    runInAction(() => {
+      this.loading = true;
+      this.loadError = null;
+    });
+    const payload = await read(this, path, {}, this.is_payload);
+    if (!is_latest()) return false;
+    runInAction(() => {
+      this.loading = false;
+      if (payload instanceof Failure) this.loadError = reason_of(payload, otherwise);
+      else this.show_stored(payload);
+    });
+    return !(payload instanceof Failure);
+  }
+  private show_stored(payload: Payload) {
+    this._apply(payload);
+    this.save_lost = false;
+  }
+
+  /** `body` is asked for at the last moment: what a lost save has made belongs to it. */
+  async save_draft(id: number, path: string, body: () => object, done: string): Promise<boolean> {
+    const is_latest = this.tasks.begin('draft');
+    this.saving = true;
+    try {
+      if (this.save_lost) {
+        const now = await read(this, this.path_of(id), {}, this.is_payload, { tell: true });
+        // The draft may have given way to another one, which is not to be saved here.
+        if (now instanceof Failure || !is_latest()) return false;
+        runInAction(() => this.take_over_saved(now));
+        this.save_lost = false;
+      }
+      const payload = await write(this, 'POST', path, { ...body() }, this.is_payload);
+      if (payload instanceof Failure) {
+        if (is_lost(payload) && is_latest()) this.save_lost = true;
+        return false;
+      }
+      if (is_latest()) runInAction(() => this.show_stored(payload));
+      else if (this.draft_id === id && this.active_record && this.active_record.id === id)
+        // What was read meanwhile may be from before.
+        in_background(this.discard());
+      this._snack(done, 'success');
+      return true;
+    } finally {
+      this.saving = false;
+    }
   }
 }

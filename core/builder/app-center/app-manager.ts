@@ -3,8 +3,8 @@ import { Record } from '../../records/record/record';
 import { Screen } from '../../screens/screen/screen';
 import type { ActionTitles, FilterDomain, MaybeSearch, ViewDefinition } from '../../screens/types';
 import { in_background } from '../../session/background';
-import { write } from '../../session/own-session';
-import { type Answer, expect_answer, is_done } from '../files/package';
+import { expect_answer, read } from '../answers';
+import { type Answer, is_done } from '../files/package';
 import { log, message_of, Tasks } from '../tasks';
 import {
   type AppDetail,
@@ -89,7 +89,7 @@ export class AppManagerScreen extends Screen {
 
   /** An object. Otherwise it throws what the server says. */
   async read(path: string): Promise<Answer> {
-    return expect_answer(await write(this, 'GET', base_path + path, {}), is_done, '');
+    return expect_answer(await read(this, base_path + path, {}, is_done), is_done, '');
   }
 
   async loadApps(keep_selection = true): Promise<void> {

@@ -6,7 +6,7 @@ export interface AppSummary {
   [more: string]: unknown;
 }
 
-export interface AppVersion {
+interface AppVersion {
   uuid: string;
   /** "draft" while it is being prepared. */
   state: string;

@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { write } from '../../session/own-session';
+import { is_session_over } from '../../session/session-owner';
 import { message_of } from '../tasks';
 import type { AppManagerScreen } from './app-manager';
 import { type AppDetail, actionLabel, is_detail } from './apps';
@@ -41,10 +41,11 @@ export async function call(
   path: string,
   body: object = {},
 ): Promise<CallResult> {
+  if (is_session_over(screen)) return { ...failed, error: 'Request failed' };
   const { connection } = screen;
   const { token } = connection;
   try {
-    const answer = await write(screen, method, path, { ...body }, true);
+    const answer = await connection.dispatch(method, path, { ...body }, true);
     if (!is_response(answer)) {
       if (isRecord(answer) && answer.success === true) return { ok: true, status: 204, body: null };
       const lost = failedAtNetwork(answer);

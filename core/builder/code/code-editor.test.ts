@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { connection, server, until, with_server } from '../../screens/testing';
+import { renew_session } from '../../session/session-owner';
 import { snackTexts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
 import type { CodeEditorScreen } from './code-editor';
@@ -222,4 +223,20 @@ test('a save does not outlive the session in which it was asked for', async () =
   await connection.login({ email: 'ben@example.com', password: 'demo' });
   await first;
   expect([await second, sale().text('methods.py')]).toEqual([false, 'one']);
+});
+
+test("typed code is saved in the session that the same person has renewed, and in nobody else's", async () => {
+  const editor = await open_sale();
+  const sign_in = async (name: string) => {
+    connection.logout();
+    await connection.login({ email: `${name}@example.com`, password: 'demo' });
+  };
+  editor.onCodeChange('typed');
+  const { token } = connection;
+  await sign_in('ana');
+  renew_session(token, connection.token);
+  expect([await editor.saveAll(), sale().text('methods.py')]).toEqual([true, 'typed']);
+  editor.onCodeChange('not by Ben');
+  await sign_in('ben');
+  expect([await editor.saveAll(), sale().text('methods.py')]).toEqual([false, 'typed']);
 });

@@ -3,14 +3,18 @@ import type { Record } from '../../records/record/record';
 import { FormScreen } from '../../screens/form';
 import type { SaveOptions } from '../../screens/types';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
+import type { Shape } from '../../session/reading';
+import type { RequestArgs } from '../../session/types';
+import { expect_answer } from '../answers';
 import { CodePackage, is_done, type LinkId, link_id } from '../files/package';
 import { type FileEntry, type GivenFile, normalize_path, upload_path } from '../files/paths';
 import { PutAside } from '../files/put-aside';
 import { Tabs } from '../files/tabs';
 import { type BinaryFileInfo, type UploadOutcome, WorkingCopy } from '../files/working-copy';
-import { log, message_of, Tasks } from '../tasks';
+import { log, message_of } from '../tasks';
 import { devWorkspacePath } from '../workspace/roots';
-import * as history from './history';
+import { with_history } from './history';
 import * as running from './running';
 
 /** One package with the tabs in which its files are open. Another package gets another one. */
@@ -19,8 +23,9 @@ export interface OpenPackage {
   tabs: Tabs;
 }
 
-export interface TaskTools {
-  ask(method: string, path: string, keys?: object): Promise<unknown>;
+interface TaskTools {
+  /** Has the server make something of the files. It throws the reason to show. */
+  make<T>(path: string, keys: RequestArgs, fits: Shape<T>, otherwise: string): Promise<T>;
   /** Changes what the screen shows, while somebody still waits for it. */
   show(change: () => void): void;
 }
@@ -28,25 +33,10 @@ export interface TaskTools {
 const of_models = ['portal.model', 'portal.view'];
 
 /** A record's form beside the code that belongs to it. */
-export class CodeEditorScreen extends FormScreen {
+export class CodeEditorScreen extends with_history(FormScreen) {
   @observableRef accessor shown: OpenPackage = this.open_package(null);
-  /** What waits for answers. */
-  readonly tasks = new Tasks();
   private readonly put_aside = new PutAside(this.notifications);
 
-  @observableRef accessor output: running.RunOutput | null = null;
-  @observable accessor loading = false;
-  @observable accessor committing = false;
-  @observableRef accessor commitHistory: readonly history.Commit[] = [];
-  @observable accessor historyLoading = false;
-  @observable accessor hasUncommitted = false;
-  @observable accessor historyPanelOpen = false;
-  @observable accessor selectedCommit: string | null = null;
-  @observableRef accessor commitDetail: history.CommitDetail | null = null;
-  @observable accessor commitDetailLoading = false;
-  @observableRef accessor fileAtContent: { sha: string; path: string; content: string } | null = null;
-  @observable accessor fileAtLoading = false;
-  @observableRef accessor diffMode: string | null = null;
   @observable accessor modelContextName: string | null = null;
   @observable accessor modelContextLoading = false;
   @observable accessor modelContextLoaded = false;
@@ -182,7 +172,9 @@ export class CodeEditorScreen extends FormScreen {
       if (unsaved) throw new Error(unsaved);
       set(busy, true);
       set(error, null);
-      await work({ ask: (method, path, keys) => pkg.request(method, path, keys), show });
+      const make: TaskTools['make'] = async (path, keys, fits, otherwise) =>
+        expect_answer(await pkg.write('POST', path, keys), fits, otherwise);
+      await work({ make, show });
     } catch (failure) {
       set(error, message_of(failure));
     } finally {
@@ -194,7 +186,7 @@ export class CodeEditorScreen extends FormScreen {
     if (this.active_record)
       await this.active_record.reload_values({ keep_changes: true }).catch(log(operation));
   }
-  /** To the package that is shown when it is called. */
+  /** To the package that is shown when it is called, for hosts. */
   transformerRequest(method: string, path: string, keys: object = {}): Promise<unknown> {
     return this.shown.copy.pkg.request(method, path, keys);
   }
@@ -384,14 +376,19 @@ export class CodeEditorScreen extends FormScreen {
     this.modelBrowserOpen = !this.modelBrowserOpen;
     if (this.modelBrowserOpen && !this.modelContextLoaded) in_background(this.loadModelContext());
   }
+  /** Of the model that the package belongs to. False where it could not be read. */
+  protected async read_model_name(): Promise<string | false> {
+    const answer = await this.shown.copy.pkg.ask('/model_context', {}, is_done);
+    return !(answer instanceof Failure) && String(answer.model_name || '');
+  }
   async loadModelContext(): Promise<void> {
     if (!this.shown.copy.exists) return;
     const is_wanted = this.tasks.begin('model context');
     this.modelContextLoading = true;
-    const answer = await this.transformerRequest('GET', '/model_context').catch(() => null);
+    const name = await this.read_model_name();
     if (!is_wanted()) return;
     runInAction(() => {
-      this.modelContextName = (is_done(answer) && String(answer.model_name || '')) || null;
+      this.modelContextName = name || null;
       this.modelContextLoaded = true;
       if (!this.modelContextName) this.modelBrowserOpen = false;
       this.modelContextLoading = false;
@@ -406,36 +403,39 @@ export class CodeEditorScreen extends FormScreen {
   runTests(): Promise<void> {
     return running.run_tests(this, this.shown.copy.pkg);
   }
-  @action clearOutput(): void {
-    this.output = null;
-  }
   @action toggleHistoryPanel(): void {
     this.historyPanelOpen = !this.historyPanelOpen;
     if (this.historyPanelOpen && !this.commitHistory.length) in_background(this.loadHistory());
   }
-  loadHistory(): Promise<void> {
-    return history.load_history(this);
+  get history_copy(): WorkingCopy {
+    return this.shown.copy;
   }
-  loadCommitDetail(sha: string): Promise<void> {
-    return history.load_commit(this, this.shown.copy.pkg, sha);
+  async loadHistory(): Promise<void> {
+    if (this.shown.copy.exists) await this.read_history(this.shown.copy);
   }
-  @action clearCommitDetail(): void {
-    this.selectedCommit = null;
-    this.commitDetail = null;
-    this.closeDiff();
+  async revertToCommit(sha: string): Promise<boolean> {
+    const { copy, tabs } = this.shown;
+    if (!copy.exists) return false;
+    const is_shown = () => copy === this.shown.copy;
+    const forget = () => {
+      copy.forget_texts();
+      tabs.clear();
+      if (is_shown()) this.clearCommitDetail();
+    };
+    return this.revert_package(copy, sha, forget, async () => {
+      if (!is_shown()) return;
+      await this.loadFiles();
+      await this.loadHistory();
+    });
   }
-  revertToCommit(sha: string): Promise<boolean> {
-    return history.revert(this, sha);
-  }
-  commitChanges(message?: string): Promise<boolean> {
-    return history.commit(this, message);
+  async commitChanges(message?: string): Promise<boolean> {
+    const { copy } = this.shown;
+    if (!(await this.commit_package(copy, message))) return false;
+    if (copy === this.shown.copy) await this.loadHistory();
+    return true;
   }
   async loadFileAtCommit(sha: string, path: string | null = this.activeTab): Promise<void> {
-    if (path) await history.load_file_at(this, this.shown.copy.pkg, sha, path);
-  }
-  @action closeDiff(): void {
-    this.diffMode = null;
-    this.fileAtContent = null;
+    if (path) await this.read_file_at(this.shown.copy, sha, path);
   }
 }
 

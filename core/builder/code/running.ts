@@ -1,9 +1,11 @@
 import { runInAction } from 'mobx';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { Failure } from '../../session/failures';
+import type { RequestArgs } from '../../session/types';
+import { reason_of } from '../answers';
 import type { CodePackage } from '../files/package';
 import { message_of, type Tasks } from '../tasks';
 
-export interface TestResult {
+interface TestResult {
   file?: string;
   test?: string;
   /** "pass", "fail" or "error". */
@@ -22,7 +24,7 @@ export interface RunOutput {
 }
 
 /** Who shows what a run put out. */
-export interface Runner {
+interface Runner {
   readonly tasks: Tasks;
   output: RunOutput | null;
   loading: boolean;
@@ -39,7 +41,7 @@ export async function run(
   screen: Runner,
   pkg: CodePackage,
   endpoint: string,
-  keys: object,
+  keys: RequestArgs,
   marks: Pick<RunOutput, 'isTestResult'> = {},
 ): Promise<void> {
   const is_wanted = screen.tasks.begin('run');
@@ -54,8 +56,8 @@ export async function run(
       if (is_wanted()) screen.loading = true;
       show(null);
     });
-    const answer = await pkg.request('POST', endpoint, keys);
-    if (!isRecord(answer) || failedAtNetwork(answer)) fail('Request failed');
+    const answer = await pkg.write('POST', endpoint, keys, { if_lost: 'uncertain' });
+    if (answer instanceof Failure) fail(reason_of(answer, 'Request failed'));
     else show({ ...(answer.error ? { success: false } : {}), ...answer, ...marks });
   } catch (error) {
     fail(message_of(error));

@@ -4,9 +4,11 @@ import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { write } from '../../session/own-session';
+import { Failure } from '../../session/failures';
 import { is_anything, is_text, list_of, object_with, optional } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
+import { write } from '../../session/writing';
+import { reason_of } from '../answers';
 import { CodeEditorScreen } from '../code/code-editor';
 import { make_preview } from '../custom-view/preview';
 import { is_new, type LinkId, link_id } from '../files/package';
@@ -28,7 +30,7 @@ const is_contract = object_with<FieldContract>({
 });
 
 /** The host shows more of it than is named here. */
-export interface DataRun {
+interface DataRun {
   success?: boolean;
   error?: unknown;
   calls?: readonly unknown[];
@@ -261,8 +263,9 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
       else {
         show({ running: true, loading: true, runResult: null } as Partial<this>);
         const body = { sample: 20, ...this._previewQueries() };
-        const answer = await write(this, 'POST', `/view_handler/computed/${id}/run`, body);
-        result = isRecord(answer) ? answer : fail('Request failed');
+        const path = `/view_handler/computed/${id}/run`;
+        const answer = await write(this, 'POST', path, body, isRecord);
+        result = answer instanceof Failure ? fail(reason_of(answer, 'Request failed')) : answer;
       }
     } catch (error) {
       result = fail(message_of(error));

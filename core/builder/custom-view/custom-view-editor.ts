@@ -2,9 +2,9 @@ import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
-import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
+import { isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_id, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
 import { CodeEditorScreen, type OpenPackage } from '../code/code-editor';
@@ -12,12 +12,12 @@ import { is_done, is_new, link_id } from '../files/package';
 import { log, message_of } from '../tasks';
 import { make_preview } from './preview';
 
-export interface PreviewView {
+interface PreviewView {
   id: ViewId;
   label: string;
 }
 /** Which builds of the component the server holds. */
-export interface BundleMeta {
+interface BundleMeta {
   published_hash?: string | null;
   preview_hash?: string | null;
   preview_stale?: boolean;
@@ -139,9 +139,8 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   async loadBundleMeta(): Promise<void> {
     if (!this.shown.copy.exists) return;
     const is_wanted = this.tasks.begin('bundle state');
-    const asked = this.transformerRequest('GET', '/bundle/meta');
-    const answer = await asked.catch(log('CustomViewEditorScreen.loadBundleMeta'));
-    if (is_wanted() && is_bundle_meta(answer)) this.bundleMeta = answer;
+    const answer = await this.shown.copy.pkg.ask('/bundle/meta', {}, is_bundle_meta);
+    if (is_wanted() && !(answer instanceof Failure)) this.bundleMeta = answer;
   }
 
   private forget_bundles() {
@@ -161,7 +160,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     try {
       const unsaved = await this.save_first();
       if (unsaved) throw new Error(unsaved);
-      const answer = await pkg.request('POST', '/preview', { force });
+      const answer = plain_answer(await pkg.write('POST', '/preview', { force }));
       if (!is_wanted()) return answer;
       this.buildResult = answer;
       if (is_done(answer) && answer.status === 'ok') {
@@ -221,15 +220,14 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     const is_wanted = this.tasks.begin('publish');
     this.publishing = true;
     try {
-      const answer = await copy.pkg.request('POST', '/publish', { message });
-      tellNetworkFailure(this.connection, answer);
+      const answer = await copy.pkg.write('POST', '/publish', { message });
       if (is_wanted()) {
-        if (isRecord(answer) && answer.preview) this.buildResult = answer.preview;
+        if (!(answer instanceof Failure) && answer.preview) this.buildResult = answer.preview;
         await this.loadBundleMeta();
       }
       if (!is_done(answer)) {
-        const reason = !failedAtNetwork(answer) && refusalOf(answer);
-        if (reason) this.notify(reason, 'error');
+        // Other failures have been told.
+        if (!(answer instanceof Failure)) this.notify(refusalOf(answer), 'error');
         return false;
       }
       if (is_wanted()) this.forget_bundles();
@@ -251,7 +249,9 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     const label = 'CustomViewEditorScreen.createPreviewView';
     const known = this.availablePreviewViews.map(({ id }) => id);
     try {
-      const answer = await this.transformerRequest('POST', '/preview_view', name ? { name } : {});
+      const body = name ? { name } : {};
+      const { pkg } = this.shown.copy;
+      const answer = await pkg.write('POST', '/preview_view', body, { if_lost: 'caller' });
       const answered = is_made(answer) && answer.id;
       if (!is_wanted()) return answered;
       await this.reload_record(`${label} reload`);
@@ -260,7 +260,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       const made = this.availablePreviewViews.find(({ id }) => !known.includes(id));
       const id = is_done(answer) ? answered : made?.id;
       if (!id) {
-        tellNetworkFailure(this.connection, answer);
+        if (is_lost(answer)) tell_failure(this.connection, 'repeat');
         return false;
       }
       this.previewView = id;

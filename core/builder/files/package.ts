@@ -1,7 +1,12 @@
 import type { Record as DataRecord } from '../../records/record/record';
-import { isRecord, refusalOf } from '../../session/answers';
+import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
-import { is_id, type Shape } from '../../session/reading';
+import { Failure } from '../../session/failures';
+import { type AskOptions, is_id, type Shape } from '../../session/reading';
+import { begin_in_session, is_session_over, type Owner } from '../../session/session-owner';
+import type { RequestArgs } from '../../session/types';
+import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
+import { read } from '../answers';
 
 /** An answer whose members the host shows as they come, or that the reader looks at one by one. */
 export type Answer = Record<string, unknown>;
@@ -9,42 +14,43 @@ export type Answer = Record<string, unknown>;
 /** Did the server do it? Any `error` is a failure, and so is whatever is no object. */
 export const is_done = (answer: unknown): answer is Answer => isRecord(answer) && !answer.error;
 
-/** What a path answers. Anything else throws: what the server says, or `failure`. */
-export function expect_answer<T>(answer: unknown, fits: Shape<T>, failure: string): T {
-  if (fits(answer)) return answer;
-  throw new Error(refusalOf(answer) || failure);
-}
-
-/** The address of one package of code on the server. */
-export class CodePackage {
-  private readonly token: string;
-
+/** The address of one package of code on the server. What a person began there ends with their session. */
+export class CodePackage implements Owner {
   /** `path` is the kind's prefix and the package's id; null where the record has no package yet. */
   constructor(
     readonly connection: Connection,
     readonly path: string | null,
   ) {
-    this.token = connection.token;
+    begin_in_session(this);
   }
 
-  /** What a person began ends with their session: the next one on this device must not send it. */
-  async request(method: string, endpoint: string, keys: object = {}): Promise<unknown> {
-    if (!this.path) throw new Error('No active record');
-    if (this.connection.token !== this.token) throw new Error('The session has ended');
-    const abort = new AbortController();
-    return this.connection.dispatch(method, this.path + endpoint, { ...keys }, false, false, false, abort);
-  }
-  /** The same, for what can't go on without the answer. */
-  async expect<T>(
-    method: string,
+  async ask<T>(
     endpoint: string,
-    keys: object,
+    args: RequestArgs,
     fits: Shape<T>,
-    failure: string,
-  ): Promise<T> {
-    return expect_answer(await this.request(method, endpoint, keys), fits, failure);
+    options?: AskOptions,
+  ): Promise<T | Failure> {
+    return this.path ? read(this, this.path + endpoint, args, fits, options) : nowhere();
+  }
+  /** Answers what the server says, its refusals too: editors have places of their own for them. */
+  async write(
+    method: WriteMethod,
+    endpoint: string,
+    body: RequestArgs = {},
+    options?: WriteOptions,
+  ): Promise<Answer | Failure> {
+    return this.path ? write(this, method, this.path + endpoint, body, isRecord, options) : nowhere();
+  }
+  /** The plain answer of `dispatch`, for hosts. */
+  async request(method: string, endpoint: string, keys: object): Promise<unknown> {
+    if (!this.path) throw new Error(no_record);
+    if (is_session_over(this)) throw new Error('The session has ended');
+    return this.connection.dispatch(method, this.path + endpoint, { ...keys });
   }
 }
+
+const no_record = 'No active record';
+const nowhere = () => new Failure('refused', no_record);
 
 export type LinkId = number | string | null;
 

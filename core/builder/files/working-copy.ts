@@ -1,9 +1,12 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
-import { refusalOf } from '../../session/answers';
+import { Failure, is_lost, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
-import { tellNetworkFailure } from '../../session/network-failure';
-import { message_of } from '../tasks';
+import { type AskOptions, object_with, optional } from '../../session/reading';
+import type { RequestArgs } from '../../session/types';
+import type { WriteMethod } from '../../session/writing';
+import { reason_of } from '../answers';
+import { log } from '../tasks';
 import { type Answer, type CodePackage, is_done } from './package';
 import {
   type FileEntry,
@@ -24,7 +27,7 @@ export interface BinaryFileInfo {
   tooLarge: boolean;
 }
 
-export interface Listing {
+interface Listing {
   files: FileEntry[];
   folders: FileEntry[];
 }
@@ -43,6 +46,16 @@ export interface FilesView {
   /** The server says whether the package's methods can be loaded. */
   status?(status: string): void;
 }
+
+const is_entries = (value: unknown): value is FileEntry[] => Array.isArray(value);
+const is_listing = object_with<{ files: FileEntry[]; dirs?: FileEntry[] }>({
+  files: is_entries,
+  dirs: optional(is_entries),
+});
+
+/** A text, or the description of what is none. */
+const is_file = (answer: unknown): answer is Answer =>
+  is_done(answer) && (answer.binary === true || typeof answer.content === 'string');
 
 const has_place = (entries: readonly FileEntry[], path: string) => {
   const place = place_of(path);
@@ -102,26 +115,20 @@ export class WorkingCopy {
   async list(): Promise<Listing | false> {
     if (!this.exists) return false;
     const is_latest = this.listings();
-    try {
-      const answer = await this.pkg.request('GET', '/files');
-      if (!is_done(answer) || !Array.isArray(answer.files)) {
-        this.list_error = refusalOf(answer);
-        return false;
-      }
-      const listing = { files: answer.files, folders: Array.isArray(answer.dirs) ? answer.dirs : [] };
-      if (is_latest()) {
-        runInAction(() => {
-          this.listing = listing;
-          this.methods_status = 'ok';
-          this.take_status(answer);
-        });
-      }
-      return listing;
-    } catch (error) {
-      this.list_error = message_of(error);
-      this.log('list', error);
+    const answer = await this.pkg.ask('/files', {}, is_listing);
+    if (answer instanceof Failure) {
+      this.list_error = reason_of(answer, '');
       return false;
     }
+    const listing = { files: answer.files, folders: answer.dirs ?? [] };
+    if (is_latest()) {
+      runInAction(() => {
+        this.listing = listing;
+        this.methods_status = 'ok';
+        this.take_status(answer);
+      });
+    }
+    return listing;
   }
   @action private take_status(answer: unknown) {
     if (!is_done(answer) || !('methods_status' in answer)) return;
@@ -132,7 +139,7 @@ export class WorkingCopy {
   /** Reads a file unless its text is here already. */
   open(path: string): Promise<void> {
     return this.turns.take([path], async () => {
-      if (!this.texts.has(path) && !this.binaries.has(path)) await this.read(path, true);
+      if (!this.texts.has(path) && !this.binaries.has(path)) await this.read(path, true, { tell: true });
     });
   }
 
@@ -145,25 +152,22 @@ export class WorkingCopy {
     await Promise.all([...paths].map(path => this.turns.take([path], () => this.read(path, theirs_first))));
   }
 
-  private async ask(path: string): Promise<unknown> {
-    try {
-      return await this.pkg.request('GET', '/file', { path });
-    } catch (error) {
-      this.log('read', error);
-    }
+  private ask(path: string, options?: AskOptions): Promise<Answer | Failure> {
+    return this.pkg.ask('/file', { path }, is_file, options);
   }
-  private async read(path: string, theirs_first: boolean): Promise<void> {
-    await this.take(path, await this.ask(path), theirs_first);
+  private async read(path: string, theirs_first: boolean, options?: AskOptions): Promise<void> {
+    await this.take(path, await this.ask(path, options), theirs_first);
   }
-  private async take(path: string, answer: unknown, theirs_first: boolean): Promise<void> {
-    if (answer === undefined) return;
-    if (is_done(answer) && answer.binary === true) this.take_binary(path, answer);
-    else if (is_done(answer) && typeof answer.content === 'string') {
-      this.take_text(path, answer.content, theirs_first);
-    } else if (!this.is_changed(path)) {
-      const listing = await this.list();
-      if (listing && !has_place(listing.files, path) && !this.is_changed(path)) this.note_gone(path);
-    }
+  private async take(path: string, answer: Answer | Failure, theirs_first: boolean): Promise<void> {
+    if (answer instanceof Failure) await this.look_for(path, answer);
+    else if (answer.binary === true) this.take_binary(path, answer);
+    else this.take_text(path, String(answer.content), theirs_first);
+  }
+  /** A file that could not be read may be gone. */
+  private async look_for(path: string, { kind }: Failure): Promise<void> {
+    if (kind === 'unreachable' || kind === 'ended' || this.is_changed(path)) return;
+    const listing = await this.list();
+    if (listing && !has_place(listing.files, path) && !this.is_changed(path)) this.note_gone(path);
   }
   @action private note_gone(path: string) {
     if (this.texts.has(path) || this.binaries.has(path)) this.remove(path);
@@ -264,19 +268,13 @@ export class WorkingCopy {
     return paths.filter((_, index) => !done[index]);
   }
 
-  /** Never rejects; `is_done` tells whether it worked. */
-  private async write(method: string, endpoint: string, keys: object): Promise<unknown> {
-    try {
-      const answer = await this.pkg.request(method, endpoint, keys);
-      this.take_status(answer);
-      return answer;
-    } catch (error) {
-      this.log(`${method} ${endpoint}`, error);
-      return false;
-    }
+  private async write(...request: Parameters<CodePackage['write']>): Promise<Answer | Failure> {
+    const answer = await this.pkg.write(...request);
+    this.take_status(answer);
+    return answer;
   }
-  private async put(keys: object): Promise<boolean> {
-    return is_done(tellNetworkFailure(this.pkg.connection, await this.write('PUT', '/file', keys)));
+  private async put(body: RequestArgs): Promise<boolean> {
+    return is_done(await this.write('PUT', '/file', body));
   }
 
   // The tree. A write without a clear answer may have been done all the same: the list tells.
@@ -285,7 +283,7 @@ export class WorkingCopy {
     return this.change_tree(
       [path],
       before => is_free(before, path),
-      () => this.write('PUT', '/file', { path, content: '' }),
+      ['PUT', '/file', { path, content: '' }],
       after => has_place(after.files, path),
       () => this.stored.set(path, ['']),
     );
@@ -294,7 +292,7 @@ export class WorkingCopy {
     return this.change_tree(
       [path],
       before => is_free(before, path),
-      () => this.write('POST', '/folder', { path }),
+      ['POST', '/folder', { path }],
       after => has_place(after.folders, path),
     );
   }
@@ -305,7 +303,7 @@ export class WorkingCopy {
     return this.change_tree(
       [from, to],
       before => is_free(before, to),
-      () => this.write('POST', '/file/move', { from, to }),
+      ['POST', '/file/move', { from, to }],
       after => has_place(after.files, to) && !has_place(after.files, from),
       () => this.rename(from, to),
     );
@@ -314,7 +312,7 @@ export class WorkingCopy {
     return this.change_tree(
       [path],
       null,
-      () => this.write('DELETE', '/file', { path }),
+      ['DELETE', '/file', { path }],
       after => !has_place(after.files, path),
       () => this.remove(path),
     );
@@ -323,7 +321,7 @@ export class WorkingCopy {
   private change_tree(
     paths: string[],
     is_free_for: ((before: Listing) => boolean) | null,
-    write: () => Promise<unknown>,
+    request: [method: WriteMethod, endpoint: string, body: RequestArgs],
     was_done: (after: Listing) => boolean,
     take_over?: () => void,
   ): Promise<boolean> {
@@ -332,11 +330,11 @@ export class WorkingCopy {
       // Somebody else may have made a file there since the list was read.
       const before = is_free_for && (await this.list());
       if (is_free_for && !(before && is_free_for(before))) return false;
-      const answer = await write();
+      const answer = await this.write(...request, { if_lost: 'caller' });
       if (!is_done(answer)) {
         const after = await this.list();
         if (!after || !was_done(after)) {
-          tellNetworkFailure(this.pkg.connection, answer);
+          if (is_lost(answer)) tell_failure(this.pkg.connection, 'repeat');
           return false;
         }
       }
@@ -405,7 +403,7 @@ export class WorkingCopy {
     try {
       content = await common.readFile(file, 'data_url');
     } catch (error) {
-      this.log('upload', error);
+      log('A file could not be read')(error);
       return false;
     }
     const is_written = await this.put({ path, content, encoding: 'base64' });
@@ -418,8 +416,8 @@ export class WorkingCopy {
       if (typed !== undefined) this.view.replaced(path, typed);
     }
     // Without a clear answer the server may have it all the same.
-    const answer = is_open ? await this.ask(path) : undefined;
-    if (!is_typed_since()) await this.take(path, answer, true);
+    const answer = is_open && (await this.ask(path));
+    if (answer && !is_typed_since()) await this.take(path, answer, true);
     else if (is_done(answer) && typeof answer.content === 'string') this.stored.set(path, [answer.content]);
     return is_written;
   }
@@ -427,10 +425,6 @@ export class WorkingCopy {
   /** Work on the package as a whole, such as a commit: after the writes that were asked before. */
   as_a_whole<T>(work: () => Promise<T>): Promise<T> {
     return this.turns.take_all(work);
-  }
-
-  private log(what: string, error: unknown) {
-    console.error(`${this.pkg.path}: ${what} failed`, (error as Error)?.message ?? error);
   }
 }
 

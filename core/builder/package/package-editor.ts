@@ -4,7 +4,7 @@ import { in_background } from '../../session/background';
 import { is_text, object_with, optional } from '../../session/reading';
 import { CodeEditorScreen } from '../code/code-editor';
 import type { RunOutput } from '../code/running';
-import { expect_answer, is_new } from '../files/package';
+import { is_new } from '../files/package';
 import { path_of } from '../files/paths';
 import { log } from '../tasks';
 import { reference_for } from './references';
@@ -118,9 +118,9 @@ export class PackageEditorScreen extends CodeEditorScreen {
   async generatePreview(): Promise<void> {
     if (!this.hasPreview || this.isNewPackage) return;
     const { previewFormat: format, previewFile: file } = this;
-    await this.task('preview', 'previewLoading', 'previewError', async ({ ask, show }) => {
-      const asked = await ask('POST', '/preview', { format, ...(file && { file }) });
-      const answer = expect_answer(asked, is_preview, 'Render failed');
+    await this.task('preview', 'previewLoading', 'previewError', async ({ make, show }) => {
+      const keys = { format, ...(file && { file }) };
+      const answer = await make('/preview', keys, is_preview, 'Render failed');
       show(() => {
         if (format === 'pdf') this.previewPdfUri = answer.pdf || '';
         else this.previewHtml = answer.html || '';

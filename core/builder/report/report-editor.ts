@@ -2,11 +2,13 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import { downloadFile } from '../../expr/common/files';
 import type { Record } from '../../records/record/record';
 import type { SaveOptions } from '../../screens/types';
-import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
+import { isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { is_lost } from '../../session/failures';
 import { is_text, object_with, optional } from '../../session/reading';
+import { expect_answer } from '../answers';
 import { CodeEditorScreen } from '../code/code-editor';
-import { expect_answer, is_done, is_new } from '../files/package';
+import { is_done, is_new } from '../files/package';
 import type { GivenFile } from '../files/paths';
 import { message_of } from '../tasks';
 import { ReportSections, type SectionList, type Sections } from './sections';
@@ -141,10 +143,9 @@ export class ReportEditorScreen extends CodeEditorScreen {
     if (this.isXlsx) return this.generateXlsxPreview();
     if (this.previewFormat === 'pdf') return this.generatePdfPreview();
     const keys = { ...this.preview_keys, ...this.locale_key };
-    await this.task('html', 'previewLoading', 'previewError', async ({ ask, show }) => {
-      const answer = await ask('POST', '/run', keys);
-      if (answer === false || failedAtNetwork(answer)) throw new Error('Request failed');
-      const { success, traceback, result } = isRecord(answer) ? answer : {};
+    await this.task('html', 'previewLoading', 'previewError', async ({ make, show }) => {
+      const answer = await make('/run', keys, isRecord, 'Request failed');
+      const { success, traceback, result } = answer;
       if (success !== true) throw new Error(refusalOf(answer) || String(traceback || 'Render failed'));
       show(() => {
         this.previewHtml = String(result || '');
@@ -153,8 +154,8 @@ export class ReportEditorScreen extends CodeEditorScreen {
   }
   async generatePdfPreview(): Promise<void> {
     const keys = { ...this.preview_keys, ...this.locale_key };
-    await this.task('pdf', 'pdfPreviewLoading', 'pdfPreviewError', async ({ ask, show }) => {
-      const { pdf } = expect_answer(await ask('POST', '/preview_pdf', keys), is_pdf, 'Render failed');
+    await this.task('pdf', 'pdfPreviewLoading', 'pdfPreviewError', async ({ make, show }) => {
+      const { pdf } = await make('/preview_pdf', keys, is_pdf, 'Render failed');
       show(() => {
         this.pdfPreviewUri = pdf || '';
       });
@@ -162,17 +163,15 @@ export class ReportEditorScreen extends CodeEditorScreen {
   }
   async generateXlsxPreview(): Promise<void> {
     const keys = this.preview_keys;
-    await this.task('xlsx', 'xlsxPreviewLoading', 'xlsxPreviewError', async ({ ask, show }) => {
-      const answer = await ask('POST', '/preview_xlsx', keys);
-      const { xlsx, filename } = expect_answer(answer, is_workbook, 'Render failed');
+    await this.task('xlsx', 'xlsxPreviewLoading', 'xlsxPreviewError', async ({ make, show }) => {
+      const { xlsx, filename } = await make('/preview_xlsx', keys, is_workbook, 'Render failed');
       if (xlsx) show(() => downloadFile(xlsx, filename || 'report.xlsx'));
     });
   }
   async loadPreviewModel(): Promise<void> {
     const is_wanted = this.tasks.begin('preview model');
-    const answer = await this.transformerRequest('GET', '/model_context').catch(() => undefined);
-    if (is_wanted() && answer !== undefined)
-      this.previewModelName = is_done(answer) ? String(answer.model_name || '') : '';
+    const name = await this.read_model_name();
+    if (is_wanted() && name !== false) this.previewModelName = name;
   }
 
   async publishToTryton(): Promise<void> {
@@ -183,9 +182,10 @@ export class ReportEditorScreen extends CodeEditorScreen {
     try {
       // What is published must be what the person sees.
       if (!(await this.saveRecord())) return this.notify(failed, 'error');
-      const answer = await pkg.request('POST', '/publish_to_tryton', {});
-      if (is_done(answer)) this.notify('Published to the Tryton print menu.', 'success');
-      else this.notify((!failedAtNetwork(answer) && refusalOf(answer)) || failed, 'error');
+      const answer = await pkg.write('POST', '/publish_to_tryton', {}, { if_lost: 'uncertain' });
+      if (is_lost(answer)) return;
+      expect_answer(answer, is_done, failed);
+      this.notify('Published to the Tryton print menu.', 'success');
     } catch (error) {
       this.notify(message_of(error) || failed, 'error');
     } finally {

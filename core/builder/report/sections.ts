@@ -1,13 +1,14 @@
 import { observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
 import { is_text, list_of, object_with, optional } from '../../session/reading';
+import { expect_answer } from '../answers';
 import { is_done } from '../files/package';
 import { type GivenFile, path_of, upload_path } from '../files/paths';
 import type { WorkingCopy } from '../files/working-copy';
 import { message_of } from '../tasks';
 
 export type SectionList = 'pre' | 'post';
-export interface SectionEntry {
+interface SectionEntry {
   file: string;
   [key: string]: unknown;
 }
@@ -39,7 +40,8 @@ export class ReportSections {
     this.loading = true;
     if (!this.is_unsaved) this.error = null;
     try {
-      const answer = await this.copy.pkg.expect('GET', '/sections', {}, is_sections, 'Load failed');
+      const asked = await this.copy.pkg.ask('/sections', {}, is_sections);
+      const answer = expect_answer(asked, is_sections, 'Load failed');
       const [pre, post, available] = [answer.pre ?? [], answer.post ?? [], answer.available ?? []];
       runInAction(() => {
         // What could not be saved stays, with its reason.
@@ -73,9 +75,8 @@ export class ReportSections {
     const { lists } = this;
     const names = (entries: readonly SectionEntry[]) => entries.map(({ file }) => ({ file }));
     const manifest = { pre: names(lists.pre), post: names(lists.post) };
-    await this.copy.as_a_whole(() =>
-      this.copy.pkg.expect('PUT', '/sections', manifest, is_done, 'Save failed'),
-    );
+    const answer = await this.copy.as_a_whole(() => this.copy.pkg.write('PUT', '/sections', manifest));
+    expect_answer(answer, is_done, 'Save failed');
     if (this.lists.pre === lists.pre && this.lists.post === lists.post) this.is_unsaved = false;
   }
 
@@ -112,7 +113,7 @@ export class ReportSections {
       throw new Error('Could not read file');
     });
     const keys = { path, encoding: 'base64', content };
-    await this.copy.pkg.expect('PUT', '/file', keys, is_done, 'Upload failed');
+    expect_answer(await this.copy.pkg.write('PUT', '/file', keys), is_done, 'Upload failed');
   }
 
   remove(list: SectionList, position: number): Promise<void> {

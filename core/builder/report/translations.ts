@@ -1,11 +1,12 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { latestOnly } from '../../session/latest';
 import { is_text, list_of, object_with, optional } from '../../session/reading';
+import { expect_answer } from '../answers';
 import { is_done } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { message_of } from '../tasks';
 
-export interface Catalogue {
+interface Catalogue {
   readonly [source: string]: string;
 }
 export interface Translations {
@@ -49,7 +50,8 @@ export class ReportTranslations {
     this.loading = true;
     this.error = null;
     try {
-      const answer = await this.copy.pkg.expect('GET', '/i18n', {}, is_translations, 'Load failed');
+      const asked = await this.copy.pkg.ask('/i18n', {}, is_translations);
+      const answer = expect_answer(asked, is_translations, 'Load failed');
       if (is_latest()) this.stored = { ...nothing, ...answer };
     } catch (error) {
       if (is_latest()) this.error = message_of(error);
@@ -68,7 +70,8 @@ export class ReportTranslations {
       for (const locale of this.stored.locales) {
         const entries = this.draft[locale] ?? {};
         const keys = { locale, entries };
-        await this.copy.as_a_whole(() => pkg.expect('PUT', '/i18n', keys, is_done, 'Save failed'));
+        const answer = await this.copy.as_a_whole(() => pkg.write('PUT', '/i18n', keys));
+        expect_answer(answer, is_done, 'Save failed');
         this.note_saved(locale, entries);
       }
     } catch (error) {
@@ -92,7 +95,8 @@ export class ReportTranslations {
   async add_language(code: string): Promise<void> {
     if (!code) return;
     try {
-      await this.copy.pkg.expect('POST', '/i18n/language', { code }, is_done, 'Add language failed');
+      const answer = await this.copy.pkg.write('POST', '/i18n/language', { code });
+      expect_answer(answer, is_done, 'Add language failed');
     } catch (error) {
       this.error = message_of(error);
       return;

@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
 import {
   is_anything,
   is_id,
@@ -9,8 +10,9 @@ import {
   optional,
   type Shape,
 } from '../../session/reading';
+import { write } from '../../session/writing';
+import { read } from '../answers';
 import { type Answer, is_done } from '../files/package';
-import { request } from '../request';
 import type { RoleEditorScreen, ViewPickerState } from './role-editor';
 import type { NodeId, RoleView } from './role-tree';
 
@@ -48,7 +50,7 @@ interface Reading {
 }
 
 /** Reads something of the role. Only the newest answer counts, and none of a role that was left. */
-async function read<T>(
+async function read_of_role<T>(
   editor: RoleEditorScreen,
   path: string,
   fits: Shape<T>,
@@ -59,16 +61,16 @@ async function read<T>(
   if (!id) return;
   const is_latest = editor.tasks.begin(path);
   if (busy) editor[busy] = true;
-  const answer = await request(editor, 'GET', `/role/${id}/${path}`, args, fits).catch(() => undefined);
+  const answer = await read(editor, `/role/${id}/${path}`, { ...args }, fits);
   if (!is_latest()) return;
   runInAction(() => {
-    if (answer && editor.roleId === id) show(answer);
+    if (!(answer instanceof Failure) && editor.roleId === id) show(answer);
     if (busy) editor[busy] = false;
   });
 }
 
 export function load_suggestions(editor: RoleEditorScreen): Promise<void> {
-  return read(editor, 'views', is_suggestions, answer => {
+  return read_of_role(editor, 'views', is_suggestions, answer => {
     editor.catalog = { ...answer, suggested: answer.suggested ?? [] };
   });
 }
@@ -76,8 +78,9 @@ export function load_suggestions(editor: RoleEditorScreen): Promise<void> {
 export async function load_icons(editor: RoleEditorScreen): Promise<void> {
   const { records, bundled } = editor.icons;
   if (records?.length || bundled?.length) return;
-  const icons = await request(editor, 'GET', '/role/icons', {}, is_icons).catch(() => undefined);
-  if (icons) editor.icons = { records: icons.records ?? [], bundled: icons.bundled ?? [] };
+  const icons = await read(editor, '/role/icons', {}, is_icons);
+  if (!(icons instanceof Failure))
+    editor.icons = { records: icons.records ?? [], bundled: icons.bundled ?? [] };
 }
 
 /** At most once for each view, also when it fails. */
@@ -88,8 +91,8 @@ export async function load_of_view(
   view_id: number,
 ): Promise<void> {
   if (!view_id || Object.hasOwn(editor[name], view_id)) return;
-  const list = await request(editor, 'GET', `${path}/${view_id}`, {}, is_list).catch(() => []);
-  editor[name] = { ...editor[name], [view_id]: list };
+  const list = await read(editor, `${path}/${view_id}`, {}, is_list);
+  editor[name] = { ...editor[name], [view_id]: list instanceof Failure ? [] : list };
 }
 
 // The view picker
@@ -134,12 +137,12 @@ export async function fetch_picker(editor: RoleEditorScreen, first: boolean): Pr
     dev: hideDev ? 0 : 1,
   };
   const is_latest = editor.tasks.begin('picker');
-  const answer = await request(editor, 'GET', `/role/${id}/views`, args, is_found).catch(() => undefined);
+  const answer = await read(editor, `/role/${id}/views`, args, is_found);
   const { picker } = editor;
   const is_wanted =
     picker && picker.query === query && picker.type === type && picker.hideDev === hideDev && is_latest();
   if (!is_wanted) return;
-  if (!answer) {
+  if (answer instanceof Failure) {
     editor.picker = { ...picker, loading: false };
     return;
   }
@@ -183,7 +186,7 @@ export function load_matrix(editor: RoleEditorScreen): Promise<void> {
   const show = (answer: Answer) => {
     editor.matrix = answer;
   };
-  return read(editor, 'matrix', is_done, show, { busy: 'matrixLoading' });
+  return read_of_role(editor, 'matrix', is_done, show, { busy: 'matrixLoading' });
 }
 
 export async function set_matrix_level(
@@ -201,13 +204,11 @@ export async function set_matrix_level(
   // A matrix that is being read now doesn't know of this.
   const is_latest = editor.tasks.begin('matrix');
   editor.matrixLoading = false;
-  try {
-    const matrix = await request(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_done);
-    if (is_latest() && editor.roleId === id) editor.matrix = matrix;
-    if (role === id && editor.roleId === id && !editor.dirty) await editor.loadRole(id);
-  } catch {
-    if (editor.roleId === id) await editor.loadMatrix();
-  }
+  const matrix = await write(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_done);
+  if (editor.roleId !== id) return;
+  if (matrix instanceof Failure) return editor.loadMatrix();
+  if (is_latest()) editor.matrix = matrix;
+  if (role === id && !editor.dirty) await editor.loadRole(id);
 }
 
 export async function load_preview(
@@ -224,5 +225,5 @@ export async function load_preview(
     if (answer.user && editor.previewUser === null) editor.previewUser = answer.user.id;
   };
   const args = { env: previewEnv, ...(previewUser && { user: previewUser }) };
-  await read(editor, 'preview', is_preview, show, { busy: 'previewLoading', args });
+  await read_of_role(editor, 'preview', is_preview, show, { busy: 'previewLoading', args });
 }

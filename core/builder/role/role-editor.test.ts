@@ -117,6 +117,15 @@ test('a creation whose answer was lost is looked for', async () => {
   expect(server.world.db.all('portal.role')).toHaveLength(3);
 });
 
+test("a creation that can't tell the new role from an older one of its name is not begun", async () => {
+  const editor = await open();
+  editor.setNewRoleValue('name', 'Sales');
+  server.world.faults.add({ path: '*/search_read', status: 500, times: 1 });
+  server.world.faults.add({ path: '/role/new', drop: 'before', times: 1 });
+  expect([await editor.createRole(), await editor.createRole()]).toEqual([null, null]);
+  expect(await editor.createRole()).toBe(3);
+});
+
 test('a fixed role is not saved, and a failed load keeps what is there', async () => {
   const editor = await open(2);
   editor.setRoleValue('name', 'Stock');

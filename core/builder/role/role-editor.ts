@@ -49,7 +49,7 @@ export interface ViewPickerState {
 }
 
 /** What one role may see and open. Everything is a draft until it is saved as a whole. */
-export class RoleEditorScreen extends DraftEditorScreen {
+export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload> {
   // The draft. Lists and objects are replaced, never changed in place.
   @observableRef accessor role: Role | null = null;
   @observableRef accessor roleDraft: { readonly [name: string]: unknown } = {};
@@ -140,6 +140,19 @@ export class RoleEditorScreen extends DraftEditorScreen {
   }
 
   // Loading and saving
+  readonly is_payload = saving.is_payload;
+  get draft_id(): number | null {
+    return this.roleId;
+  }
+  path_of(id: number): string {
+    return `/role/${id}/editor`;
+  }
+  _apply(payload: saving.RoleEditorPayload): void {
+    saving.apply(this, payload);
+  }
+  take_over_saved(now: saving.RoleEditorPayload): void {
+    saving.take_over_saved(this, now);
+  }
   loadRole(id?: number): Promise<void> {
     return saving.load(this, id);
   }

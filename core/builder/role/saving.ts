@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
 import {
   is_anything,
   is_id,
@@ -10,7 +11,10 @@ import {
   optional,
   type Shape,
 } from '../../session/reading';
-import { LostAnswer, reason_of, request } from '../request';
+import { write } from '../../session/writing';
+import { read, reason_of } from '../answers';
+import { is_made } from '../creation';
+import { message_of } from '../tasks';
 import type { Role, RoleEditorScreen, RoleLinkedView, RoleSupportingLine } from './role-editor';
 import { type FlatNode, type NodeId, roleTree } from './role-tree';
 
@@ -32,7 +36,6 @@ export interface RoleDraft {
   revoke: readonly number[];
 }
 
-const is_made = object_with<{ id: number }>({ id: is_number });
 export const is_payload: Shape<RoleEditorPayload> = object_with<RoleEditorPayload>({
   role: object_with<Role>({ id: is_number }),
   nodes: optional(list_of(object_with<FlatNode>({ id: is_id }))),
@@ -40,7 +43,6 @@ export const is_payload: Shape<RoleEditorPayload> = object_with<RoleEditorPayloa
 });
 const is_groups = list_of(is_anything);
 
-const path_of = (id: number) => `/role/${id}/editor`;
 const unreadable = 'Could not load the role (only view editors can configure roles).';
 
 export async function load(editor: RoleEditorScreen, given?: number): Promise<void> {
@@ -48,35 +50,15 @@ export async function load(editor: RoleEditorScreen, given?: number): Promise<vo
   const id = given ?? editor.roleId ?? (record && record.id > 0 ? record.id : null);
   if (!id) return;
   if (id !== editor.roleId) editor.creation.forget();
-  const is_latest = editor.tasks.begin('role');
-  runInAction(() => {
-    editor.loading = true;
-    editor.loadError = null;
-  });
-  try {
-    const payload = await request(editor, 'GET', path_of(id), {}, is_payload, { otherwise: unreadable });
-    if (!is_latest()) return;
-    runInAction(() => {
-      apply(editor, payload);
-      editor.save_lost = false;
-      editor.loading = false;
-    });
-  } catch (error) {
-    if (!is_latest()) return;
-    runInAction(() => {
-      editor.loading = false;
-      editor.loadError = reason_of(error, 'Could not load the role');
-    });
-    return;
-  }
+  if (!(await editor.load_draft(editor.path_of(id), unreadable))) return;
   in_background(editor.loadSuggestions());
   in_background(editor._loadIcons());
   if (editor.mode === 'matrix') in_background(editor.loadMatrix());
   if (editor.mode === 'preview') in_background(editor.loadPreview());
 }
 
-function apply(editor: RoleEditorScreen, payload: RoleEditorPayload) {
-  const { role, nodes, supporting, linked } = payload;
+export function apply(editor: RoleEditorScreen, payload: RoleEditorPayload) {
+  const { role, nodes, supporting, linked, saved } = payload;
   if (role.id !== editor.roleId) editor.previewUser = null;
   editor.stored = payload;
   editor.role = role;
@@ -95,8 +77,9 @@ function apply(editor: RoleEditorScreen, payload: RoleEditorPayload) {
   // They are read again when somebody looks at them.
   editor.matrix = null;
   editor.previewData = null;
-  const { selectedId } = editor;
-  if (selectedId !== 'role' && !roleTree.findNode(editor.menu, selectedId)) editor.selectedId = null;
+  const selected = saved?.ids?.[String(editor.selectedId)] ?? editor.selectedId;
+  const is_there = selected === 'role' || roleTree.findNode(editor.menu, selected);
+  editor.selectedId = is_there ? selected : null;
 }
 
 export function body_of(editor: RoleEditorScreen): RoleDraft {
@@ -112,43 +95,11 @@ export function body_of(editor: RoleEditorScreen): RoleDraft {
 export async function save(editor: RoleEditorScreen): Promise<boolean> {
   const id = editor.roleId;
   if (!id || editor.busy || editor.readonlyRole) return false;
-  const is_latest = editor.tasks.begin('role');
-  editor.saving = true;
-  try {
-    if (editor.save_lost) await find_saved(editor, id);
-    const payload = await request(editor, 'POST', path_of(id), body_of(editor), is_payload);
-    if (is_latest()) {
-      runInAction(() => {
-        const new_id = payload.saved?.ids?.[String(editor.selectedId)];
-        apply_saved(editor, payload, new_id);
-      });
-    } else if (editor.roleId === id && editor.active_record && editor.active_record.id === id) {
-      // What was read meanwhile may be from before.
-      in_background(editor.loadRole(id));
-    }
-    editor._snack('Role saved', 'success');
-    return true;
-  } catch (error) {
-    if (error instanceof LostAnswer && is_latest()) editor.save_lost = true;
-    return false;
-  } finally {
-    runInAction(() => {
-      editor.saving = false;
-    });
-  }
+  return editor.save_draft(id, editor.path_of(id), () => body_of(editor), 'Role saved');
 }
 
-function apply_saved(editor: RoleEditorScreen, payload: RoleEditorPayload, new_id?: NodeId) {
-  if (new_id !== undefined) editor.selectedId = new_id;
-  apply(editor, payload);
-}
-
-/**
- * The connection was lost during the save before this one, perhaps after the server had done it. The entries that it
- * has made since are the draft's: they must not be made again.
- */
-async function find_saved(editor: RoleEditorScreen, id: number): Promise<void> {
-  const now = await request(editor, 'GET', path_of(id), {}, is_payload);
+/** Finds the entries that a lost save has made, and leaves out what it has done. */
+export function take_over_saved(editor: RoleEditorScreen, now: RoleEditorPayload): void {
   const known = new Set((editor.stored?.nodes ?? []).map(node => node.id));
   const free = (now.nodes ?? []).filter(node => !known.has(node.id));
   const ids = new Map<NodeId, NodeId>();
@@ -164,14 +115,11 @@ async function find_saved(editor: RoleEditorScreen, id: number): Promise<void> {
       .filter(entry => isRecord(entry) && entry.line)
       .map(({ view }) => view.id),
   );
-  runInAction(() => {
-    for (const [from, to] of ids) editor.menu = roleTree.updateNode(editor.menu, from, { id: to });
-    editor.selectedId = ids.get(editor.selectedId!) ?? editor.selectedId;
-    editor.deleted = editor.deleted.filter(each => lines.has(each));
-    editor.revokes = editor.revokes.filter(each => lines.has(each));
-    editor.grants = editor.grants.filter(({ view }) => !granted.has(view));
-    editor.save_lost = false;
-  });
+  for (const [from, to] of ids) editor.menu = roleTree.updateNode(editor.menu, from, { id: to });
+  editor.selectedId = ids.get(editor.selectedId!) ?? editor.selectedId;
+  editor.deleted = editor.deleted.filter(each => lines.has(each));
+  editor.revokes = editor.revokes.filter(each => lines.has(each));
+  editor.grants = editor.grants.filter(({ view }) => !granted.has(view));
 }
 
 const look_of = ({ type, name, view, child_records_view }: FlatNode, parent: unknown) =>
@@ -179,8 +127,8 @@ const look_of = ({ type, name, view, child_records_view }: FlatNode, parent: unk
 
 export async function load_groups(editor: RoleEditorScreen): Promise<void> {
   if (editor.roleGroups) return;
-  const groups = await request(editor, 'GET', '/role/groups', {}, is_groups).catch(() => []);
-  editor.roleGroups = groups;
+  const groups = await read(editor, '/role/groups', {}, is_groups);
+  if (!(groups instanceof Failure)) editor.roleGroups = groups;
 }
 
 const not_created = 'The role could not be created.';
@@ -199,13 +147,17 @@ export async function create(editor: RoleEditorScreen): Promise<number | null> {
   const group = editor.newRole.group ? Number(editor.newRole.group) : null;
   try {
     const id = await editor.creation.create_and_open(name, () =>
-      request(editor, 'POST', '/role/new', { name, group }, is_made, { otherwise: not_created }),
+      write(editor, 'POST', '/role/new', { name, group }, is_made),
     );
+    if (id instanceof Failure) {
+      editor.createError = reason_of(id, not_created);
+      return null;
+    }
     editor.newRole = { name: '', group: '' };
     editor._snack('Role created: add its menu', 'success');
     return id;
   } catch (error) {
-    editor.createError = reason_of(error, not_created);
+    editor.createError = message_of(error);
     return null;
   } finally {
     editor.creating = false;

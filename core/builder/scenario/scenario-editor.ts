@@ -1,11 +1,12 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
 import { list_of, object_with } from '../../session/reading';
+import { read } from '../answers';
 import { CodeEditorScreen } from '../code/code-editor';
 import type { RunOutput } from '../code/running';
 import { is_done, is_new } from '../files/package';
-import { log } from '../tasks';
 
 export interface ScenarioRun {
   status: string;
@@ -14,7 +15,7 @@ export interface ScenarioRun {
   [key: string]: unknown;
 }
 
-const is_runs = list_of(object_with<ScenarioRun>({}));
+const has_runs = object_with<{ runs: ScenarioRun[] }>({ runs: list_of(object_with<ScenarioRun>({})) });
 
 export class ScenarioEditorScreen extends CodeEditorScreen {
   @observableRef accessor runs: readonly ScenarioRun[] = [];
@@ -51,24 +52,18 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
       this.testEnvironment = Boolean(described);
       return;
     }
-    try {
-      const answer = await this.connection.dispatch('GET', `${this._urlPrefix}/env`, {});
-      this.testEnvironment = is_done(answer) && answer.test_environment === true;
-    } catch (error) {
-      log('ScenarioEditorScreen._loadTestEnvironment')(error);
-    }
+    const answer = await read(this, `${this._urlPrefix}/env`, {}, is_done);
+    if (!(answer instanceof Failure)) this.testEnvironment = answer.test_environment === true;
   }
 
   async loadRuns(): Promise<void> {
     const { copy } = this.shown;
     const is_wanted = this.tasks.begin('runs');
     this.runsLoading = copy.exists;
-    const answer = copy.exists
-      ? await copy.pkg.request('GET', '/runs').catch(log('ScenarioEditorScreen.loadRuns'))
-      : undefined;
+    const answer = await copy.pkg.ask('/runs', {}, has_runs);
     if (!is_wanted()) return;
     runInAction(() => {
-      this.runs = is_done(answer) && is_runs(answer.runs) ? answer.runs : [];
+      if (!(answer instanceof Failure)) this.runs = answer.runs;
       this.runsLoading = false;
     });
   }

@@ -7,10 +7,10 @@ const efforts = new Set<unknown>(['default', 'none', 'low', 'medium', 'high']);
 export type Level = (typeof levels)[number];
 export type Tier = (typeof tiers)[number];
 /** What a model or an agent gets at each level of a session; nothing where it has no setting. */
-export type EffortMap = { readonly [level in Level]?: string };
+type EffortMap = { readonly [level in Level]?: string };
 
 /** What one agent gets in place of the team's own settings, as the server has it. */
-export interface StoredLine {
+interface StoredLine {
   id?: number | null;
   agent?: number | null;
   /** Finds the agent where its id doesn't. */

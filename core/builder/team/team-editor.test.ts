@@ -107,3 +107,18 @@ test('of two loads the later one counts', async () => {
   await editor.loadBlank();
   expect(editor.loadError).toBe('Could not start a new team.');
 });
+
+test('after a lost save, no other team is saved in the place of the one that was left', async () => {
+  const editor = await open(1);
+  editor.setField('name', 'Renamed');
+  server.world.faults.add({ path: '/ai/teams/1/save', drop: 'before', times: 1 });
+  expect(await editor.save()).toBe(false);
+  server.world.faults.add({ path: '/ai/teams/1/editor', delay: 60, times: 1 });
+  const again = editor.save();
+  await editor.loadBlank();
+  await again;
+  expect([teams()[0]!.name, requests('/save')]).toEqual([
+    expect.not.stringMatching(/^$/),
+    [expect.anything()],
+  ]);
+});

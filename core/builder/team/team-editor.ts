@@ -12,7 +12,7 @@ export interface TeamPreview {
   problems?: { level: string; [name: string]: unknown }[];
   ranges?: { [tier: string]: unknown };
 }
-export interface ModelRow {
+interface ModelRow {
   id: number;
   model: TeamModel;
   tiers: Tier[];
@@ -25,7 +25,7 @@ export interface ModelRow {
 const preview_delay = 300;
 
 /** One team of agents as a draft, with what the server makes of it beside. */
-export class TeamEditorScreen extends DraftEditorScreen {
+export class TeamEditorScreen extends DraftEditorScreen<saving.TeamEditorPayload> {
   @observableRef accessor draft: TeamConfig | null = null;
   @observableRef accessor models: readonly TeamModel[] = [];
   @observableRef accessor agents: readonly TeamAgent[] = [];
@@ -163,6 +163,16 @@ export class TeamEditorScreen extends DraftEditorScreen {
   }
   @action _apply(payload: saving.TeamEditorPayload): void {
     saving.apply(this, payload);
+  }
+  readonly is_payload = saving.is_payload;
+  get draft_id(): number | null {
+    return this.teamId;
+  }
+  path_of(id: number): string {
+    return `/ai/teams/${id}/editor`;
+  }
+  take_over_saved(now: saving.TeamEditorPayload): void {
+    saving.take_over_saved(this, now);
   }
   save(): Promise<boolean> {
     return saving.save(this);

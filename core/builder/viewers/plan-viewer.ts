@@ -1,13 +1,10 @@
 import { observable, observableRef, reaction, runInAction } from 'mobx';
 import { type Clock, real_clock } from '../../agents/clock';
-import { FormScreen } from '../../screens/form';
-import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tellNetworkFailure } from '../../session/network-failure';
-import { write } from '../../session/own-session';
+import { Failure, plain_answer } from '../../session/failures';
 import { object_with, optional } from '../../session/reading';
-import { message_of, Tasks } from '../tasks';
-import { is_open, shown_record } from './shown';
+import { write } from '../../session/writing';
+import { is_open, shown_record, ViewerScreen } from './shown';
 
 export interface PlanVerification {
   id: number | string;
@@ -25,16 +22,15 @@ const is_content = object_with<PlanContent>({
   verifications: optional((value): value is PlanVerification[] => Array.isArray(value)),
 });
 
+const is_verified = object_with<{ status?: unknown; result?: unknown }>({});
+
 const poll_interval = 10_000;
 
 /** A plan of an agent, read again as long as somebody works on it. */
-export class AgentPlanViewerScreen extends FormScreen {
+export class AgentPlanViewerScreen extends ViewerScreen {
   @observableRef accessor planContent: PlanContent | null = null;
-  @observable accessor contentLoading = false;
-  @observable accessor contentError: string | null = null;
   @observable accessor currentPlanId: number | string | null = null;
   clock: Clock = real_clock;
-  private readonly tasks = new Tasks();
   private timer: unknown = null;
   private stop_following?: () => void;
 
@@ -67,23 +63,14 @@ export class AgentPlanViewerScreen extends FormScreen {
   async loadPlan(given?: number | string): Promise<void> {
     const id = given ?? this.currentPlanId;
     if (!id) return;
-    const is_latest = this.tasks.begin('plan');
     runInAction(() => {
       if (id !== this.currentPlanId) this.planContent = null;
-      this.contentLoading = true;
-      this.contentError = null;
       this.currentPlanId = id;
     });
-    try {
-      const answer = await this.connection.dispatch('GET', `/ai/plans/${id}`, {});
-      if (!is_latest()) return;
-      this.planContent = is_content(answer) ? answer : null;
+    await this.load_content(`/ai/plans/${id}`, is_content, 'Failed to load plan', content => {
+      this.planContent = content;
       this.schedule();
-    } catch (error) {
-      if (is_latest()) this.contentError = message_of(error) || 'Failed to load plan';
-    } finally {
-      if (is_latest()) this.contentLoading = false;
-    }
+    });
   }
   private schedule() {
     this.stop_timer();
@@ -104,12 +91,11 @@ export class AgentPlanViewerScreen extends FormScreen {
     const plan_id = this.currentPlanId;
     if (!plan_id || !verification_id) return undefined;
     const path = `/ai/plans/${plan_id}/verifications/${verification_id}`;
-    const answer = await write(this, 'POST', path, { status, note });
-    tellNetworkFailure(this.connection, answer);
-    if (plan_id !== this.currentPlanId) return answer;
-    if (!isRecord(answer) || answer.error) {
+    const answer = await write(this, 'POST', path, { status, note }, is_verified);
+    if (plan_id !== this.currentPlanId) return plain_answer(answer);
+    if (answer instanceof Failure) {
       in_background(this.refresh());
-      return answer;
+      return plain_answer(answer);
     }
     const { planContent: plan } = this;
     if (Array.isArray(plan?.verifications)) {

@@ -2,11 +2,11 @@ import { action, observable, observableRef, reaction, runInAction } from 'mobx';
 import type { AgentSessionRecord, ConversationEntry } from '../../agents/types';
 import { openPlanModal } from '../../agents/view-links';
 import type { Record } from '../../records/record/record';
-import { FormScreen } from '../../screens/form';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
 import { object_with, optional } from '../../session/reading';
-import { message_of, Tasks } from '../tasks';
-import { shown_record } from './shown';
+import { read } from '../answers';
+import { shown_record, ViewerScreen } from './shown';
 
 /** All that an agent's session holds. The host draws more of it than is named here. */
 export interface SessionContent {
@@ -18,16 +18,14 @@ const is_content = object_with<SessionContent>({
   parsed: optional((value): value is ConversationEntry[] => Array.isArray(value)),
 });
 
+const path_of = (uuid: string) => `/ai/sessions/${uuid}/content`;
 const uuid_of = (record: Record | null) => String(record?.get_value('uuid') || '') || null;
 
 /** A session of an agent, to be read. */
-export class AgentSessionViewerScreen extends FormScreen {
+export class AgentSessionViewerScreen extends ViewerScreen {
   @observableRef accessor sessionContent: SessionContent | null = null;
-  @observable accessor contentLoading = false;
-  @observable accessor contentError: string | null = null;
   @observable accessor presentationMode = 'parsed';
   @observable accessor currentUuid: string | null = null;
-  private readonly tasks = new Tasks();
   private stop_following?: () => void;
 
   override start(): void {
@@ -49,29 +47,17 @@ export class AgentSessionViewerScreen extends FormScreen {
     return { plan_id: session.plan_id, plan_view_key: session.plan_view_key || 'agent_plan' };
   }
 
-  private read(uuid: string): Promise<unknown> {
-    return this.connection.dispatch('GET', `/ai/sessions/${uuid}/content`, {});
-  }
   async loadContent(given?: string): Promise<void> {
     const uuid = given ?? this.currentUuid;
     if (!uuid) return;
-    const is_latest = this.tasks.begin('content');
     runInAction(() => {
       // What another session said must not stand under this one's name.
       if (uuid !== this.currentUuid) this.sessionContent = null;
-      this.contentLoading = true;
-      this.contentError = null;
       this.currentUuid = uuid;
     });
-    try {
-      const answer = await this.read(uuid);
-      if (!is_latest()) return;
-      this.sessionContent = is_content(answer) ? answer : null;
-    } catch (error) {
-      if (is_latest()) this.contentError = message_of(error) || 'Failed to load session content';
-    } finally {
-      if (is_latest()) this.contentLoading = false;
-    }
+    await this.load_content(path_of(uuid), is_content, 'Failed to load session content', content => {
+      this.sessionContent = content;
+    });
   }
   async refresh(): Promise<void> {
     await this.loadContent(this.currentUuid ?? uuid_of(this.active_record || null) ?? undefined);
@@ -93,8 +79,8 @@ export class AgentSessionViewerScreen extends FormScreen {
   };
   /** Of any session, such as one that this one has handed work to. */
   readonly fetchContent = async (uuid: string): Promise<SessionContent | null> => {
-    const answer = await this.read(uuid).catch(() => null);
-    return is_content(answer) ? answer : null;
+    const content = await read(this, path_of(uuid), {}, is_content);
+    return content instanceof Failure ? null : content;
   };
   readonly fetchSession = async (uuid: string): Promise<{ conversation: ConversationEntry[] }> => ({
     conversation: (await this.fetchContent(uuid))?.parsed ?? [],

@@ -1,5 +1,11 @@
+import { observable, runInAction } from 'mobx';
+import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
-import { is_session_over } from '../../session/own-session';
+import { Failure } from '../../session/failures';
+import type { Shape } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
+import { read, reason_of } from '../answers';
+import { Tasks } from '../tasks';
 
 /** Groups keep the screens of routes that were left. A dialog is closed by taking it out of its group. */
 export function is_open(screen: Screen): boolean {
@@ -12,4 +18,32 @@ export function is_open(screen: Screen): boolean {
 export function shown_record(screen: Screen) {
   const record = screen.initialized && is_open(screen) && screen.active_record;
   return record && record.id > 0 ? record : null;
+}
+
+/** A form that shows what an agent has made, beside the record that stands for it. */
+export abstract class ViewerScreen extends FormScreen {
+  @observable accessor contentLoading = false;
+  @observable accessor contentError: string | null = null;
+  protected readonly tasks = new Tasks();
+
+  /** What could not be read again stays, with the reason. */
+  protected async load_content<T>(
+    path: string,
+    fits: Shape<T>,
+    otherwise: string,
+    show: (content: T) => void,
+  ) {
+    const is_latest = this.tasks.begin('content');
+    runInAction(() => {
+      this.contentLoading = true;
+      this.contentError = null;
+    });
+    const content = await read(this, path, {}, fits);
+    if (!is_latest()) return;
+    runInAction(() => {
+      this.contentLoading = false;
+      if (content instanceof Failure) this.contentError = reason_of(content, otherwise);
+      else show(content);
+    });
+  }
 }

@@ -5,9 +5,13 @@ import type { Record as Row } from '../../records/record/record';
 import { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { Failure } from '../../session/failures';
+import { ask, list_of } from '../../session/reading';
 import { remove_screen } from '../../session/screen-group';
 import { settings_view_of } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';
+
+const is_rows = list_of(isRecord);
 
 /** As browsers tell of it. On a phone, presses have no element. */
 export interface PressEvent {
@@ -121,8 +125,7 @@ async function read_inputs(editor: WorkflowEditorScreen, row: Row, settings: Row
   const view_id = editor.nodes_field?.view_form?.id;
   if (!view_id || row.id <= 0) return;
   const args = { view_id, search: [['id', '=', row.id]], order: [], group_by: [] };
-  const answer = await editor.connection.dispatch('GET', '/data/get', args);
-  const [first] = Array.isArray(answer) ? answer : [];
-  const inputs = isRecord(first) && first.all_previous_formatted_inputs;
+  const rows = await ask(editor.connection, '/data/get', args, is_rows);
+  const inputs = !(rows instanceof Failure) && rows[0]?.all_previous_formatted_inputs;
   if (inputs) settings.store({ inputs });
 }

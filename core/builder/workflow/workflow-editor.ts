@@ -8,7 +8,16 @@ import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
-import { is_number, list_of, object_with } from '../../session/reading';
+import { Failure } from '../../session/failures';
+import {
+  type AskOptions,
+  ask,
+  is_anything,
+  is_number,
+  list_of,
+  object_with,
+  type Shape,
+} from '../../session/reading';
 import type { Crossing, DiagramEdge, DiagramNode, Point, Size } from './diagram';
 import * as diagram from './diagram';
 import * as editing from './editing';
@@ -29,6 +38,7 @@ export interface ActionTypeDefinition {
   key?: string;
 }
 
+const is_list = list_of(is_anything);
 const is_action_types = list_of(object_with<ActionTypeDefinition>({ id: is_number }));
 
 /**
@@ -233,23 +243,27 @@ export class WorkflowEditorScreen extends FormScreen {
 
   // Kinds of actions
 
-  private read_list(path: string, cached = false): Promise<unknown> {
-    return this.connection.dispatch('GET', path, {}, false, cached, false, new AbortController());
+  /** False where it could not be read. */
+  private async read_list<T>(path: string, fits: Shape<T>, options?: AskOptions): Promise<T | false> {
+    const list = await ask(this.connection, path, {}, fits, options);
+    return !(list instanceof Failure) && list;
   }
-  get_action_categories(): Promise<unknown> {
-    return this.read_list('/workflow/action_categories');
+  get_action_categories(): Promise<unknown[] | false> {
+    return this.read_list('/workflow/action_categories', is_list);
   }
-  get_action_types(): Promise<unknown> {
-    return this.read_list('/workflow/action_types');
+  get_action_types(): Promise<ActionTypeDefinition[] | false> {
+    return this.read_list('/workflow/action_types', is_action_types);
   }
-  get_action_types_by_category(category: string | number): Promise<unknown> {
-    return this.read_list(`/workflow/action_types/${category}`, true);
+  get_action_types_by_category(category: string | number): Promise<ActionTypeDefinition[] | false> {
+    return this.read_list(`/workflow/action_types/${category}`, is_action_types, { cached: true });
   }
   async load_action_categories(): Promise<void> {
-    this.set_action_categories(await this.get_action_categories());
+    const categories = await this.get_action_categories();
+    if (categories) this.set_action_categories(categories);
   }
   async load_action_types(): Promise<void> {
-    this.set_action_types(await this.get_action_types());
+    const types = await this.get_action_types();
+    if (types) this.set_action_types(types);
   }
   @action set_action_categories(categories: unknown): void {
     this.action_categories = Array.isArray(categories) ? categories : [];

@@ -68,7 +68,7 @@ test('what no index can be is a failure, and empties nothing', async () => {
   const { models } = workspace;
   for (const [fault, message] of [
     [{ body: [] }, 'Could not load the workspace'],
-    [{ error: 'Not now' }, 'Could not load the workspace'],
+    [{ error: 'Not now' }, 'Not now'],
     [{ body: { error: 'Being rebuilt' } }, 'Being rebuilt'],
     [{ html: '<h1>Sign in</h1>' }, 'Could not load the workspace'],
   ] as [any, string][]) {
@@ -148,7 +148,7 @@ test('no file is emptied, overwritten unread or left unmarked', async () => {
   expect(await workspace.commitRoots(['m:1'], 'Without the second')).toBe(null);
   expect([requests('/dev-workspace/commit'), snackTexts(connection)]).toEqual([
     [],
-    ['Could not save Sale — helpers.py'],
+    ["The server's answer can't be used. Try again later.", 'Could not save Sale — helpers.py'],
   ]);
   await workspace.runTests();
   expect(workspace.output).toEqual({

@@ -3,16 +3,19 @@ import { environment } from '../../expr/environment';
 import { Screen } from '../../screens/screen/screen';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
-import { write } from '../../session/own-session';
 import type { Shape } from '../../session/reading';
-import { type Commit, type CommitDetail, load_commit, load_file_at } from '../code/history';
-import { type RunOutput, run_tests } from '../code/running';
-import { expect_answer } from '../files/package';
+import { is_session_over } from '../../session/session-owner';
+import type { RequestArgs } from '../../session/types';
+import { write } from '../../session/writing';
+import { expect_answer, read } from '../answers';
+import { with_history } from '../code/history';
+import { run_tests } from '../code/running';
+import { is_done } from '../files/package';
 import { type GivenFile, name_of } from '../files/paths';
 import { PutAside } from '../files/put-aside';
 import { Tabs } from '../files/tabs';
 import type { BinaryFileInfo, UploadOutcome, WorkingCopy } from '../files/working-copy';
-import { log, message_of, Tasks } from '../tasks';
+import { log, message_of } from '../tasks';
 import * as files from './files';
 import {
   type CodeSummary,
@@ -45,7 +48,7 @@ const by_name = <T>(entries: Iterable<readonly [string, T]>): { readonly [name: 
   Object.assign(Object.create(null), Object.fromEntries(entries));
 
 /** The list of a model's fields, opened over the code. */
-export interface FieldsBrowser {
+interface FieldsBrowser {
   modelName: string;
   label: string;
   rootKey: WorkspaceRootKey | null;
@@ -54,7 +57,7 @@ export interface FieldsBrowser {
 }
 
 /** The code of all models and packages in one place. */
-export class DevWorkspaceScreen extends Screen {
+export class DevWorkspaceScreen extends with_history(Screen) {
   // The index and the trees
   @observableRef accessor models: readonly WorkspaceRootInfo[] = [];
   @observableRef accessor packages: readonly WorkspaceRootInfo[] = [];
@@ -85,30 +88,14 @@ export class DevWorkspaceScreen extends Screen {
   @observable accessor searchFilesScanned = 0;
   @observableRef accessor modelFields: { readonly [model: string]: search.ModelFieldsEntry } = by_name([]);
   @observableRef accessor fieldsBrowser: FieldsBrowser | null = null;
-  // Tests and versions
-  @observableRef accessor output: RunOutput | null = null;
-  @observable accessor loading = false;
-  /** How many commits are under way. */
-  @observable accessor commits = 0;
+  // Versions. The commits of the root that was shown before stay until those of the next are here.
   @observable accessor historyRootKey: WorkspaceRootKey | null = null;
-  @observableRef accessor commitHistory: readonly Commit[] = [];
-  @observable accessor historyLoading = false;
-  @observable accessor hasUncommitted = false;
-  @observable accessor historyPanelOpen = false;
-  @observable accessor selectedCommit: string | null = null;
-  @observableRef accessor commitDetail: CommitDetail | null = null;
-  @observable accessor commitDetailLoading = false;
-  @observableRef accessor fileAtContent: { sha: string; path: WorkspacePath; content: string } | null = null;
-  @observable accessor fileAtLoading = false;
-  @observableRef accessor diffMode: string | null = null;
   @observableRef accessor changedRoots: readonly versions.ChangedRoot[] = [];
   @observable accessor changesLoading = false;
   @observable accessor changesOpen = false;
   /** Roots that were changed since the server was last asked which ones are. */
   readonly marked_since = new Set<WorkspaceRootKey>();
 
-  /** What waits for answers. */
-  readonly tasks = new Tasks();
   _disposers: (() => void)[] = [];
 
   override start(): void {
@@ -132,8 +119,9 @@ export class DevWorkspaceScreen extends Screen {
 
   // Requests
 
+  /** Plain answers, for hosts. */
   async _dispatch(method: string, path: string, args: object = {}): Promise<unknown> {
-    return write(this, method, path, { ...args }, false, new AbortController());
+    return !is_session_over(this) && this.connection.dispatch(method, path, { ...args });
   }
   async rootRequest(
     key: WorkspaceRootKey,
@@ -146,9 +134,9 @@ export class DevWorkspaceScreen extends Screen {
   _failed(answer: unknown): boolean {
     return !answer || (typeof answer === 'object' && 'error' in answer);
   }
-  /** What the path answers. Otherwise it throws what the server says, or `failure`. */
-  async read<T>(path: string, keys: object, fits: Shape<T>, failure: string): Promise<T> {
-    return expect_answer(await this._dispatch('GET', path, keys), fits, failure);
+  /** What the path answers. Otherwise it throws the reason to show. */
+  async read<T>(path: string, keys: RequestArgs, fits: Shape<T>, failure: string): Promise<T> {
+    return expect_answer(await read(this, path, keys, fits), fits, failure);
   }
 
   // The index
@@ -272,7 +260,7 @@ export class DevWorkspaceScreen extends Screen {
     const { kind, id } = parseRootKey(key) ?? {};
     await this.root(key).list(async () => {
       const path = `/dev-workspace/roots/${kind}/${id}/ensure`;
-      return !this._failed(await this._dispatch('POST', path));
+      return is_done(await write(this, 'POST', path, {}, is_done));
     });
   }
   @action _setStatus(key: WorkspaceRootKey, status?: string | null): void {
@@ -332,7 +320,7 @@ export class DevWorkspaceScreen extends Screen {
     return new Set(this.of_all(copy => copy.dirty.entries()).map(([path]) => path));
   }
   @computed get saving(): boolean {
-    return this.commits > 0 || [...this.opened.values()].some(({ copy }) => copy.saving);
+    return this.committing || [...this.opened.values()].some(({ copy }) => copy.saving);
   }
   @computed get uploading(): boolean {
     return [...this.opened.values()].some(({ copy }) => copy.uploading);
@@ -485,9 +473,6 @@ export class DevWorkspaceScreen extends Screen {
   async runTests(): Promise<void> {
     if (this.activeRootKey) await run_tests(this, this.root(this.activeRootKey).copy.pkg);
   }
-  clearOutput(): void {
-    this.output = null;
-  }
   toggleHistoryPanel(): void {
     this.historyPanelOpen = !this.historyPanelOpen;
     if (this.historyPanelOpen) in_background(this.loadHistory());
@@ -495,13 +480,8 @@ export class DevWorkspaceScreen extends Screen {
   loadHistory(): Promise<void> {
     return versions.load_history(this);
   }
-  async loadCommitDetail(sha: string): Promise<void> {
-    if (this.historyRootKey) await load_commit(this, this.root(this.historyRootKey).copy.pkg, sha);
-  }
-  @action clearCommitDetail(): void {
-    this.selectedCommit = null;
-    this.commitDetail = null;
-    this.closeDiff();
+  get history_copy(): WorkingCopy | null {
+    return this.historyRootKey === null ? null : this.root(this.historyRootKey).copy;
   }
   revertToCommit(sha: string): Promise<boolean> {
     return versions.revert(this, sha);
@@ -511,11 +491,7 @@ export class DevWorkspaceScreen extends Screen {
   }
   async loadFileAtCommit(sha: string, path: WorkspacePath | null = this.activeTab): Promise<void> {
     const { key, rel } = parseWsPath(path) ?? {};
-    if (key && rel) await load_file_at(this, this.root(key).copy.pkg, sha, rel, path!);
-  }
-  @action closeDiff(): void {
-    this.diffMode = null;
-    this.fileAtContent = null;
+    if (key && rel) await this.read_file_at(this.root(key).copy, sha, rel, path!);
   }
   @computed get changedRootKeys(): readonly WorkspaceRootKey[] {
     return versions.keys_of(this.changedRoots);

@@ -8,7 +8,7 @@ export type WorkspaceRootKey = string;
 export type WorkspacePath = string;
 export type RootKind = 'model' | 'package';
 
-export interface ParsedRootKey {
+interface ParsedRootKey {
   kind: RootKind;
   id: number;
 }
