@@ -27,7 +27,7 @@ journey(
     await page.keyboard.type('The customer expects less.');
     await sheet.getByRole('radio', { name: 'Question' }).click();
     await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
-    await sheet.getByText('Could not save the comment. Check your permissions and try again.').waitFor();
+    await sheet.getByText(/It may have done this/).waitFor();
     await page.mouse.click(180, 20); // Beside the sheet.
     expect(await text.inputValue()).toBe('The customer expects less.');
     await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
@@ -40,7 +40,10 @@ journey(
     const photo = readFileSync('src/assets/favicon.png');
     await (await picking).setFiles({ name: 'receipt.png', mimeType: 'image/png', buffer: photo });
     await button(page, 'Use photo').click();
-    await page.getByRole('dialog', { name: "The file wasn't sent" }).getByText('receipt.png').waitFor();
+    await page
+      .getByRole('dialog', { name: 'The file may not have arrived' })
+      .getByText('receipt.png')
+      .waitFor();
     await button(page, 'Try again').click();
 
     // The counts beside the label lead to what is filed there.

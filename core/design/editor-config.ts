@@ -4,9 +4,11 @@ import type { FieldDefinition } from '../fields/types';
 import { own } from '../records/by-name';
 import type { Screen } from '../screens/screen/screen';
 import type { LayoutDefinition, ViewDefinition, ViewId } from '../screens/types';
+import { Unreachable } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
+import { Failure } from '../session/failures';
 import { Menu, type MenuTreeEntry } from '../session/menu';
-import { is_text, list_of, object_with, optional, type Shape } from '../session/reading';
+import { ask, is_text, list_of, object_with, optional, type Shape } from '../session/reading';
 import type { ActionForm, ActionRow } from './action-edition';
 import type { DesignedScreen } from './edited-screen';
 
@@ -133,10 +135,10 @@ export class EditorConfig {
   /** False for an answer that says nothing; rejects without one. */
   private async load<T>(name: string, fits: Shape<T>): Promise<T | false> {
     const args = { environment: environment() };
-    const options = { fits, silent: true };
-    const path = `/view_handler/${name}`;
-    const answer = await this.connection.dispatch('GET', path, args, false, true, false, false, options);
-    return fits(answer) && answer;
+    const answer = await ask(this.connection, `/view_handler/${name}`, args, fits, { cached: true });
+    if (!(answer instanceof Failure)) return answer;
+    if (answer.kind === 'unreachable') throw new Unreachable(`${name} was not answered`);
+    return false;
   }
   async loadViewDefinitions(): Promise<void> {
     this.set_view_definitions((await this.load('editor_definitions', is_definitions)) || {});

@@ -3,6 +3,7 @@ import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../screens/types';
 import { in_background } from '../session/background';
 import { remove_screen } from '../session/screen-group';
+import { is_session_over } from '../session/session-owner';
 import { forbid_design, open_server_form, save_once } from './edition-forms';
 import type { ViewWizard } from './editor-config';
 import { save_form } from './reloads';
@@ -92,9 +93,8 @@ export async function save_and_open_new_view(
   await editor.reloadRoutes();
   const made = saved && saved.at(-1);
   if (!made) return;
-  const { token } = editor.connection;
   setTimeout(() => {
-    if (editor.connection.token !== token) return;
+    if (is_session_over(screen)) return;
     const route = editor.connection.getRouteById(made.id);
     if (route?.path && screen.navigate) {
       screen.navigate(route.path);

@@ -182,6 +182,23 @@ test('comments and files about a field are sent for saved records, and counted',
   expect(snackTexts(connection)).toContain('Save the record before adding attachments');
 });
 
+test('a comment or a file whose answer got lost is said to be there, maybe', async () => {
+  const field = form.get_field_by_name('name')!;
+  const stored = () => server.world.db.all('note').length;
+  const before = stored();
+  server.world.faults.add({ path: '/record/comments', drop: 'after', times: 1 });
+  const note = await field.add_note(record, { body: 'Looks odd' });
+  expect(note).toEqual({ ok: false, error: expect.stringMatching(/may have done this/) });
+  expect(stored()).toBe(before + 1);
+  server.world.faults.add({ path: '/record/comments', status: 400, error: 'Not yours', times: 1 });
+  expect(await field.add_note(record, { body: 'Odd' })).toEqual({ ok: false, error: 'Not yours' });
+
+  server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
+  const photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
+  expect(await field.add_attachments(record, [photo])).toEqual([{ error: 'retry' }]);
+  expect(snackTexts(connection)).toEqual([expect.stringMatching(/may have done this/)]);
+});
+
 test('counts of a field come by its name on the server, or by its id', async () => {
   const definitions = [{ id: 9, name: 'note_2', original_name: 'note', type: 'char', visible: true }];
   const { field, record: row, screen, requests } = sketch(definitions, {}, { record_metadata_enabled: true });

@@ -2,7 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { is_text, list_of, object_with } from '../session/reading';
+import { ask_or_reject, is_anything, is_text, list_of, object_with, type Shape } from '../session/reading';
 import { new_uuid } from '../session/uuid';
 import { Field } from './field/field';
 import { related_row, related_rows } from './related';
@@ -51,13 +51,15 @@ export class ReferenceField extends Field {
   @action set_available_records(records: RelatedRow[]) {
     this.available_records = records;
   }
-  private ask(key: string, path: string): Promise<unknown> {
+  private read(key: string, path: string, fits: Shape<unknown>): Promise<unknown> {
     const screen = this.layout_screen!;
-    return screen.get_from_cache(key, () => screen.connection.dispatch('GET', path, {}, false, true));
+    return screen.get_from_cache(key, () =>
+      ask_or_reject(screen.connection, path, {}, fits, { cached: true }),
+    );
   }
   async loadAvailableModels(): Promise<ModelOption[]> {
-    const models = await this.ask('available_models', '/data/available_models');
-    this.set_available_models(are_models(models) ? models : []);
+    const models = await this.read('available_models', '/data/available_models', are_models);
+    if (are_models(models)) this.set_available_models(models);
     return this.available_models;
   }
   reset_records(record: DataRecord, model: string | null) {
@@ -67,9 +69,11 @@ export class ReferenceField extends Field {
   }
   async loadRecords(_record: DataRecord, model: string | null): Promise<RelatedRow[]> {
     if (!model) return [];
+    if (this.wanted_model !== model) this.set_available_records([]);
     this.wanted_model = model;
     const path = `/data/${encodeURIComponent(model)}/search_read`;
-    const records = related_rows(await this.ask(`${model}_available_records`, path));
+    const rows = await this.read(`${model}_available_records`, path, list_of(is_anything));
+    const records = related_rows(rows);
     if (this.wanted_model === model) this.set_available_records(records);
     return records;
   }

@@ -196,6 +196,22 @@ test('the records offered are those of the model that the record refers to', asy
   expect(await about.getRecords(record)).toEqual([option(4)]);
 });
 
+test('models and records that can not be read leave the list as it was, and are asked for again', async () => {
+  let answer: Json = () => [{ id: 'party', rec_name: 'Party' }];
+  const { record, field, requests } = sketch([{ name: 'about', type: 'reference' }], {}, {}, () => answer());
+  const about = field<ReferenceField>('about');
+  await later();
+  answer = () => false;
+  expect(await about.loadAvailableModels()).toEqual([{ id: 'party', rec_name: 'Party' }]);
+  answer = () => [option(4)];
+  await about.loadRecords(record, 'party');
+  answer = () => false;
+  await about.loadRecords(record, 'sale');
+  // Those of another model would be taken for its own.
+  expect(about.available_records).toEqual([]);
+  expect(requests).toHaveLength(4);
+});
+
 test('copying a link without a target copies nothing, not the word "null"', async () => {
   const writeText = vi.fn();
   vi.stubGlobal('navigator', { clipboard: { writeText } });

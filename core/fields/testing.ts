@@ -57,6 +57,7 @@ export function sketch(
     notifications,
     fields: [],
     actions: [],
+    data: { records: [] },
     needs_server_on_change: () => false,
     get_widget: () => false,
     add_sub_screen: () => {},

@@ -5,14 +5,17 @@ import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import { Screen } from '../screens/screen/screen';
 import type { ActionTitles, MaybeSearch, ViewDefinition } from '../screens/types';
-import { isRecord } from '../session/answers';
 import { in_background } from '../session/background';
+import { Failure, tell_refusal } from '../session/failures';
 import { latestOnly } from '../session/latest';
+import { ask, is_text, object_with } from '../session/reading';
 import { own_arguments, type ScreenArguments } from './arguments';
 
 /** A picture with an id: an attribute of its own, not a text inside another one. */
 const picture = /<img((?:"[^"]*"|'[^']*'|[^'">])*?\sid=(?:"([^"]*)"|'([^']*)')(?:"[^"]*"|'[^']*'|[^'">])*>)/i;
 const pictures = new RegExp(picture, 'gi');
+
+const is_page = object_with<{ content: string }>({ content: is_text });
 
 /** A page that the server draws over the records, or that a field of the first one holds. */
 export class HTMLScreen extends Screen {
@@ -64,11 +67,15 @@ export class HTMLScreen extends Screen {
     const is_latest = this.renderings();
     if (!this.content) this.processing = true;
     const ids = (records.length ? records : this.data.records).map(({ id }) => id);
-    const answer = await this.connection
-      .dispatch('GET', '/view/render_html_content', { ids, view_id: this.id })
-      .catch(() => false);
+    const answer = await ask(
+      this.connection,
+      '/view/render_html_content',
+      { ids, view_id: this.id },
+      is_page,
+    );
     if (!is_latest()) return;
-    const content = isRecord(answer) && typeof answer.content === 'string' ? answer.content : undefined;
+    if (answer instanceof Failure) tell_refusal(this.connection, answer);
+    const content = answer instanceof Failure ? undefined : answer.content;
     const in_browser = environment() === 'web';
     runInAction(() => {
       this.processing = false;

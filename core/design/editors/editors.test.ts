@@ -8,6 +8,7 @@ import type { MultiSelectionField, SelectionField } from '../../fields/selection
 import { sketch } from '../../fields/testing';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
+import { snackTexts } from '../../session/testing';
 import { type Condition, type ConditionGroup, ConditionSet } from './conditions';
 import { DefaultValueEditorModel, isFormulaDefault, parseDefault, serializeDefault } from './default-value';
 import { FormulaEditorModel } from './formula';
@@ -301,6 +302,23 @@ test('a formula is checked, completed and tried out', async () => {
   await until(() => model.test_value === 7, 'the result');
   expect(record.get_value('__chain__double')).toBe(4);
   model.dispose();
+});
+
+test('fields of a related model that can not be read are not called missing, and are asked for again', async () => {
+  const specimen: Screen = await open_view(connection, 81);
+  const path = '/data/party/fields';
+  server.world.faults.add({ path, status: 500, times: 1 });
+  const model = new FormulaEditorModel({ screen: specimen, value: 'party.name' });
+  expect(await model.ensureRelatedFields(['party'])).toBeNull();
+  expect(model.clientDiagnostics).toEqual([]);
+  expect(await model.ensureRelatedFields(['party'])).toHaveProperty('name');
+  model.dispose();
+
+  server.world.faults.add({ path, status: 500, times: 1 });
+  const origin = { name: 'party', description: 'Party', type: 'many2one' };
+  const browser = new ModelBrowser('party', origin, connection);
+  await until(() => snackTexts(connection).length, 'the failure');
+  expect(browser.levels).toEqual([]);
 });
 
 test('a late answer of the server replaces no newer one', async () => {

@@ -8,8 +8,11 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import { Failure, is_lost } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
-import { is_text, list_of, object_with } from '../../session/reading';
+import { ask, is_text, list_of, object_with, type Shape } from '../../session/reading';
+import { type Owner, this_session } from '../../session/session-owner';
+import { write } from '../../session/writing';
 import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
 import {
@@ -24,6 +27,9 @@ import { load_model_fields, type ModelField, type ModelFields } from './model-br
 /** In ms. */
 const check_delay = 350;
 const test_delay = 300;
+
+/** Nothing is changed on the server, and the next change of the text asks again. */
+const unheard = { if_lost: 'caller' } as const;
 
 const result_name = '__formula_result__';
 const chain_name = (name: string) => `__chain__${name}`;
@@ -75,8 +81,11 @@ interface TestAnswer {
   /** Results of the computed fields that the formula builds on, by name. */
   intermediate?: { [name: string]: unknown };
 }
-/** Nothing while it is loading, null where it could not be read. */
-type RelatedFields = ModelFields | null | undefined;
+/** An `error` in it is about the formula. */
+const is_result: Shape<TestAnswer> = (answer): answer is TestAnswer => isRecord(answer);
+
+/** Null where the path leads to no other records. */
+type RelatedFields = ModelFields | null;
 
 export interface FormulaEditorOptions {
   screen?: DesignedScreen | null;
@@ -118,6 +127,7 @@ export class FormulaEditorModel {
   readonly screen: Screen | null;
   readonly connection: Connection | null;
   readonly view_id: ViewId | null;
+  private readonly session: Owner | null;
   @observable accessor expression: string;
   @observableRef accessor available_fields: readonly FieldEntry[];
   @observableRef accessor functions: readonly FormulaFunction[] = [];
@@ -133,7 +143,7 @@ export class FormulaEditorModel {
   @observable accessor test_evaluating = false;
   /** The fields of related models, by the path that leads there. */
   private readonly related = observable.map<string, RelatedFields>(undefined, { deep: false });
-  private readonly related_loads = new Map<string, Promise<ModelFields | null>>();
+  private readonly related_loads = new Map<string, Promise<RelatedFields | Failure>>();
   private readonly checks = latestOnly();
   private readonly tests = latestOnly();
   private check_timer?: ReturnType<typeof setTimeout>;
@@ -144,6 +154,7 @@ export class FormulaEditorModel {
   constructor({ screen, value, view_id, connection }: FormulaEditorOptions = {}) {
     this.screen = resolveEditedScreen(screen);
     this.connection = connection ?? this.screen?.connection ?? null;
+    this.session = this.connection && this_session(this.connection);
     this.view_id = view_id ?? this.screen?.view?.id ?? null;
     this.expression = value || '';
     const fields = this.screen?.fields ?? [];
@@ -197,11 +208,11 @@ export class FormulaEditorModel {
   async load_functions(): Promise<void> {
     if (!this.connection) return;
     const path = '/view_handler/formula_functions';
-    const answer = await this.connection.dispatch('GET', path, {}, false, true).catch(() => undefined);
+    const functions = await ask(this.connection, path, {}, is_functions, { cached: true });
     // Without the list every call would look unknown.
-    if (!is_functions(answer)) return;
+    if (functions instanceof Failure) return;
     runInAction(() => {
-      this.functions = answer;
+      this.functions = functions;
       this.functions_loaded = true;
       this.lint_token++;
     });
@@ -209,16 +220,24 @@ export class FormulaEditorModel {
 
   // Fields of related records
 
-  /** Each path is asked for once. */
-  ensureRelatedFields(path: readonly string[]): Promise<ModelFields | null> {
+  async ensureRelatedFields(path: readonly string[]): Promise<ModelFields | null> {
+    const fields = await this.read_related(path);
+    return fields instanceof Failure ? null : fields;
+  }
+  /** Each path is asked for once, unless that fails. */
+  private read_related(path: readonly string[]): Promise<RelatedFields | Failure> {
     if (!path.length || !this.connection || !this.screen) return Promise.resolve(null);
     const key = lower(path.join('.'));
     let load = this.related_loads.get(key);
     if (!load) {
-      load = this.load_fields_of(path).catch(() => null);
+      load = this.load_fields_of(path);
       this.related_loads.set(key, load);
       void load.then(
         action(fields => {
+          if (fields instanceof Failure) {
+            this.related_loads.delete(key);
+            return;
+          }
           this.related.set(key, fields);
           this.lint_token++;
         }),
@@ -226,14 +245,15 @@ export class FormulaEditorModel {
     }
     return load;
   }
-  private async load_fields_of(path: readonly string[]): Promise<ModelFields | null> {
+  private async load_fields_of(path: readonly string[]): Promise<RelatedFields | Failure> {
     const last = path.at(-1)!;
     let model: string | null | undefined;
     if (path.length === 1) {
       const field = this.screen?.fields.find(each => lower(each.name) === lower(last));
       model = field?.attributes.target_model || null;
     } else {
-      const before = await this.ensureRelatedFields(path.slice(0, -1));
+      const before = await this.read_related(path.slice(0, -1));
+      if (before instanceof Failure) return before;
       model = before && find_field(before, last)?.relation;
     }
     return model ? load_model_fields(this.connection!, model) : null;
@@ -325,7 +345,7 @@ export class FormulaEditorModel {
   }
   /** A check that the server could not make changes nothing. */
   async validate(): Promise<void> {
-    const { expression, connection, view_id } = this;
+    const { expression, session, view_id } = this;
     const is_latest = this.checks();
     if (!expression) {
       this.take_check({
@@ -339,15 +359,15 @@ export class FormulaEditorModel {
       this.validating = false;
       return;
     }
-    if (!connection) return;
+    if (!session) return;
     this.validating = true;
     const scope =
       view_id === null ? { available_fields: this.available_fields.map(({ name }) => name) } : { view_id };
     const path = '/view_handler/validate_formula';
-    const answer = await connection.dispatch('POST', path, { expression, ...scope }).catch(() => undefined);
+    const answer = await write(session, 'POST', path, { expression, ...scope }, is_check, unheard);
     if (!is_latest()) return;
     this.validating = false;
-    if (!is_check(answer)) return;
+    if (answer instanceof Failure) return;
     this.take_check({ expression, ...answer });
     this.test_soon();
   }
@@ -438,29 +458,28 @@ export class FormulaEditorModel {
     return this.shown_field(chain_name(field.name), field.description || field.name, type);
   }
   async evaluateTest(): Promise<void> {
-    const { connection, expression, test_record: record, chainFields: chain, digits, view_id } = this;
+    const { session, expression, test_record: record, chainFields: chain, digits, view_id } = this;
     const is_latest = this.tests();
-    if (!connection || !expression || !record) return this.take_test(undefined, chain);
+    if (!session || !expression || !record) return this.take_test(undefined, chain);
     const inputs: { [name: string]: unknown } = {};
     for (const { name } of this.leafDependencyFields) {
       const value = record.get_value(name);
       if (value !== undefined) inputs[name] = isRecord(value) ? (value.id ?? value) : value;
     }
     this.test_evaluating = true;
-    const answer = await connection
-      .dispatch('POST', '/view_handler/evaluate_formula', {
-        expression,
-        inputs,
-        underlying_field_type: this.underlying_type || 'float',
-        ...(digits !== null && { digits }),
-        ...(view_id !== null && { view_id }),
-      })
-      .catch(() => ({ error: 'retry' }));
+    const body = {
+      expression,
+      inputs,
+      underlying_field_type: this.underlying_type || 'float',
+      ...(digits !== null && { digits }),
+      ...(view_id !== null && { view_id }),
+    };
+    const path = '/view_handler/evaluate_formula';
+    const answer = await write(session, 'POST', path, body, is_result, unheard);
     if (!is_latest()) return;
     this.test_evaluating = false;
     // Without an answer the former result stands.
-    if (isRecord(answer) && answer.error === 'retry') return;
-    this.take_test(isRecord(answer) ? answer : undefined, chain);
+    if (!is_lost(answer)) this.take_test(answer instanceof Failure ? undefined : answer, chain);
   }
   @action private take_test(answer: TestAnswer | undefined, chain: readonly Field[]) {
     this.test_evaluating = false;

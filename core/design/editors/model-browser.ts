@@ -4,7 +4,8 @@ import type { SelectionOption } from '../../fields/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
-import { is_text, object_with } from '../../session/reading';
+import { Failure } from '../../session/failures';
+import { type AskOptions, ask, is_text, object_with } from '../../session/reading';
 import { new_uuid } from '../../session/uuid';
 
 /** A field of a model, as the server lists it. */
@@ -22,10 +23,8 @@ export type ModelFields = { readonly [name: string]: ModelField };
 const is_fields = (answer: unknown): answer is ModelFields =>
   isRecord(answer) && Object.values(answer).every(object_with<ModelField>({ type: is_text }));
 
-export async function load_model_fields(connection: Connection, model: string): Promise<ModelFields> {
-  const answer = await connection.dispatch('GET', `/data/${encodeURIComponent(model)}/fields`);
-  return is_fields(answer) ? answer : {};
-}
+export const load_model_fields = (connection: Connection, model: string, options?: AskOptions) =>
+  ask(connection, `/data/${encodeURIComponent(model)}/fields`, {}, is_fields, options);
 
 const multi_valued = ['multi_link', 'attachments'];
 const bare = (name: string) => name.replace('_parent_', '');
@@ -46,8 +45,12 @@ export class Level {
     readonly related_model_string = '',
   ) {}
 
-  async get_fields(model = this.model_name): Promise<void> {
-    await this.set_fields(await load_model_fields(this.connection, model));
+  /** Answers false when they can't be read. */
+  async get_fields(model = this.model_name): Promise<boolean> {
+    const fields = await load_model_fields(this.connection, model, { tell: true });
+    if (fields instanceof Failure) return false;
+    await this.set_fields(fields);
+    return true;
   }
   @action set_fields(fields: ModelFields): Promise<Level | null | undefined> | undefined {
     this.fields = fields;
@@ -130,8 +133,7 @@ export class ModelBrowser {
     const opening = {};
     this.opening = opening;
     const level = new Level(model, this.connection, this, label);
-    await level.get_fields();
-    if (this.opening !== opening) return;
+    if (!(await level.get_fields()) || this.opening !== opening) return;
     this.set_levels([...this.levels, level]);
     return level;
   }

@@ -2,9 +2,11 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import { ScreenLayout } from '../../screens/layout';
 import { Screen } from '../../screens/screen/screen';
 import type { LayoutDefinition, MaybeSearch, SearchState } from '../../screens/types';
-import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { write_design } from '../../session/design-write';
+import { Failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
+import { ask, list_of, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
 import { given_search } from '../../session/search-state';
 import type { ScreenArguments } from '../arguments';
@@ -20,6 +22,8 @@ export const board_widget_types = new Map<string, WidgetClass>([
   ['action', ActionWidget],
   ['superset_dashboard', SupersetDashboardWidget],
 ]);
+
+const are_tiles = list_of(object_with<BoardWidgetDefinition>({}));
 
 /** A dashboard. It has no records of its own: its search is handed on to its tiles. */
 export class BoardScreen extends Screen {
@@ -76,11 +80,12 @@ export class BoardScreen extends Screen {
   /** Answers false when the tiles could not be read, and nothing when a newer load has begun. */
   async loadWidgets(): Promise<boolean | undefined> {
     const is_latest = this.widget_loads();
-    const definitions = await this.connection
-      .dispatch('GET', '/view/widgets', { view_id: this.id })
-      .catch(() => false);
+    const definitions = await ask(this.connection, '/view/widgets', { view_id: this.id }, are_tiles);
     if (!is_latest()) return;
-    if (!Array.isArray(definitions)) return false;
+    if (definitions instanceof Failure) {
+      tell_refusal(this.connection, definitions);
+      return false;
+    }
     this.createWidgets(definitions);
     return true;
   }
@@ -145,8 +150,8 @@ export class BoardScreen extends Screen {
     this.notifications.addDialog({ message, html: true, actions: [confirmed] }, true);
   }
   async _delete_widget(ids: readonly (number | string)[]): Promise<void> {
-    const answer = await this.connection.dispatch('POST', '/view_handler/board/widget/delete', { ids });
-    if (!succeeded(answer)) return;
+    const answer = await write_design(this, '/view_handler/board/widget/delete', { ids });
+    if (answer instanceof Failure) return;
     await this.reinitialize();
     this.notifications.addSnack({ message: 'Widget Deleted', level: 'error', timeout: 2000 });
   }

@@ -1,7 +1,7 @@
 import { action, observable } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { isRecord } from '../../session/answers';
-import { is_number } from '../../session/reading';
+import { ask_or_reject, is_number, is_text } from '../../session/reading';
 import { getHostModules } from '../../session/storage';
 import type { BoardScreen } from './board';
 import { BoardWidget, type BoardWidgetDefinition } from './widgets';
@@ -38,8 +38,8 @@ export class SupersetDashboardWidget extends BoardWidget {
   }
   async getGuestToken(): Promise<unknown> {
     if (expiry_of(this.guest_token) > Date.now() + margin) return this.guest_token;
-    const token = await this.parent.connection.dispatch('GET', '/superset/guest_token', {});
-    this.set_guest_token(typeof token === 'string' ? token : '');
+    const token = await ask_or_reject(this.parent.connection, '/superset/guest_token', {}, is_text);
+    this.set_guest_token(token || '');
     return token;
   }
   /** The browser host registers `embedDashboard` among its modules. */

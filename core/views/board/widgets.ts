@@ -7,6 +7,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { FilterDomain, SearchState, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
+import { ask, is_download } from '../../session/reading';
 import type { BoardScreen } from './board';
 import { type FiltersMap, map_search } from './mapped-search';
 
@@ -223,7 +224,8 @@ export class ActionWidget extends ViewWidget {
   async getImage(): Promise<void> {
     if (!this.has_image) return;
     const args = { widget_id: this.id };
-    const answer = await this.parent.connection.dispatch('GET', '/widget_image', args, false, true, true);
-    this.image = (await read_content(answer)) || '';
+    const options = { cached: true, blob: true };
+    const answer = await ask(this.parent.connection, '/widget_image', args, is_download, options);
+    this.image = (await read_content(answer)) || this.image;
   }
 }
