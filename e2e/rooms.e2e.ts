@@ -90,12 +90,12 @@ journey('a room is made, filled with people, renamed and put away', async ({ pag
   await button(page, 'Chat').first().click();
   await page.getByRole('tab', { name: 'Archived' }).click();
   await page.getByText('No archived conversations.').waitFor();
-  // The name is kept when the server could not be reached.
+  // The name is kept when no answer came.
   server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'before', times: 1 });
   await button(page, 'New room').click();
   await field(page, 'Room name').fill('Fair');
   await button(page, 'Create').click();
-  await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
+  await page.getByRole('alert', { name: /The server didn't answer/ }).waitFor();
   expect(await field(page, 'Room name').inputValue()).toBe('Fair');
   await button(page, 'Create').click();
   await page.getByText('No messages yet').waitFor();

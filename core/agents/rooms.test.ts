@@ -115,6 +115,12 @@ test("a record's rooms are waited for: no second room is made beside them", asyn
   expect(unread.load_failed).toBe(true);
 
   server.world.faults.clear();
+  const told = snackTexts(connection).length;
+  server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'after', times: 1 });
+  const lost = manager_of(connection, { ...anchor, record_id: 5 });
+  await lost.send('made, though nobody heard');
+  expect([lost.sessions.length, snackTexts(connection).length]).toEqual([1, told]);
+
   const fresh = manager_of(connection, { ...anchor, record_id: 4 });
   await Promise.all([fresh.send('one'), fresh.send('two')]);
   expect(fresh.sessions).toHaveLength(1);

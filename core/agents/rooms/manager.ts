@@ -285,9 +285,13 @@ export class ChatRoomManager extends Conversation implements ChatController {
   ): Promise<unknown> {
     return plain_answer(await this.make_room(name, options.participant_ids));
   }
-  private async make_room(name: string | null = null, participant_ids?: number[]) {
+  private async make_room(
+    name: string | null = null,
+    participant_ids?: number[],
+    if_lost: WriteOptions['if_lost'] = 'uncertain',
+  ) {
     const body = this.create_body(name, participant_ids);
-    const room = await write(this, 'POST', '/chat/rooms', body, is_room, { if_lost: 'uncertain' });
+    const room = await write(this, 'POST', '/chat/rooms', body, is_room, { if_lost });
     if (room instanceof Failure) return room;
     this.prepend_session(room);
     this.activate(room.uuid);
@@ -385,11 +389,13 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.creation;
   }
   private async make_room_for_message(): Promise<string | undefined> {
-    const room = await this.make_room();
+    const is_anchored = this.anchor_kind !== 'standalone';
+    const room = await this.make_room(null, undefined, is_anchored ? 'caller' : 'uncertain');
     if (!(room instanceof Failure)) return room.uuid;
-    if (!is_lost(room) || this.anchor_kind === 'standalone') return undefined;
+    if (!is_lost(room) || !is_anchored) return undefined;
     // It may have been made all the same.
     await this.load_sessions();
+    if (!this.active_session_uuid) tell_failure(this.connection, 'repeat');
     return this.active_session_uuid ?? undefined;
   }
 
