@@ -17,15 +17,7 @@ import { SELECTOR } from './screen/derived';
 import { Screen } from './screen/screen';
 import { after_gesture, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
-import type {
-  ActionTitles,
-  FieldDomain,
-  MaybeSearch,
-  SearchArgs,
-  SearchOptions,
-  SmartSortOption,
-  ViewDefinition,
-} from './types';
+import type { FieldDomain, MaybeSearch, SearchArgs, SearchOptions, SmartSortOption } from './types';
 
 /** A list of records, alone or embedded in a relation field. */
 export class SpreadsheetScreen extends Screen {
@@ -47,17 +39,10 @@ export class SpreadsheetScreen extends Screen {
     super.start();
   }
 
-  override setup(
-    view: ViewDefinition,
-    state: MaybeSearch,
-    titles: ActionTitles,
-    type: string | false = false,
-    again = false,
-    bypass_cache = false,
-  ): void {
+  override setup(...[view, state, titles, type, ...others]: Parameters<Screen['setup']>): void {
     const with_layout = view.list_type === 'card_list' || environment() === 'native';
     const own_view = with_layout ? { ...view, use_view_layout: true } : view;
-    super.setup(own_view, state, titles, view.readonly ? 'list' : type, again, bypass_cache);
+    super.setup(own_view, state, titles, view.readonly ? 'list' : type, ...others);
   }
 
   override async loadFields(

@@ -4,7 +4,6 @@ import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import { Screen } from '../screens/screen/screen';
-import type { ActionTitles, MaybeSearch, ViewDefinition } from '../screens/types';
 import { in_background } from '../session/background';
 import { Failure, tell_refusal } from '../session/failures';
 import { latestOnly } from '../session/latest';
@@ -33,16 +32,9 @@ export class HTMLScreen extends Screen {
   }
 
   /** The definition's own template is not for people's eyes: until the server has drawn it, the former page stays. */
-  override setup(
-    view: ViewDefinition,
-    state: MaybeSearch,
-    titles: ActionTitles,
-    type: string | false = false,
-    again = false,
-    bypass_cache = false,
-  ): void {
+  override setup(...[view, ...others]: Parameters<Screen['setup']>): void {
     const own_view = { ...view, view_template: this.view_template || '' };
-    super.setup(own_view, state, titles, type, again, bypass_cache);
+    super.setup(own_view, ...others);
   }
 
   setViewTemplate(html: string): void {

@@ -1,7 +1,7 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { Record } from '../../records/record/record';
 import { Screen } from '../../screens/screen/screen';
-import type { ActionTitles, FilterDomain, MaybeSearch, ViewDefinition } from '../../screens/types';
+import type { FilterDomain } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { expect_answer, read } from '../answers';
 import { type Answer, is_done } from '../files/package';
@@ -66,15 +66,8 @@ export class AppManagerScreen extends Screen {
     super.start();
     in_background(this.loadApps());
   }
-  @action override setup(
-    view: ViewDefinition,
-    state: MaybeSearch,
-    titles: ActionTitles,
-    type: string | false = false,
-    again = false,
-    bypass_cache = false,
-  ): void {
-    super.setup(view, state, titles, type, again, bypass_cache);
+  @action override setup(...given: Parameters<Screen['setup']>): void {
+    super.setup(...given);
     this.model = app_model;
   }
 

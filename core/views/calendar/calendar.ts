@@ -12,14 +12,7 @@ import type { RecordId, RecordValues } from '../../records/types';
 import type { Cell } from '../../screens/cells/fill';
 import type { Screen } from '../../screens/screen/screen';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
-import type {
-  ActionTitles,
-  MaybeSearch,
-  ScreenCallback,
-  SearchArgs,
-  ViewDefinition,
-  ViewId,
-} from '../../screens/types';
+import type { ScreenCallback, SearchArgs, ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { own_arguments, type ScreenArguments } from '../arguments';
@@ -75,16 +68,9 @@ export class CalendarScreen extends SpreadsheetScreen {
   }
 
   /** All events of the range come at once. */
-  override setup(
-    view: ViewDefinition,
-    state: MaybeSearch,
-    titles: ActionTitles,
-    type: string | false = false,
-    again = false,
-    bypass_cache = false,
-  ): void {
+  override setup(...[view, ...others]: Parameters<SpreadsheetScreen['setup']>): void {
     const unpaged = { ...view, pagination_enabled: false, default_page_size: 0, page_size_options: [] };
-    super.setup(unpaged, state, titles, type, again, bypass_cache);
+    super.setup(unpaged, ...others);
   }
 
   // The visible range.
