@@ -4,7 +4,7 @@ import { registerRootComponent } from 'expo';
 import { AppRegistry } from 'react-native';
 import { App } from './shell/app';
 
-export const app_name = { name: 'BWorkspaceMobile', displayName: 'BWorkspaceMobile' };
+const app_name = { name: 'BWorkspaceMobile', displayName: 'BWorkspaceMobile' };
 
 AppRegistry.registerComponent(app_name.name, () => App);
 // The generated Android and iOS projects, and the page of the browser build, start the app by the tool chain's own name.

@@ -32,7 +32,7 @@ export interface FieldContract {
   filter_form?: FormDescription;
 }
 
-export interface ActionContract {
+interface ActionContract {
   enabled?: boolean;
   form_view?: FormDescription;
   list_view?: ViewDefinition;
@@ -56,7 +56,7 @@ export interface ToolbarAction {
   button: string;
 }
 
-export interface ToolbarArguments {
+interface ToolbarArguments {
   /** What is being designed. */
   origin_screen?: DesignedScreen;
   /** The form of the panel "view". */

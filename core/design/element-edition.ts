@@ -25,7 +25,7 @@ type EditedLikeFields =
   | 'save';
 
 /** An element of a report. */
-export interface ReportElement extends Pick<Field, EditedLikeFields> {
+interface ReportElement extends Pick<Field, EditedLikeFields> {
   set_parent_widget(parent: FieldId): void;
   on_load_element_callback(record: Record, form: Screen, id?: FieldId): unknown;
 }

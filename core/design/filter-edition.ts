@@ -45,7 +45,7 @@ function as_popup(form: Screen, title: string, modal_attrs = side_panel): Screen
 }
 
 /** The type whose operators fit a field: that of its result where it is computed. */
-export function operator_type(field: RelatedRow): string {
+function operator_type(field: RelatedRow): string {
   const computed = ['formula', 'lookup', 'function_classmethod'].includes(String(field.type));
   return String(computed ? field.underlying_field_type || field.formula_field_widget || 'char' : field.type);
 }

@@ -3,13 +3,13 @@ import type { Clause } from './types';
 type Values = Record<string, unknown>;
 
 /** A text whose templates were replaced, and the value that each path gave. */
-export interface FilledTemplate {
+interface FilledTemplate {
   str: string;
   variables: Values;
 }
 
 /** What filling a text needs of a record. */
-export interface TemplateRecord {
+interface TemplateRecord {
   _values?: Values | null;
   screen?:
     | { get_field_by_any_name(name: string): { name: string } | null | undefined | false }

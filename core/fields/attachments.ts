@@ -8,7 +8,7 @@ import type { RequestArgs } from '../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../session/writing';
 import type { FieldId } from './types';
 
-export interface NoteOptions {
+interface NoteOptions {
   name?: string;
   description?: string;
   category?: FieldId | false;

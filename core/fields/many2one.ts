@@ -20,7 +20,7 @@ const is_set = (value: unknown) => value !== null && value !== undefined && valu
 const is_numeric = (value: unknown) => is_set(value) && !Array.isArray(value) && !Number.isNaN(Number(value));
 
 /** What the record at the other end looks like, or those there are; its id alone where that was asked for. */
-export type RelationValue = RelatedRow | RelatedRow[] | FieldId | null | undefined;
+type RelationValue = RelatedRow | RelatedRow[] | FieldId | null | undefined;
 
 /**
  * A link to one record of another model. The record keeps the target's id under the field's name and the

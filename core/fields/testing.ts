@@ -10,7 +10,7 @@ type Json = any;
 
 register_field_classes();
 
-export interface Sketch {
+interface Sketch {
   screen: Screen;
   record: Record;
   /** What the fields have told the user. */

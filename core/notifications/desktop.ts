@@ -3,7 +3,7 @@ import type { ServerNotification } from '../session/notification-store';
 import { resolveNotificationPath } from '../session/notification-target';
 import { navigateTo } from './navigate';
 
-export type DesktopPermission = NotificationPermission | 'unsupported';
+type DesktopPermission = NotificationPermission | 'unsupported';
 
 const switch_key = 'brimora-desktop-notifications-enabled';
 

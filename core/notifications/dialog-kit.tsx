@@ -84,7 +84,7 @@ const looks = new Map<string, CSSProperties>([
   ['off', { background: clear, color: '#6b7280' }],
 ]);
 
-export interface FormButtonProps {
+interface FormButtonProps {
   type?: 'button' | 'submit' | 'reset';
   variant?: string;
   className?: string;

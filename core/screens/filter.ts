@@ -38,7 +38,7 @@ export function getDefaultOperator(type: string): string {
   return DEFAULT_OPERATORS.get(type) || 'ilike';
 }
 
-export interface FilterOptions {
+interface FilterOptions {
   description?: string;
   field?: Field;
   operator?: SelectionOption;

@@ -45,7 +45,7 @@ export interface LayoutElement {
 }
 
 /** What a layout asks of its owner: a screen, or a part of one. */
-export interface LayoutHost {
+interface LayoutHost {
   id?: ViewId;
   type?: string;
   connection: Connection;
@@ -64,7 +64,7 @@ export interface LayoutHost {
   main_screen?: Screen;
 }
 
-export type SaveLayout = (layout: string, nested_layouts: { [id: string]: string }) => Promise<unknown>;
+type SaveLayout = (layout: string, nested_layouts: { [id: string]: string }) => Promise<unknown>;
 
 /** Places the elements of a screen, or of a part of one, on a grid of columns for each breakpoint. */
 export class ScreenLayout {

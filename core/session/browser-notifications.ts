@@ -9,7 +9,7 @@ export interface TabSync {
 }
 
 /** What a browser host adds to the notifications: one polling tab for all, and desktop notifications. */
-export interface BrowserNotifications {
+interface BrowserNotifications {
   /** Draw the queues where the host has no components of its own. */
   SnackStack?: ComponentType<{ target: string }>;
   ConfirmationDialog?: ComponentType<DialogProps>;

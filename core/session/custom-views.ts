@@ -11,7 +11,7 @@ import type { RequestArgs } from './types';
 
 const channels = ['published', 'preview'];
 
-export interface BuildError {
+interface BuildError {
   text?: string;
   file?: string;
   line?: number;
@@ -60,7 +60,7 @@ interface EnsureOptions {
   view_id?: ViewId | null;
 }
 
-export class BundleError extends Error {
+class BundleError extends Error {
   constructor(
     message: string,
     readonly payload?: Bundle & { cause?: unknown },

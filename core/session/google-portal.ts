@@ -5,7 +5,7 @@ export const GOOGLE_PORTAL_OPERATIONS = Object.freeze({
   DRIVE_GET_FOLDER_METADATA: 'drive.get_folder_metadata',
 });
 
-export interface GooglePortalCall {
+interface GooglePortalCall {
   operation: string;
   /** Of the record that holds the credentials. */
   credentialId: number | string;

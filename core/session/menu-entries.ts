@@ -10,7 +10,7 @@ import type { Menu } from './menu';
 /** One element of the menu tree as the server sends it: a view's id, or an object with a `type`. */
 export type MenuTreeEntry = ViewId | MenuItem;
 
-export interface MenuItem {
+interface MenuItem {
   type?: string;
   id?: ViewId | null;
   name?: string;

@@ -16,7 +16,7 @@ export interface PollHandler {
   onData?(answer: unknown): unknown;
 }
 
-export interface PollerOptions {
+interface PollerOptions {
   polling_interval?: number;
   pause_when_hidden?: boolean;
 }

@@ -25,7 +25,7 @@ export interface ServerNotification {
   };
 }
 
-export interface NotificationListAnswer {
+interface NotificationListAnswer {
   notifications?: ServerNotification[];
   total?: number | null;
 }

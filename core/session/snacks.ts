@@ -4,7 +4,7 @@ import { new_uuid } from './uuid';
 
 export type SnackLevel = 'success' | 'info' | 'warning' | 'error';
 
-export interface SnackAction {
+interface SnackAction {
   label: string;
   callback?: () => unknown;
 }
@@ -19,7 +19,7 @@ export interface SnackOptions {
   action?: SnackAction;
 }
 
-export interface DialogAction {
+interface DialogAction {
   name: string;
   color?: string;
   /** A truthy result closes the dialog. */

@@ -102,7 +102,7 @@ export function Config(info?: ConnectionInfo | false): ConnectionInfo | undefine
   return info || default_connections[environment()];
 }
 
-export interface ConfiguredConnection {
+interface ConfiguredConnection {
   external_handler: ConnectionInfo | false;
   config: ConnectionInfo | undefined;
   api_path: string | false;

@@ -24,7 +24,7 @@ export interface ThemeValues {
   [key: string]: unknown;
 }
 
-export interface TooltipTemplate {
+interface TooltipTemplate {
   id: number | string;
   [key: string]: unknown;
 }

@@ -4,12 +4,12 @@ import type { ContextMenuOption } from '../fields/types';
 import type { Record as DataRecord } from '../records/record/record';
 
 /** An option as the host draws it: pressing it acts and closes the menu. */
-export interface WiredOption extends ContextMenuOption {
+interface WiredOption extends ContextMenuOption {
   onClick?: () => void;
   children?: WiredOption[];
 }
 
-export interface ContextMenuSource {
+interface ContextMenuSource {
   get_context_menu_options(item: unknown): ContextMenuOption[] | null | undefined;
 }
 

@@ -5,7 +5,7 @@ export interface KeyValueStore {
   removeItem(name: string): Promise<void>;
 }
 
-export interface Cipher {
+interface Cipher {
   /** The name is bound to the sealed text, so that entries can't be swapped on the device. */
   seal(text: string, name: string): Promise<string>;
   open(sealed: string, name: string): Promise<string>;

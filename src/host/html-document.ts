@@ -13,7 +13,7 @@ export interface HtmlFrameProps {
   css?: string;
 }
 
-export type FrameMessage = { height: number } | { link: string };
+type FrameMessage = { height: number } | { link: string };
 
 /** How letters look on the pages of our own frames. */
 export const page_font = `-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:${palette.gray900}`;

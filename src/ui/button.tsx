@@ -11,7 +11,7 @@ import {
 } from 'react-native';
 import { type Colors, radii, spacing, typography, useTokens } from './tokens';
 
-export type ButtonVariant =
+type ButtonVariant =
   | 'primary'
   | 'secondary'
   | 'danger'
@@ -24,7 +24,7 @@ export type ButtonVariant =
   | 'warning_border'
   | 'off';
 
-export type ButtonSize = 'sm' | 'md' | 'lg';
+type ButtonSize = 'sm' | 'md' | 'lg';
 
 export interface ButtonProps {
   title?: string;

@@ -5,7 +5,7 @@ import { IconButton } from './icon-button';
 import { add_days, add_months, day_of, month_weeks, place_in_week, same_day } from './month';
 import { radii, spacing, typography, useTokens } from './tokens';
 
-export interface CalendarProps {
+interface CalendarProps {
   value?: Date;
   min?: Date;
   /** Of month and weekday names, as "en" or "es". */

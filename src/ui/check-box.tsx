@@ -2,7 +2,7 @@ import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } fro
 import { Icon } from './icon';
 import { radii, spacing, typography, useTokens } from './tokens';
 
-export interface CheckBoxProps {
+interface CheckBoxProps {
   value: boolean;
   onChange?: (value: boolean) => void;
   disabled?: boolean;

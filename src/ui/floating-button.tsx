@@ -10,9 +10,9 @@ import {
 import { Icon, type IconProps } from './icon';
 import { type Colors, elevation, radii, spacing, useTokens } from './tokens';
 
-export type FloatingPosition = 'bottom_right' | 'bottom_left' | 'top_right' | 'top_left' | 'bottom_center';
+type FloatingPosition = 'bottom_right' | 'bottom_left' | 'top_right' | 'top_left' | 'bottom_center';
 
-export interface FloatingButtonProps {
+interface FloatingButtonProps {
   onPress?: () => void;
   icon?: IconProps['name'];
   /** Shown only when `extended`; said by screen readers always. */

@@ -17,7 +17,7 @@ export interface IconButtonProps {
   testID?: string;
 }
 
-export function glyphColor(colors: Colors, color?: string): string {
+function glyphColor(colors: Colors, color?: string): string {
   const keys = new Map([
     ['primary', colors.primary],
     ['secondary', colors.secondary],

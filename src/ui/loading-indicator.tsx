@@ -8,7 +8,7 @@ import {
 } from 'react-native';
 import { useTokens, veils } from './tokens';
 
-export interface LoadingIndicatorProps {
+interface LoadingIndicatorProps {
   spinner?: boolean;
   spinner_color?: string;
   style?: StyleProp<ViewStyle>;

@@ -9,7 +9,7 @@ import { ToastLayer } from './toast';
 import { elevation, radii, spacing, typography, useTokens } from './tokens';
 import { Window } from './window';
 
-export interface OverlayProps {
+interface OverlayProps {
   open: boolean;
   /** The back key, Escape and a tap beside the content. Without it only the content can close the overlay. */
   onClose?: () => void;
@@ -85,7 +85,7 @@ export function Overlay({
   );
 }
 
-export interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
+interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
   title?: string;
   onClose: () => void;
   /** Stays in view below the scrolling content. */

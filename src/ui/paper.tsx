@@ -3,7 +3,7 @@ import { type LayoutChangeEvent, type StyleProp, View, type ViewStyle } from 're
 import { class_style } from './classes';
 import { elevation as elevations, radii, useTokens } from './tokens';
 
-export interface PaperProps {
+interface PaperProps {
   tone?: 'default' | 'muted' | 'readonly' | (string & {});
   elevation?: 'none' | 'low' | 'medium' | 'high' | (string & {});
   bordered?: boolean;

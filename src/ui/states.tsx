@@ -4,7 +4,7 @@ import { Button } from './button';
 import { Icon, type IconProps } from './icon';
 import { spacing, typography, useTokens } from './tokens';
 
-export interface StateProps {
+interface StateProps {
   icon?: IconProps['name'];
   title: string;
   message?: string;

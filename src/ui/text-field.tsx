@@ -2,7 +2,7 @@ import { type Ref, useId, useState } from 'react';
 import { StyleSheet, Text, TextInput, type TextInputProps, type TextStyle, View } from 'react-native';
 import { radii, spacing, typography, useTokens } from './tokens';
 
-export interface TextFieldProps extends TextInputProps {
+interface TextFieldProps extends TextInputProps {
   label: string;
   error?: string;
   ref?: Ref<TextInput>;

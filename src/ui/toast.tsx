@@ -8,7 +8,7 @@ import { elevation, radii, spacing, typography, useTokens } from './tokens';
 
 export type ToastType = 'success' | 'info' | 'error';
 
-export interface ToastOptions {
+interface ToastOptions {
   type: ToastType;
   text: string;
   /** How long it stays, in ms; Infinity until it is taken away. */

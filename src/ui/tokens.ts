@@ -143,7 +143,7 @@ export const ThemeValuesContext = createContext<ThemeValues | undefined>(undefin
 const built = new Map<string, Tokens>();
 
 /** One token set per combination of theme colours, so that a redraw hands on the same objects. */
-export function tokensFor(values?: ThemeValues | null): Tokens {
+function tokensFor(values?: ThemeValues | null): Tokens {
   const key = [values?.primary, values?.secondary, values?.light_selected].join('|');
   let tokens = built.get(key);
   if (!tokens) {

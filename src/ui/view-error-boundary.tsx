@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { Button } from './button';
 import { palette, radii, spacing, typography } from './tokens';
 
-export interface ViewErrorBoundaryProps {
+interface ViewErrorBoundaryProps {
   /** Names what failed: a route or a tile. */
   label?: string;
   /** For tiles: a small box without the error's message. */

@@ -14,7 +14,7 @@ import { useTokens } from './tokens';
 // The rows below the first ones wait for idle time, which a busy browser may never grant. With a deadline they come.
 if (Platform.OS === 'web') InteractionManager.setDeadline(50);
 
-export interface VirtualListProps<Row>
+interface VirtualListProps<Row>
   extends Pick<
     FlatListProps<Row>,
     | 'ListHeaderComponent'

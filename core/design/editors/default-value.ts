@@ -46,7 +46,7 @@ export function serializeDefault(type: string, value: unknown): string {
 export const isFormulaDefault = (value: unknown): boolean =>
   typeof value === 'string' && value.trimStart().startsWith('=');
 
-export interface DefaultValueOptions {
+interface DefaultValueOptions {
   screen?: DesignedScreen | null;
   fieldName?: string;
   ftype?: string;

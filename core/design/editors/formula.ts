@@ -39,12 +39,12 @@ const is_computed = (field: Field): field is FormulaField | LookUpField | Functi
 const types_without_input = ['one2many', 'binary', 'attachment'];
 const keywords = ['TRUE', 'FALSE', 'NULL'];
 
-export interface FieldEntry {
+interface FieldEntry {
   name: string;
   label: string;
   type: string;
 }
-export interface FormulaFunction {
+interface FormulaFunction {
   name: string;
   signature?: string | null;
   doc?: string | null;
@@ -87,7 +87,7 @@ const is_result: Shape<TestAnswer> = (answer): answer is TestAnswer => isRecord(
 /** Null where the path leads to no other records. */
 type RelatedFields = ModelFields | null;
 
-export interface FormulaEditorOptions {
+interface FormulaEditorOptions {
   screen?: DesignedScreen | null;
   value?: string | null;
   view_id?: ViewId | null;

@@ -61,7 +61,7 @@ export function field_attributes(name: string, field: ModelField, position: numb
   };
 }
 
-export interface ModelScreen extends Screen {
+interface ModelScreen extends Screen {
   readonly sub_screen: false;
   readonly field_names: string[];
 }

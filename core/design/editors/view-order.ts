@@ -1,11 +1,11 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { read_json } from '../../expr/common/json';
 
-export interface OrderPair {
+interface OrderPair {
   field: string;
   direction: 'ASC' | 'DESC';
 }
-export interface OrderRow extends OrderPair {
+interface OrderRow extends OrderPair {
   id: number;
 }
 

@@ -33,7 +33,7 @@ export function setImgPlaceholders(html: string): string {
   return html_tree.outerHTML;
 }
 
-export interface AttachmentGetter {
+interface AttachmentGetter {
   /** Nothing for a file that can't be had. */
   get_by_id(id: string, as_url: true): Promise<string | undefined>;
 }

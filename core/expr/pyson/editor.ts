@@ -4,7 +4,7 @@ import { Bool, Contains, contains_key, Equal, Eval, Get } from './nodes';
 import { is_mapping } from './values';
 
 /** What an editor tells of the field that a condition compares. */
-export interface ConditionField {
+interface ConditionField {
   name?: string;
   type?: string;
   field_widget?: { type?: string } | null | false;

@@ -18,7 +18,7 @@ import * as methods from './server-methods';
 import * as steps from './steps';
 
 /** A script of the definition, dropped when it turns out not to be readable. */
-export interface ActionScripts {
+interface ActionScripts {
   validation?: Script;
   frontend?: Script;
 }

@@ -7,7 +7,7 @@ export const is_one2many = (field: Field): field is One2ManyField => field.type 
 const nothing: readonly Field[] = [];
 
 /** Look-ups over a screen's fields, shared by all its records. */
-export class FieldIndex {
+class FieldIndex {
   readonly by_name = new Map<string, Field>();
   readonly by_original_name = new Map<string, Field>();
   private readonly by_type = new Map<string, Field[]>();

@@ -7,7 +7,7 @@ import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import type { SpreadsheetScreen } from '../spreadsheet';
 
-export type FillMode = 'all' | 'empty';
+type FillMode = 'all' | 'empty';
 export type FillDirection = 'up' | 'down';
 
 export interface CellPosition {

@@ -23,7 +23,7 @@ export interface KnowledgeAgent {
 }
 
 /** How far a step of a workflow is that an agent runs. */
-export interface WorkflowNotice {
+interface WorkflowNotice {
   wait_id: WorkflowWait['id'] | null;
   session_uuid: string;
   node: string;

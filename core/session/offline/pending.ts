@@ -10,13 +10,13 @@ let last_id = Number.MIN_SAFE_INTEGER;
 export const is_lasting = (id: unknown): id is number => typeof id === 'number' && id < lasting_from;
 
 /** A provisional id that no other record made on a device has. Later ones are greater, as the server's are. */
-export function lasting_id(): number {
+function lasting_id(): number {
   last_id = Math.max(last_id + 1, -9e15 + Date.now() * 1000 + Math.floor(Math.random() * 1000));
   return last_id;
 }
 
 /** A copy in which each number found in the map has its other value, in keys as well. */
-export function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
+function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
   if (typeof value === 'number') return ids.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
   return isRecord(value) && Object.getPrototypeOf(value) === Object.prototype

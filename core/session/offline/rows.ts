@@ -64,7 +64,7 @@ export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']
   return keyed.map(({ row }) => row);
 }
 
-export function page_of<T>(rows: readonly T[], { limit, offset }: OfflineArgs): T[] {
+function page_of<T>(rows: readonly T[], { limit, offset }: OfflineArgs): T[] {
   const from = Number(offset) || 0;
   return is_empty(limit) ? rows.slice(from) : rows.slice(from, from + Number(limit));
 }

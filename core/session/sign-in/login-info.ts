@@ -8,7 +8,7 @@ export const is_granted: Shape<unknown> = (value): value is unknown =>
   is_done(value) && value !== null && !(typeof value === 'string' && /^\s*(<|$)/.test(value));
 
 /** What the last sign-in on this server was filled in with, secrets left out. */
-export type LoginInfo = { [name: string]: unknown };
+type LoginInfo = { [name: string]: unknown };
 
 export async function read_login_info(connection: Connection): Promise<LoginInfo | false> {
   try {

@@ -9,7 +9,7 @@ export interface CalendarSlot {
   end: Temporal | undefined;
 }
 
-export interface SlotSelection {
+interface SlotSelection {
   selectedSlots: readonly CalendarSlot[];
   lastClickedSlot: CalendarSlot | null;
 }

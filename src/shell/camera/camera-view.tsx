@@ -11,7 +11,7 @@ import { useTranslate } from '../translate';
 import { CaptureButton, type Photo } from './capture-button';
 import { camera_zoom, MAX_ZOOM_FACTOR, pinched, zoom_scale } from './zoom';
 
-export interface CameraViewProps {
+interface CameraViewProps {
   open: boolean;
   /** Gets the photo that was confirmed; the camera stays until its opener closes it. */
   onMediaCaptured(photo: Photo): void;

@@ -10,7 +10,7 @@ export interface Photo {
   path: string;
 }
 
-export interface CaptureButtonProps {
+interface CaptureButtonProps {
   camera: RefObject<LiveCameraRef | null>;
   onMediaCaptured(media: Photo, type: 'photo'): void;
   enabled: boolean;

@@ -3,14 +3,14 @@
 export const MAX_ZOOM_FACTOR = 20;
 
 /** What a device says of its zoom; 1 where it says nothing. */
-export interface ZoomRange {
+interface ZoomRange {
   minZoom?: number;
   neutralZoom?: number;
   maxZoom?: number;
 }
 
 /** A value from 0 to 1 that fingers move, and the share of the device's range that it stands for. */
-export interface ZoomScale {
+interface ZoomScale {
   /** Where a newly opened camera starts. */
   neutral_in: number;
   neutral_out: number;

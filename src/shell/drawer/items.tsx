@@ -63,7 +63,7 @@ export function HeadingMenuItem({ item, level }: { item: MenuCategory; level: nu
   );
 }
 
-export interface ListItemProps extends DrawerContentComponentProps {
+interface ListItemProps extends DrawerContentComponentProps {
   item: MenuNode;
   level: number;
 }

@@ -6,7 +6,7 @@ import { useKnownRoutes } from '../../chat/rooms/record-href';
 import { palette, spacing, typography, useTokens } from '../../ui';
 
 /** Epoch milliseconds, as a number or as digits, in the device's own format; empty for anything else. */
-export function notification_time(created_at: unknown): string {
+function notification_time(created_at: unknown): string {
   if (created_at == null || created_at === '') return '';
   const date = new Date(Number(created_at));
   return Number.isNaN(date.getTime())
@@ -15,8 +15,7 @@ export function notification_time(created_at: unknown): string {
 }
 
 /** The server writes line breaks as a backslash and an "n". */
-export const notification_body = (body: unknown) =>
-  typeof body === 'string' ? body.replaceAll('\\n', '\n') : body;
+const notification_body = (body: unknown) => (typeof body === 'string' ? body.replaceAll('\\n', '\n') : body);
 
 /**
  * The conversation that a notification speaks of. Other targets are for browsers. Where the user has no view of its

@@ -1,4 +1,4 @@
-export type CheckedAddress = { ok: true; origin: string } | { ok: false; error: string };
+type CheckedAddress = { ok: true; origin: string } | { ok: false; error: string };
 
 export const local_server = 'http://localhost:5001';
 export const hosted_server = 'https://app.example.com';

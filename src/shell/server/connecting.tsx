@@ -2,7 +2,7 @@ import { ActivityIndicator, StyleSheet, Text } from 'react-native';
 import { Button, typography, useTokens } from '../../ui';
 import { ServerPage } from './page';
 
-export interface MobileConnectingScreenProps {
+interface MobileConnectingScreenProps {
   url: string;
   /** What went wrong; empty while the server is asked. */
   error: string;

@@ -4,7 +4,7 @@ import { defaultFavoriteLabel, type ServerFavorite } from '../../../core';
 import { Button, Icon, radii, spacing, TextField, typography, useTokens } from '../../ui';
 import { email_input } from './email-input';
 
-export interface FavoriteRowProps {
+interface FavoriteRowProps {
   favorite: ServerFavorite;
   onConnect(favorite: ServerFavorite): unknown;
   onSave(url: string, values: { label: string; email: string }): unknown;

@@ -9,7 +9,7 @@ import { FavoriteRow } from './favorite-row';
 import { ServerPage } from './page';
 import { getStoredLoginEmail, mobileServerFavorites } from './stored';
 
-export interface MobileServerUrlSetupProps {
+interface MobileServerUrlSetupProps {
   /** Called with a server that has just answered. */
   onConnect(origin: string, options: ConnectOptions): Promise<unknown>;
   initialUrl?: string;

@@ -4,7 +4,7 @@ import { type DimensionValue, Image, StyleSheet, View } from 'react-native';
 import { ThemeContext } from '../../../core';
 import packaged from '../../assets/mark.png';
 
-export interface ImageHeaderProps {
+interface ImageHeaderProps {
   logo?: string;
   /** Given: the app's own picture is drawn in place of a server's logo. */
   logo_path?: unknown;

@@ -36,7 +36,7 @@ import { fileHandler } from './file-handler';
 import { may_use_camera, store_photo } from './photos';
 import { UnreadView } from './unread-view';
 
-export interface ViewProps {
+interface ViewProps {
   screen: Screen;
   /** Handed to the drawn view after everything else, so these win. */
   view_props?: Record<string, unknown>;
@@ -119,7 +119,7 @@ interface HostedProps {
   [key: string]: unknown;
 }
 
-export interface ViewWrapperProps {
+interface ViewWrapperProps {
   screen: Screen;
   Component: ComponentType<HostedProps>;
   /** Given for a dialog. */

@@ -13,7 +13,7 @@ import { SkeletonList } from '../list/placeholders';
 import { pack_rows } from './rows';
 import { Tile, type TileView } from './tiles';
 
-export interface BoardViewProps {
+interface BoardViewProps {
   screen: BoardScreen;
   ScreenView: TileView;
 }

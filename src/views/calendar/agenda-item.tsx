@@ -7,7 +7,7 @@ import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
 
-export interface AgendaItemProps {
+interface AgendaItemProps {
   screen: CalendarScreen;
   record: DataRecord;
   color: string;

@@ -6,7 +6,7 @@ import { add_days, day_of } from '../../ui/month';
 const most_days = 400;
 const most_dots = 4;
 
-export interface DayEvent {
+interface DayEvent {
   record: DataRecord;
   color: string;
 }

@@ -7,7 +7,7 @@ import { Button, Sheet, spacing, useTokens } from '../../ui';
 import { Filter } from './filter';
 import { GroupByWidget, SortWidget } from './pickers';
 
-export interface FilterScreenProps {
+interface FilterScreenProps {
   open: boolean;
   /** Closes the sheet. */
   toogleFilters(): void;

@@ -11,7 +11,7 @@ import { Field } from '../widgets/field';
 import { Select } from '../widgets/select';
 import { PickerBox } from './picker-box';
 
-export interface FilterProps {
+interface FilterProps {
   index: number;
   filter: FilterModel;
   /** Holds the values of all rows. */

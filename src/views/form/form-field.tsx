@@ -7,7 +7,7 @@ import { Button, spacing } from '../../ui';
 import { Field } from '../widgets/field';
 import type { FormProps } from '../widgets/types';
 
-export interface FormFieldProps extends FormProps {
+interface FormFieldProps extends FormProps {
   field: FieldModel;
   record: DataRecord | false | undefined;
   /** In a form without a layout, buttons have their natural size and can always be pressed. */
@@ -17,7 +17,7 @@ export interface FormFieldProps extends FormProps {
 const own_frame = new Set(['one2many', 'divider', 'notebook']);
 
 /** Runs a button of a form; the form is covered for as long as the field's own work lasts. */
-export async function run_button(field: FieldModel, record: DataRecord) {
+async function run_button(field: FieldModel, record: DataRecord) {
   const { group } = record;
   if (group) group.setLoading(true);
   try {

@@ -13,7 +13,7 @@ import { LockNotice } from './lock-notice';
 import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
-export interface FormViewProps {
+interface FormViewProps {
   screen: Screen;
   openCamera?: OpenCamera;
   enable_auto_scroll?: boolean;

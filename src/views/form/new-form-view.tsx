@@ -11,7 +11,7 @@ import { LockNotice } from './lock-notice';
 import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
-export interface NewFormViewProps {
+interface NewFormViewProps {
   screen: Screen;
   openCamera?: OpenCamera;
   disableAnimation?: boolean;

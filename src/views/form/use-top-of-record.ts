@@ -2,11 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 
 /** Whether the form has come to another record. A saved one is the same, though it has a new object and perhaps an id. */
-export function is_other_record(
-  former: DataRecord | undefined,
-  record: DataRecord,
-  searched: boolean,
-): boolean {
+function is_other_record(former: DataRecord | undefined, record: DataRecord, searched: boolean): boolean {
   if (!former || former === record) return false;
   return record.id <= 0 || (searched && record.id !== former.id);
 }

@@ -9,7 +9,7 @@ import { spacing, useTokens } from '../../ui';
 import { Field } from '../widgets/field';
 import { text_of } from '../widgets/text-of';
 
-export interface WorkflowAreaProps {
+interface WorkflowAreaProps {
   screen: Screen;
   record: DataRecord | false;
   renderButton(field: Button): ReactNode;

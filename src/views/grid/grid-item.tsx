@@ -6,7 +6,7 @@ import type { LayoutItem } from '../../../core/screens/types';
 import type { GridState } from './grid-state';
 import { span_of } from './placement';
 
-export interface GridItemProps {
+interface GridItemProps {
   item: LayoutItem;
   element: ReactElement;
   column_width: number;

@@ -17,7 +17,7 @@ import { GridItem } from './grid-item';
 import { GridState } from './grid-state';
 
 /** A screen with a layout, or a part of one. */
-export interface GridScreen {
+interface GridScreen {
   view_layout?: ScreenLayout;
   set_current_breakpoint(name: string): void;
 }

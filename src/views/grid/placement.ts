@@ -7,7 +7,7 @@ export interface Placement {
   height: number;
 }
 
-export interface Span {
+interface Span {
   x: number;
   w: number;
 }

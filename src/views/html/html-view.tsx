@@ -6,7 +6,7 @@ import { useTranslate } from '../../shell/translate';
 import { LoadingState } from '../../ui';
 import { FailedState } from '../list/placeholders';
 
-export interface HtmlViewProps {
+interface HtmlViewProps {
   screen: HTMLScreen;
   /** Of a tile; a page of its own fills its place. */
   height?: number;

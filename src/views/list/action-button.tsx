@@ -10,7 +10,7 @@ export function is_action_visible(action: Action, screen: Screen): boolean {
   return action.show_button || !action.invisible;
 }
 
-export interface ActionButtonProps {
+interface ActionButtonProps {
   action: Action;
   color?: string;
   onPress(): void;

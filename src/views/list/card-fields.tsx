@@ -7,7 +7,7 @@ import { spacing } from '../../ui';
 import { FieldValue } from './field-value';
 import { useCardLayout } from './use-card-layout';
 
-export interface CardFieldsProps {
+interface CardFieldsProps {
   screen: SpreadsheetScreen;
   record: DataRecord;
   visible_fields: readonly Field[];

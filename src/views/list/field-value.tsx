@@ -24,7 +24,7 @@ function style_of(field: Field, record: DataRecord): TextStyle {
     : style;
 }
 
-export interface FieldValueProps {
+interface FieldValueProps {
   record: DataRecord;
   field: Field;
 }

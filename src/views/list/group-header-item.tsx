@@ -7,7 +7,7 @@ import { Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { is_text } from './card-layout';
 import { label_of, value_of } from './field-value';
 
-export interface GroupHeaderItemProps {
+interface GroupHeaderItemProps {
   /** A row that stands for a group. */
   record: DataRecord;
   screen: SpreadsheetScreen;

@@ -14,7 +14,7 @@ import { EmptyState, FailedState, NoResultsState, refresh, SkeletonList, StaleNo
 import { SelectionActionBar } from './selection-action-bar';
 import { useCardLayout } from './use-card-layout';
 
-export interface SpreadSheetProps {
+interface SpreadSheetProps {
   screen: SpreadsheetScreen;
   /** Left out, the header shows when there is something to show in it. */
   show_header?: boolean;

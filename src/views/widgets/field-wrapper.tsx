@@ -9,7 +9,7 @@ import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui
 import { FieldMetadataIndicators } from './field-metadata';
 import { error_of } from './types';
 
-export interface FieldWrapperProps {
+interface FieldWrapperProps {
   /** Any object with these members will do, so that the shell's own inputs look like the server's. */
   field: {
     name: string;

@@ -8,7 +8,7 @@ import { ShownValue } from './shown-value';
 import { fieldTypeWidgets, namedWidgets, widget_key } from './tables';
 import type { FormProps, WidgetProps } from './types';
 
-export interface FieldProps extends FormProps {
+interface FieldProps extends FormProps {
   field: FieldModel;
   record: DataRecord;
 }

@@ -3,7 +3,7 @@ import { useTranslate } from '../../shell/translate';
 import { IconButton, palette, ToastLayer, veils, Window } from '../../ui';
 import { CONTENT_SPACING } from './camera-layout';
 
-export interface PreviewProps<Media> {
+interface PreviewProps<Media> {
   source: ImageSourcePropType;
   media: Media;
   confirm(media: Media): void;

@@ -17,14 +17,14 @@ import { elevation, radii, spacing, typography, useTokens, veils } from '../../u
 import { transformToNativeStyle } from '../form/native-style';
 import { FieldMetadataIndicators } from './field-metadata';
 
-export interface RadioOption {
+interface RadioOption {
   rec_name: string;
   /** May hold the style of the chosen option under `_selected`. */
   style?: GivenStyle;
   [member: string]: unknown;
 }
 
-export interface RadioSelectionProps<O> {
+interface RadioSelectionProps<O> {
   options: readonly O[];
   value: unknown;
   keyExtractor(option: O): unknown;
@@ -107,7 +107,7 @@ export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelec
   );
 });
 
-export interface RadioSelectionItemProps<O> {
+interface RadioSelectionItemProps<O> {
   option: O;
   id: unknown;
   value: unknown;

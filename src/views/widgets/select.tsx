@@ -25,7 +25,7 @@ interface Props<O> {
   empty?: ReactNode;
 }
 
-export type SelectProps<O> = Props<O> &
+type SelectProps<O> = Props<O> &
   ({ multi?: false; onChange(item: O): void } | { multi: true; onChange(items: O[]): void });
 
 /** Shows a value; a press opens the list to pick another one from. */

@@ -29,7 +29,7 @@ interface ListProps<O> {
   empty?: ReactNode;
 }
 
-export type SelectionListProps<O> = ListProps<O> &
+type SelectionListProps<O> = ListProps<O> &
   ({ multi?: false; itemCallback(item: O): void } | { multi: true; itemCallback(items: O[]): void });
 
 /** A pick list over the screen. With `multi`, "OK" hands over all picks at once. */
