@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { Failure } from '../session/failures';
 import { lacks_record } from './group/loading';
 import { Record } from './record/record';
 import { plain_screen, settled } from './testing';
@@ -160,9 +161,10 @@ test.each([
 });
 
 test('a refused read is no empty answer', async () => {
-  const { data, asked } = plain_screen({ type: 'form', current_search: [['id', '=', 3]] });
+  const { data, asked, snacks } = plain_screen({ type: 'form', current_search: [['id', '=', 3]] });
   void data.loadData();
-  expect(asked[0].options).toEqual({ tell_refusal: true });
+  await asked[0].answer(new Failure('refused', 'Not yours'));
+  expect([data.load_failure, data.records, snacks]).toEqual(['refused', [], ['Not yours']]);
 });
 
 test('page sizes get their unit without touching the view', () => {

@@ -4,7 +4,7 @@ import type { Field } from '../fields/field/field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { DataCallback, LoadCallback, SearchArgs } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
-import { tellUnreachable } from '../session/network-failure';
+import { tell_failure } from '../session/failures';
 import { translated } from '../session/translated';
 import type { RequestArgs } from '../session/types';
 import * as expansion from './group/expansion';
@@ -144,7 +144,7 @@ export class RecordGroup {
       // The record shows at once. Without an answer it keeps its blank values, and the server fills them.
       record.setDefaultValues().catch(() => {
         record.work.lacks_defaults = true;
-        tellUnreachable(this.connection);
+        tell_failure(this.connection, 'unreachable');
       });
     }
     return record;

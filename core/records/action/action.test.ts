@@ -203,6 +203,33 @@ describe('saving', () => {
     },
   );
 
+  test('a save that is answered after the server has ended the session counts when the person is back', async () => {
+    const form = await new_sale();
+    const before = sales().length;
+    form.get_field_by_name('comment')!.set_value('sent', active(form));
+    server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+    const saving = form.default_save_action!.execute([active(form)]);
+    await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+    connection.logout(true);
+    await saving;
+    expect([active(form).id > 0, form.is_dirty]).toEqual([true, false]);
+
+    await connection.login({ email: 'ana@example.com', password: 'demo' });
+    form.get_field_by_name('comment')!.set_value('typed later', active(form));
+    expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
+    expect([sales().length, stored(active(form).id).comment]).toEqual([before + 1, 'typed later']);
+  });
+
+  test('a record that saves itself is saved: what was sent is no change any more', async () => {
+    const form = await new_sale();
+    const before = sales().length;
+    const record = active(form);
+    expect(Object.values((await record.save()) as object)).toMatchObject([{ party: 1 }]);
+    expect([active(form).id > 0, active(form)._changed, form.is_dirty]).toEqual([true, {}, false]);
+    await record.save();
+    expect(sales()).toHaveLength(before + 1);
+  });
+
   test('of two new records, one refused: the other is not created again', async () => {
     const list = await open_view<SpreadsheetScreen>(connection, sale_list);
     const before = sales().length;
@@ -295,6 +322,27 @@ test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
   expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
   await until(() => active(form).get_value(field) !== before, `the new ${field}`);
 });
+
+test.each<[string, boolean, ActionDefinition]>([
+  ['/actions/send_mail', false, { type: 'send_email' }],
+  ['/actions/report', false, { type: 'report', send_to_queue: true }],
+  ['/actions/custom_action', true, { type: 'custom_method', custom_method_op: 'POST' }],
+  ['/actions/custom_action', true, { type: 'custom_method', custom_method_op: 'GET' }],
+  ['/actions/batch_update', true, { type: 'batch_update' }],
+])(
+  '%s without an answer may have been done: nobody is told to try again',
+  async (path, reads, definition) => {
+    const form = await open_sale(a_draft().id);
+    const batch_records_field = form.get_field_by_name('lines')!.id;
+    const action = new Action({ name: 'tried', batch_records_field, ...definition }, form);
+    server.world.faults.add({ path, drop: 'after', times: 1 });
+    const asked = () => server.world.requests.filter(request => request.path === '/data/get').length;
+    const before = asked();
+    expect(await action.execute([active(form)])).toBeFalsy();
+    expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
+    if (reads) await until(() => asked() > before, 'the record to be read again');
+  },
+);
 
 test('a form whose record was deleted shows a new one', async () => {
   const form = await open_sale(a_draft().id);
@@ -452,6 +500,22 @@ test('a link opens the target with the key fields of the record', async () => {
     ['party.rec_name', '=', (record.get_value('party.') as Json).rec_name],
   ]);
   expect(opened.title).toBe(`Sale ${record.get_value('number')}`);
+});
+
+test('an action that was made to open a dialog once goes to its route afterwards', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const navigate = vi.fn();
+  list.navigate = navigate as Json;
+  list.view_group_info = false as Json;
+  const link = new Action({ id: 908, type: 'link', target_view: sale_form, default: true }, list);
+  list.actions = [link];
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  list.force_modal_navigation = true;
+  await list.open_record(list.data.records[0]);
+  list.force_modal_navigation = false;
+  expect([list.current_modals.length, navigate.mock.calls.length]).toEqual([1, 0]);
+  await list.open_record(list.data.records[0]);
+  expect(navigate).toHaveBeenCalledOnce();
 });
 
 test('a link to a view outside the menu opens it as a dialog', async () => {

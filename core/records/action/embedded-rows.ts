@@ -5,6 +5,7 @@ import { in_background } from '../../session/background';
 import { has_changes } from '../record/edits';
 import { is_one2many } from '../record/field-index';
 import type { Record } from '../record/record';
+import { name_record, note_saved } from '../record/replacing';
 import type { RecordId } from '../types';
 import { validate_records } from './steps';
 
@@ -38,14 +39,14 @@ async function save_form_row(
   if (record.id <= 0 || has_changes(record)) {
     if (!validate_records(given)) return false;
     field.take_open_form(record);
+    record.note_sent();
   }
   if (!(await screen.save_parent_before_action())) return false;
   const row = field.list_active_record;
   if (!row || row.id <= 0) return false;
   runInAction(() => {
-    record.id = row.id;
-    record.store({ id: row.id });
-    record._changed = {};
+    name_record(record, row.id);
+    note_saved(record);
   });
   return given;
 }

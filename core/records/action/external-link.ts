@@ -1,10 +1,13 @@
 import { environment } from '../../expr/environment';
 import type { Screen } from '../../screens/screen/screen';
-import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
-import { tellNetworkFailure } from '../../session/network-failure';
+import { Failure } from '../../session/failures';
+import { is_text, object_with, optional } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
+import { write } from '../../session/writing';
 
 const is_web_address = (url: string) => /^https?:\/\//i.test(url.trim());
+
+const has_address = object_with<{ url?: string }>({ url: optional(is_text) });
 
 /** Asks the server for an address outside the app and opens it. Answers the address, or false. */
 export async function open_server_link(
@@ -17,15 +20,13 @@ export async function open_server_link(
   const in_browser = environment() === 'web';
   const opened = in_browser ? window.open('', '_blank') : null;
   try {
-    const answer = await connection.dispatch('POST', path, args);
-    const url = isRecord(answer) && typeof answer.url === 'string' ? answer.url : '';
+    const answer = await write(screen, 'POST', path, args, has_address);
+    const url = answer instanceof Failure ? '' : answer.url;
     if (!url || (in_browser && !is_web_address(url))) {
       opened?.close();
-      tellNetworkFailure(connection, answer);
-      if (!failedAtNetwork(answer)) {
-        const message = refusalOf(answer) || 'No se pudo generar el enlace a SAO.';
-        notifications.addSnack({ message, level: 'error' });
-      }
+      // The server's own words have been shown.
+      if (!(answer instanceof Failure) || answer.error === 'refused')
+        notifications.addSnack({ message: 'No se pudo generar el enlace a SAO.', level: 'error' });
       return false;
     }
     if (opened) {

@@ -4,32 +4,22 @@ import { environment } from '../../expr/environment';
 import { evalExpr, filled_text } from '../../expr/templates';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
-import { tellUnreachable, tellUnreadable } from '../../session/network-failure';
+import { Failure, plain_answer } from '../../session/failures';
+import { ask, is_download } from '../../session/reading';
 import type { DownloadedFile } from '../../session/types';
 import type { Record } from '../record/record';
 import type { Action } from './action';
+import { run_on_server } from './run';
 
 /** Shows the message while the file is on its way, whatever comes of it. */
 export async function with_progress<Answer>(
   screen: Screen,
   message: string,
   request: Promise<Answer>,
-): Promise<Answer | false> {
+): Promise<Answer> {
   const progress = screen.notifications.addSnack({ message, persistant: true });
-  try {
-    const answer = await request;
-    if (answer === false && screen.connection.status) tellUnreadable(screen.connection);
-    return answer;
-  } catch {
-    // A read that can't reach the server rejects; refusals have been told by the connection.
-    tellUnreachable(screen.connection);
-    return false;
-  } finally {
-    progress.remove();
-  }
+  return request.finally(() => progress.remove());
 }
-
-export const is_file = (answer: unknown): answer is DownloadedFile => isRecord(answer) && !!answer.data;
 
 /** The host's handler takes the answer as it came; what follows it would be a data URL and its name. */
 export async function hand_over(screen: Screen, file: DownloadedFile, filename: string): Promise<unknown> {
@@ -52,9 +42,9 @@ export async function export_data(
     ...(records.length && { active_ids: records.map(({ id }) => id) }),
     ...(limit && { limit, offset }),
   };
-  const request = screen.connection.dispatch('GET', '/data/export', args, false, false, true);
+  const request = ask(screen.connection, '/data/export', args, is_download, { blob: true, tell: true });
   const answer = await with_progress(screen, 'Exportación en curso...', request);
-  if (!is_file(answer)) return false;
+  if (answer instanceof Failure) return false;
   await hand_over(screen, answer, screen.title);
   screen.notifications.addSnack({ message: 'Descarga Completa' });
   return answer;
@@ -92,25 +82,20 @@ export async function print_report(
   const { screen, report_ids } = action;
   const ids = report_ids ? records.flatMap(record => ids_of(record.get_value(report_ids))) : [];
   const args = { action_id: action.id, ids, data: report_data(action.report_data, records, ids) };
-  const request = screen.connection.dispatch(
-    'GET',
-    '/actions/report',
-    args,
-    false,
-    false,
-    !action.send_to_queue,
-  );
-  const answer = await with_progress(screen, 'Reporte en progreso...', request);
-
+  const path = '/actions/report';
+  const message = 'Reporte en progreso...';
   if (action.send_to_queue) {
-    if (return_data) return answer;
+    const answer = await with_progress(screen, message, run_on_server(screen, 'report', 'GET', path, args));
+    if (return_data) return plain_answer(answer);
     if (isRecord(answer) && answer.queued) {
-      const message = String(answer.message || 'Reporte enviado a la cola de impresión');
-      screen.notifications.addSnack({ message });
+      const told = String(answer.message || 'Reporte enviado a la cola de impresión');
+      screen.notifications.addSnack({ message: told });
     }
     return;
   }
-  if (!is_file(answer)) return;
+  const request = ask(screen.connection, path, args, is_download, { blob: true, tell: true });
+  const answer = await with_progress(screen, message, request);
+  if (answer instanceof Failure) return;
   const filename = action.report_filename || answer.filename || 'Report';
   if (return_data) return { data: answer.data, filename };
   return hand_over(screen, answer, filename);

@@ -1,8 +1,10 @@
 import { runInAction } from 'mobx';
 import type { Domain } from '../../expr/types';
 import type { SearchArgs } from '../../screens/types';
+import { Unreachable } from '../../session/answers';
+import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
-import { tellUnreachable } from '../../session/network-failure';
+import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { has_changes, is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
@@ -71,6 +73,10 @@ export class Loads {
   }
 }
 
+/** The rows themselves are taken as they are: there may be ten thousand. */
+const are_rows: Shape<StoredRow[]> = (answer): answer is StoredRow[] => Array.isArray(answer);
+const is_count = optional<number>((value): value is number => Number.isSafeInteger(value));
+
 export async function load_data(
   group: RecordGroup,
   reset: boolean,
@@ -88,15 +94,13 @@ export async function load_data(
     const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
-    const answer = await (asks
-      ? connection.dispatch('GET', '/data/get', args, false, false, false, abort, {
-          tell_refusal: true,
-          ...(server_only && { server_only }),
-        })
-      : []);
+    const answer = asks ? await ask(connection, '/data/get', args, are_rows, { abort, server_only }) : [];
     if (!is_wanted()) return undefined;
-    // The rows themselves are taken as they are: there may be ten thousand.
-    const rows: StoredRow[] | false = Array.isArray(answer) && answer;
+    if (answer instanceof Failure) {
+      if (answer.kind === 'unreachable') throw new Unreachable('The rows were not read');
+      tell_refusal(connection, answer);
+    }
+    const rows = !(answer instanceof Failure) && answer;
     runInAction(() => {
       if (asks) apply_answer(group, rows, partial, search, args.search);
       else seed_blank_record(group);
@@ -184,9 +188,9 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string) {
     group.records = [];
     screen.set_active_record(false);
   });
-  if (reason === 'network') tellUnreachable(group.connection);
+  if (reason === 'network') tell_failure(group.connection, 'unreachable');
   // A form without its record says so in its place.
-  else if (!single_record || group.records.length) tell_failure(group);
+  else if (!single_record || group.records.length) tell_refused(group);
 }
 
 function has_edits({ records, single_record, screen }: RecordGroup): boolean {
@@ -210,7 +214,7 @@ export function seed_blank_record(group: RecordGroup) {
   group.screen.set_active_record(group.addRecord());
 }
 
-function tell_failure({ connection }: RecordGroup) {
+function tell_refused({ connection }: RecordGroup) {
   const text = 'An error occurred while retrieving your data. Please review the changes made to this view.';
   const message = translated(connection.locale, text);
   connection.notifications.addSnack({ message, level: 'error', persistant: false });
@@ -236,14 +240,10 @@ export async function load_count(group: RecordGroup): Promise<void> {
   const args = group.get_count_args();
   let count = 0;
   if (args) {
-    try {
-      const answer = await connection.dispatch('GET', '/data/get', args);
-      // The rows are there; the former count does until the next load. A network's sign-in page is none.
-      if (answer !== null && !(typeof answer === 'number' && Number.isSafeInteger(answer))) return;
-      count = answer ?? 0;
-    } catch {
-      return;
-    }
+    const answer = await ask(connection, '/data/get', args, is_count);
+    // The rows are there; the former count does until the next load.
+    if (answer instanceof Failure) return;
+    count = answer ?? 0;
   }
   if (is_latest()) group.count = count;
 }

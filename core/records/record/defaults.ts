@@ -1,11 +1,12 @@
 import { bare_path, browseObject, find_value } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
+import { ask_or_reject } from '../../session/reading';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
 export function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
   const args = { view_id: record.screen.id, search: {}, order: [], pivot_values };
-  return record.screen.connection.dispatch('GET', '/view/default_values', args);
+  return ask_or_reject(record.screen.connection, '/view/default_values', args, Array.isArray);
 }
 
 export async function set_default_values(record: Record, pivot_values: unknown[]): Promise<void> {

@@ -7,9 +7,11 @@ export function has_changes(record: Record): boolean {
 }
 
 /** Asking writes the member forms that are open into their lists, so that their edits count. */
-export function is_record_dirty(record: Record): boolean {
-  return has_changes(record) || Object.keys(record.get_changed_childs_records()).length > 0;
+export function has_changed_rows(record: Record): boolean {
+  return Object.keys(record.get_changed_childs_records()).length > 0;
 }
+
+export const is_record_dirty = (record: Record): boolean => has_changes(record) || has_changed_rows(record);
 
 const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
 

@@ -2,12 +2,10 @@ import { runInAction, when } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { failedAtNetwork, isRecord } from '../../session/answers';
+import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
-import { tellNetworkFailure, tellUnreachable } from '../../session/network-failure';
-import { is_anything, object_with } from '../../session/reading';
-import type { RequestArgs } from '../../session/types';
+import { Failure, is_lost } from '../../session/failures';
+import { ask, is_anything, object_with } from '../../session/reading';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
@@ -36,9 +34,10 @@ export function asked_step(answer: unknown): HumanInputStep | undefined {
 const is_step = (step: unknown): step is HumanInputStep => isRecord(step) && step.type === 'open_form_modal';
 
 const is_view = object_with<ViewDefinition>({});
+/** Anything but an object is no answer to what was typed. */
+const is_reply = object_with<RecordValues>({});
 
-const step_path = (token: string, operation: string) =>
-  `/workflow/human_input/${encodeURIComponent(token)}/${operation}`;
+const step_path = (token: string) => `/workflow/human_input/${encodeURIComponent(token)}`;
 
 /** The tokens of the steps whose forms are open now. They end with the screens of their session. */
 const all_open_steps = new WeakMap<object, Set<string>>();
@@ -55,17 +54,15 @@ export async function open_human_input_modal(screen: Screen, step: HumanInputSte
   // A list and a form that follow the same step learn of it both.
   if (open_steps(screen).has(step.pending_token)) return false;
   open_steps(screen).add(step.pending_token);
-  const view = await screen.connection
-    .dispatch('GET', '/view/definition', { view_id: step.view_id })
-    .catch(() => undefined);
-  if (view === undefined) {
+  const { connection } = screen;
+  const view = await ask(connection, '/view/definition', { view_id: step.view_id }, is_view, { tell: true });
+  if (is_lost(view)) {
     // The step goes on waiting: whoever looks at the record again is asked again.
     open_steps(screen).delete(step.pending_token);
-    tellUnreachable(screen.connection);
     return false;
   }
   const form = new HumanInputForm(screen, step);
-  if (!is_view(view) || !form.open(view)) {
+  if (view instanceof Failure || !form.open(view)) {
     form.cancel();
     return false;
   }
@@ -129,7 +126,7 @@ class HumanInputForm {
     open_steps(this.screen).delete(this.step.pending_token);
     if (this.submitted) return;
     this.submitted = true;
-    this.post('cancel', {}).catch(() => {});
+    void write(this.screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
   }
 
   /** A second press takes part in the first. */
@@ -150,15 +147,14 @@ class HumanInputForm {
     screen.set_processing(true);
     let next: HumanInputStep | undefined;
     try {
-      const answer = await this.post('submit', { transition_id, values });
+      const answer = await write(screen, 'POST', this.path('submit'), { transition_id, values }, is_reply);
       if (answer instanceof Failure) {
         // The form stays as it was, to be sent again or to be given up.
         this.submitted = false;
-        tellNetworkFailure(screen.connection, answer);
-        if (record && answer.invalid_fields) apply_refusal([record], answer);
+        if (record) apply_refusal([record], answer);
         if (!this.is_open) this.cancel();
         // Somebody else may have answered the step.
-        if (!failedAtNetwork(answer)) in_background(screen.reload_workflow_result());
+        if (answer.kind === 'refused') in_background(screen.reload_workflow_result());
         return false;
       }
       next = asked_step(answer);
@@ -180,18 +176,13 @@ class HumanInputForm {
   private get is_open(): boolean {
     return this.modal.group.screens.get(this.modal.id) === this.modal;
   }
-  private post(operation: 'submit' | 'cancel', body: RequestArgs): Promise<unknown> {
-    const path = step_path(this.step.pending_token, operation);
-    // Anything but an object is no answer to what was typed.
-    const fits = operation === 'submit' ? object_with<RecordValues>({}) : is_anything;
-    return write(this.screen, 'POST', path, body, fits);
+  private path(operation: 'submit' | 'cancel'): string {
+    return `${step_path(this.step.pending_token)}/${operation}`;
   }
 }
 
 /** Opens the pending step that a link names by its token. */
 export async function open_human_input_deeplink(screen: Screen, token: string): Promise<void> {
-  const step = await screen.connection
-    .dispatch('GET', `/workflow/human_input/${encodeURIComponent(token)}`, {})
-    .catch(() => undefined);
+  const step = await ask(screen.connection, step_path(token), {}, is_anything);
   if (is_step(step)) await open_human_input_modal(screen, step);
 }

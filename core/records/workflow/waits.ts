@@ -1,7 +1,11 @@
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
+import { Failure } from '../../session/failures';
 import { object_with } from '../../session/reading';
+import { is_session_over, type Owner, this_session } from '../../session/session-owner';
 import { translated } from '../../session/translated';
+import type { RequestArgs } from '../../session/types';
+import { write } from '../../session/writing';
 import type { WorkflowWait } from '../types';
 
 const poll_every = 5000;
@@ -9,9 +13,18 @@ const poll_every = 5000;
 const set_run_model = 'brimora.workflow.automatic.execution';
 
 /** What the server says of steps by their ids, or of those that hold records. */
-const is_status = object_with<{ waits?: WorkflowWait[]; busy?: { [record_id: string]: WorkflowWait[] } }>({});
+interface Status {
+  waits?: WorkflowWait[];
+  busy?: { [record_id: string]: WorkflowWait[] };
+}
+const is_status = object_with<Status>({});
 
-export interface WaitWatch {
+async function load_status(owner: Owner, args: RequestArgs): Promise<Status> {
+  const answer = await write(owner, 'POST', '/workflow/waits/status', args, is_status, { silent: true });
+  return answer instanceof Failure ? {} : answer;
+}
+
+interface WaitWatch {
   stop(): void;
 }
 
@@ -62,26 +75,21 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
   if (!own.size) return null;
   for (const id of own) followed.add(id);
 
-  const { connection } = screen;
   // Another session must not go on with the questions of this one.
-  const { token } = connection;
+  const session = this_session(screen.connection);
   let stopped = false;
   const stop = () => {
     stopped = true;
     for (const id of own) followed.delete(id);
     own.clear();
   };
-  const is_over = () => stopped || screen.destroyed || !connection.status || connection.token !== token;
+  const is_over = () => stopped || screen.destroyed || !screen.connection.status || is_session_over(session);
 
   const tick = async () => {
     if (is_over()) return stop();
-    const answer = await connection
-      .dispatch('POST', '/workflow/waits/status', { ids: [...own] }, false, false, false, false, {
-        silent: true,
-      })
-      .catch(() => undefined);
+    const answer = await load_status(session, { ids: [...own] });
     if (is_over()) return stop();
-    for (const wait of (is_status(answer) && answer.waits) || []) {
+    for (const wait of answer.waits ?? []) {
       if (wait.state !== 'settled' || !own.delete(wait.id)) continue;
       followed.delete(wait.id);
       await on_settled(screen, wait).catch(error => console.warn('A settled step:', error?.message));
@@ -146,20 +154,16 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
 /** Which of a list's records have steps that still run. */
 export async function load_busy(screen: Screen, record_ids: number[]): Promise<void> {
   const ids = record_ids.filter(id => id > 0);
-  const { model, connection } = screen;
+  const { model } = screen;
   if (!ids.length || !model) return;
   const known = screen.workflow_waits;
-  const answer = await connection
-    .dispatch('POST', '/workflow/waits/status', { model, record_ids: ids }, false, false, false, false, {
-      silent: true,
-    })
-    .catch(() => undefined);
+  const { busy } = await load_status(screen, { model, record_ids: ids });
   // Without an answer nobody knows: what was locked stays so.
-  if (!is_status(answer) || !answer.busy) return;
+  if (!busy) return;
   for (const id of ids) {
     // A step that began or ended meanwhile is news to the answer.
     if (screen.workflow_waits[id] !== known[id]) continue;
-    const waits: WorkflowWait[] = (answer.busy[id] ?? []).map(wait => ({
+    const waits: WorkflowWait[] = (busy[id] ?? []).map(wait => ({
       ...wait,
       record: { model, id },
     }));
