@@ -151,3 +151,20 @@ test('the record agent stays with its record, and one question is asked at a tim
   form.end_knowledge_agent();
   expect([form.knowledge_mode, form.knowledge_agent]).toEqual(['docs', null]);
 });
+
+test('what belongs to a record is empty only when the server says so', async () => {
+  server.world.faults.add({ path: '/attachment/list/*', status: 500, times: 1 });
+  await expect(form.load_record_attachments()).rejects.toThrow();
+  expect(await form.load_record_attachments()).toEqual([]);
+});
+
+test('"Watch" leads to the session of a background step, also where the record has a panel for it', async () => {
+  const opened: string[] = [];
+  connection.linkOpener = url => opened.push(url);
+  const { manager } = await form
+    .send_knowledge_record_agent('hello')
+    .then(() => form.knowledge_record_agent!);
+  await until(() => manager.session_uuid);
+  await form.open_workflow_session(manager.session_uuid!);
+  expect(opened).toEqual([`/agent-sessions?open=${manager.session_uuid}`]);
+});

@@ -16,6 +16,12 @@ export async function open_session(
 ): Promise<boolean> {
   if (!uuid) return false;
   const { connection, model } = screen;
+  const path = `/agent-sessions?open=${encodeURIComponent(uuid)}`;
+  // The phone draws no panel beside a record.
+  if (environment() === 'native') {
+    connection.linkOpener?.(path);
+    return true;
+  }
   const answer = await ask(connection, `/ai/sessions/${encodeURIComponent(uuid)}`, {}, has_session);
   const session = !(answer instanceof Failure) ? answer.session : undefined;
   const is_bound_to = (record_id: RecordId) =>
@@ -31,7 +37,6 @@ export async function open_session(
     screen.show_session_in_knowledge(session, target, wait);
     return true;
   }
-  const path = `/agent-sessions?open=${encodeURIComponent(uuid)}`;
   if (environment() === 'web') globalThis.open?.(path, '_blank', 'noopener');
   else connection.linkOpener?.(path);
   return true;

@@ -77,8 +77,11 @@ export function open_metadata(
   screen.open_knowledge('dossier');
 }
 
+/** Rejects when nothing could be read: only the server knows that there is nothing. */
 async function load_list(screen: Screen, path: string, args: RequestArgs = {}): Promise<StoredRow[]> {
-  return (await ask_or_reject(screen.connection, path, args, are_rows)) || [];
+  const rows = await ask_or_reject(screen.connection, path, args, are_rows);
+  if (!rows) throw new Error(`${path} could not be read`);
+  return rows;
 }
 
 export async function load_record_timeline(screen: Screen): Promise<StoredRow[]> {

@@ -5,6 +5,7 @@ import type { StoredFile } from '../../../core/fields/attachments-field';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { sameId } from '../../../core/session/answers';
+import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { spacing, typography, useTokens } from '../../ui';
 import { BottomCard } from './bottom-card';
@@ -42,9 +43,14 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
   const translate = useTranslate();
   const [rows, set_rows] = useState<readonly Resource[]>();
   const [failed, set_failed] = useState(false);
+  const [tries, set_tries] = useState(0);
+  useReconnect(() => {
+    if (failed) set_tries(tries + 1);
+  });
 
   useEffect(() => {
     let wanted = true;
+    set_failed(false);
     const load = kind === 'attachments' ? screen.load_record_attachments() : screen.load_record_notes();
     load.then(
       found => wanted && set_rows(found.filter(row => is_of_field(row, field))),
@@ -53,7 +59,7 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
     return () => {
       wanted = false;
     };
-  }, [screen, field, kind]);
+  }, [screen, field, kind, tries]);
 
   const title = translate(kind === 'attachments' ? 'Attachments' : 'Comments');
   const nothing = failed
