@@ -117,6 +117,20 @@ test('an event that is moved on before a refusal goes back to where it was', asy
   expect([event.get_value('start'), event._changed]).toEqual(['2026-03-12 09:00:00', {}]);
 });
 
+test('an event that is moved on while it is being saved ends where it was put last', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const event = calendar.get_record_by_id(id)!;
+  server.world.requests.length = 0;
+  server.world.faults.add({ path: '/data/save', delay: 30, times: 1 });
+  const first = calendar.move_event(event, '2026-03-20 09:00:00');
+  await until(() => requests('/data/save').length);
+  await Promise.all([first, calendar.move_event(event, '2026-03-21 09:00:00')]);
+  expect(server.world.db.get('task', id)!.start).toBe('2026-03-21 09:00:00');
+  expect(calendar.get_record_by_id(id)!.get_value('start')).toBe('2026-03-21 09:00:00');
+  expect(requests('/data/save')).toHaveLength(2);
+});
+
 test('every request carries the range, with the filter in force', async () => {
   const calendar = await open_calendar(tasks);
   server.world.requests.length = 0;

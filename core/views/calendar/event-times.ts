@@ -3,9 +3,11 @@ import { validateDate } from '../../expr/common/dates';
 import { is_temporal, moment, read_utc, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
+import { current_record } from '../../records/record/replacing';
+import { save_record } from '../../records/record/save';
 import type { RecordValues } from '../../records/types';
-import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { CalendarScreen } from './calendar';
 import type { CalendarEvent, Moment } from './types';
@@ -108,21 +110,20 @@ export async function update_times(
   if (!save) return;
 
   before_moves.set(record, former);
-  let answer = await record.save(save);
+  let saved = await save_record(record, save);
   // A second move while the first one was being saved.
-  while (succeeded(answer) && record.changed_since_sent().length) answer = await record.save(save);
+  while (saved && has_changes(saved.record)) saved = await save_record(saved.record, save);
   before_moves.delete(record);
-  if (succeeded(answer)) {
-    in_background(screen.refresh_event(record.id));
-    return;
+  if (!saved) {
+    const shown = current_record(record);
+    runInAction(() => {
+      for (const [name, value] of Object.entries(former)) shown.discard_field_edit(name, value);
+      screen.redraw_events();
+    });
   }
-  runInAction(() => {
-    for (const [name, value] of Object.entries(former)) record.discard_field_edit(name, value);
-    screen.redraw_events();
-  });
   // When only the answer was lost, the server has moved it all the same.
   in_background(screen.refresh_event(record.id));
-  return false;
+  return saved ? undefined : false;
 }
 
 /** The shown end of an event that starts elsewhere. Whole days stay days where the clocks change. */
