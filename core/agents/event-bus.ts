@@ -6,7 +6,7 @@ import { is_session_over } from '../session/session-owner';
 import { write } from '../session/writing';
 import { type Clock, real_clock } from './clock';
 import { Polling } from './polling';
-import { is_events } from './reading';
+import { is_events, read_entries } from './reading';
 import type { SessionEvent } from './types';
 
 /** Whom the bus asks for: it polls while `loading` is set. */
@@ -100,7 +100,7 @@ export class AgentEventBus {
     if (!this.is_connected) return;
     const failed = answer instanceof Failure;
     this.set_status(failed ? 'error' : 'connected');
-    if (!failed && answer.events.length) runInAction(() => this.take(answer.events.filter(Boolean)));
+    if (!failed && answer.events.length) runInAction(() => this.take(read_entries(answer.events)));
   }
 
   private take(events: readonly SessionEvent[]) {

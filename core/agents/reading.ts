@@ -1,13 +1,18 @@
 import { isRecord } from '../session/answers';
+import type { Connection } from '../session/connection/connection';
 import { Failure } from '../session/failures';
-import { is_text, object_with, optional, type Shape } from '../session/reading';
+import { ask, is_text, object_with, optional, type Shape } from '../session/reading';
+import { sound_row, sound_rows } from '../session/rows';
 import type {
   AgentDefinition,
   AgentSessionDetail,
   AgentSessionRecord,
   BackgroundTaskRecord,
   ChatRoomSession,
+  ChatUser,
   ConversationEntry,
+  HitlOption,
+  HitlStep,
   PlanPlace,
   PlanSummary,
   SessionEvent,
@@ -23,7 +28,7 @@ export const is_detail = object_with<AgentSessionDetail>({
   conversation: optional(is_list<SessionEvent>),
 });
 export const is_sessions = object_with<{ sessions: AgentSessionRecord[] }>({ sessions: is_list });
-export const is_agents = object_with<{ agents: AgentDefinition[] }>({ agents: is_list });
+const are_agents = object_with<{ agents: AgentDefinition[] }>({ agents: is_list });
 export const is_events = object_with<{ events: SessionEvent[] }>({ events: is_list });
 export const is_tasks = object_with<{ tasks: BackgroundTaskRecord[]; session_runtime_status?: string }>({
   tasks: is_list,
@@ -39,6 +44,63 @@ export interface RoomMessages {
   server_time?: string;
 }
 export const is_messages = object_with<RoomMessages>({ messages: is_list });
+
+// Agents and people write what rows hold: each is read before anything draws it.
+
+const entry_texts = [
+  ...(['id', 'type', 'role', 'kind', 'content', 'content_type', 'status', 'status_state'] as const),
+  ...(['timestamp', 'cursor_ts', 'author_name', 'agent_session_uuid', 'runtime_status'] as const),
+  ...(['attachment_name', 'mime_type', 'summary', 'url', 'plan_view_key'] as const),
+  ...(['action_type', 'method_name', 'icon', 'success_message', 'tool_name', 'tool_used'] as const),
+  ...(['tool', 'tool_usage_id', 'turn_step_id', 'thought', 'tool_calls_summary'] as const),
+  ...(['child_session_uuid', 'delegation_target'] as const),
+];
+const entry_lists = ['questions', 'options', 'domain', 'entries'] as const;
+
+const read_options = (options: unknown) => sound_rows<HitlOption>(options, ['label']);
+const read_steps = (steps: unknown) =>
+  sound_rows<HitlStep>(steps, ['id', 'key', 'question'], ['options']).map(step =>
+    step.options ? { ...step, options: read_options(step.options) } : step,
+  );
+
+export function read_entry<T extends SessionEvent | ConversationEntry>(row: T): T {
+  const read: SessionEvent = sound_row<SessionEvent>(row, entry_texts, entry_lists);
+  const { options, questions, entry, entries } = read;
+  if (!options && !questions && !entry && !entries) return read as T;
+  return {
+    ...read,
+    ...(options && { options: read_options(options) }),
+    ...(questions && { questions: read_steps(questions) }),
+    ...(entry && { entry: read_entries([entry])[0] }),
+    ...(entries && { entries: read_entries(entries) }),
+  } as T;
+}
+export const read_entries = <T extends SessionEvent | ConversationEntry>(rows?: readonly T[] | null): T[] =>
+  (Array.isArray(rows) ? rows : []).filter(isRecord).map(row => read_entry(row as unknown as T));
+
+export const read_sessions = (rows: unknown) =>
+  sound_rows<AgentSessionRecord>(rows, ['uuid', 'title', 'agent_name', 'bound_model', 'runtime_status']);
+export const read_detail = ({ session, conversation }: AgentSessionDetail): AgentSessionDetail => ({
+  session: read_sessions([session])[0] ?? null,
+  conversation: read_entries(conversation),
+});
+export const read_tasks = (rows: unknown) =>
+  sound_rows<BackgroundTaskRecord>(rows, ['uuid', 'name', 'status', 'cancel_reason', 'error_message']);
+export const read_rooms = (rows: unknown) =>
+  sound_rows<ChatRoomSession>(rows, ['uuid', 'name', 'kind'], ['participants'])
+    .filter(is_room)
+    .map(room => ({ ...room, participants: sound_rows<ChatUser>(room.participants, ['name', 'email']) }));
+
+/** Those that the user may talk to. */
+export async function ask_agents(
+  connection: Connection,
+  abort?: AbortController,
+): Promise<AgentDefinition[] | Failure> {
+  const answer = await ask(connection, '/ai/agents', {}, are_agents, { abort });
+  return answer instanceof Failure
+    ? answer
+    : sound_rows(answer.agents, ['name', 'description', 'presentation_message'], ['teams', 'levels']);
+}
 
 /** An upload answers the id, or an object with it. */
 export const is_upload = (value: unknown): value is object | number | string =>

@@ -5,7 +5,7 @@ import { latestOnly } from '../session/latest';
 import { ask, is_done, object_with } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import { write } from '../session/writing';
-import { is_session, is_sessions } from './reading';
+import { is_session, is_sessions, read_sessions } from './reading';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 
 interface SessionsStoreOptions {
@@ -22,8 +22,10 @@ const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
 const given = (value: unknown) => value !== null && value !== undefined;
 
 const are_touched = object_with<{ touched_records?: TouchedRecord[] }>({});
-const in_scope = (sessions: AgentSessionRecord[], scope: SessionScope) =>
-  scope === 'unattached' ? sessions.filter(session => !given(session.bound_record_id)) : sessions;
+const in_scope = (rows: AgentSessionRecord[], scope: SessionScope) => {
+  const sessions = read_sessions(rows);
+  return scope === 'unattached' ? sessions.filter(session => !given(session.bound_record_id)) : sessions;
+};
 
 /** The user's agent sessions, and what is done with a session as a whole. */
 export class AgentSessionsStore {

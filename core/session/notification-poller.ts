@@ -186,7 +186,7 @@ export class DesktopNotificationCoordinator {
   async _fetchUnread(): Promise<ServerNotification[]> {
     if (!this.connection?.token) return [];
     const answer = await ask_notifications(this.connection, false, this.listLimit);
-    return (!(answer instanceof Failure) && answer.notifications) || [];
+    return answer instanceof Failure ? [] : answer.notifications;
   }
 
   async observeCount(count: number | null | undefined): Promise<void> {

@@ -2,7 +2,8 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
-import { ask, is_done, is_number, list_of, object_with } from './reading';
+import { ask, is_done, is_number, object_with } from './reading';
+import { sound_rows } from './rows';
 import { this_session } from './session-owner';
 import { write } from './writing';
 
@@ -30,13 +31,16 @@ interface NotificationListAnswer {
   total?: number | null;
 }
 
-export const is_list = object_with<NotificationListAnswer>({
-  notifications: list_of(object_with<ServerNotification>({})),
-});
+export const is_list = object_with<NotificationListAnswer>({ notifications: Array.isArray });
+/** Also what another tab hands on. */
+const read_list = ({ notifications }: NotificationListAnswer) =>
+  sound_rows<ServerNotification>(notifications, ['title', 'body', 'reference']);
 
 /** Those that the user has read, or has not, newest first. */
-export const ask_notifications = (connection: Connection, is_read: boolean, limit = 20) =>
-  ask(connection, '/notifications', { limit, offset: 0, is_read }, is_list);
+export async function ask_notifications(connection: Connection, is_read: boolean, limit = 20) {
+  const answer = await ask(connection, '/notifications', { limit, offset: 0, is_read }, is_list);
+  return answer instanceof Failure ? answer : { ...answer, notifications: read_list(answer) };
+}
 
 /** The client's copy of the user's inbox on the server. */
 export class NotificationStore {
@@ -62,12 +66,12 @@ export class NotificationStore {
 
   @action setFromUnreadListPayload(answer: unknown) {
     if (!is_list(answer)) return;
-    this.unread_notifications = answer.notifications ?? [];
+    this.unread_notifications = read_list(answer);
     this.unread_total = answer.total ?? this.unread_notifications.length;
   }
 
   @action setFromReadListPayload(answer: unknown) {
-    if (is_list(answer)) this.read_notifications = answer.notifications ?? [];
+    if (is_list(answer)) this.read_notifications = read_list(answer);
   }
 
   @action setUnreadCountPayload(answer: unknown) {

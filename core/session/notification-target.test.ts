@@ -9,6 +9,8 @@ test.each([
   ['agent_session:a b', {}, { path: '/agent-sessions?open=a%20b' }],
   ['agent_session:', { link: 'https://shop.example/' }, null],
   ['chat:record:r1', { route: 'Sale', record_id: 3 }, { path: '/Sale?id==;3&_chat=r1' }],
+  ['chat:record:r1', { route: '/\\/Sale', record_id: 3 }, { path: '/Sale?id==;3&_chat=r1' }],
+  ['report', { link: 'https://app.example//other.example/' }, { path: '/other.example/' }],
   ['chat:r1', { chat_session_uuid: 'r&2' }, { path: '/rooms?open=r%262' }],
   ['chat:record:', { route: 'Sale', record_id: 3 }, null],
   [undefined, { link: '/Sales?a=1' }, { path: '/Sales?a=1' }],

@@ -3,6 +3,9 @@ import type { ServerNotification } from './notification-store';
 /** Where a notification leads: a place in the app, or a page elsewhere. */
 export type NotificationTarget = { path: string } | { href: string; external: true };
 
+/** Two slashes at the beginning would name another server. */
+const in_app = (path: string) => ({ path: `/${path.replace(/^[/\\]+/, '')}` });
+
 export const currentOrigin = (): string | null => globalThis.location?.origin || null;
 
 export function resolveUrlTarget(address: unknown): NotificationTarget | null {
@@ -15,7 +18,7 @@ export function resolveUrlTarget(address: unknown): NotificationTarget | null {
     return null;
   }
   if (url.protocol !== 'http:' && url.protocol !== 'https:') return null;
-  if (url.origin === origin && !url.hash) return { path: url.pathname + url.search };
+  if (url.origin === origin && !url.hash) return in_app(url.pathname + url.search);
   return { href: url.href, external: true };
 }
 
@@ -38,5 +41,5 @@ export function resolveNotificationPath(
   if (!uuid) return null;
   const room = encodeURIComponent(uuid);
   const is_about_record = route && record_id !== null && record_id !== undefined;
-  return { path: is_about_record ? `/${route}?id==;${record_id}&_chat=${room}` : `/rooms?open=${room}` };
+  return in_app(is_about_record ? `${route}?id==;${record_id}&_chat=${room}` : `rooms?open=${room}`);
 }

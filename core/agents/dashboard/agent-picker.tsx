@@ -5,8 +5,7 @@ import { useEscapeKey } from '../../notifications/escape-key';
 import { in_background } from '../../session/background';
 import { SessionContext } from '../../session/contexts';
 import { Failure } from '../../session/failures';
-import { ask } from '../../session/reading';
-import { is_agents } from '../reading';
+import { ask_agents } from '../reading';
 import type { AgentDefinition } from '../types';
 import { line, muted, note } from './styles';
 
@@ -28,8 +27,8 @@ function useAgents(open: boolean): State {
     const take = (next: State) => !request.signal.aborted && set_state(next);
     set_state({});
     in_background(
-      ask(connection, '/ai/agents', {}, is_agents, { abort: request }).then(answer =>
-        take(answer instanceof Failure ? { error: 'Failed to load agents' } : answer),
+      ask_agents(connection, request).then(answer =>
+        take(answer instanceof Failure ? { error: 'Failed to load agents' } : { agents: answer }),
       ),
     );
     return () => request.abort();

@@ -6,7 +6,7 @@ import { in_background } from '../../session/background';
 import { SessionContext } from '../../session/contexts';
 import { Failure } from '../../session/failures';
 import { ask } from '../../session/reading';
-import { is_agents, is_detail } from '../reading';
+import { ask_agents, is_detail, read_detail } from '../reading';
 import { boundLabel, formatRelative } from '../session-texts';
 import { AgentSessionsStore } from '../sessions-store';
 import type { AgentDefinition, AgentSessionRecord } from '../types';
@@ -132,9 +132,9 @@ export const AgentSessionsDashboard = observer(() => {
     if (!token) return;
     const abort = new AbortController();
     in_background(
-      ask(connection, '/ai/agents', {}, is_agents, { abort }).then(answer => {
+      ask_agents(connection, abort).then(answer => {
         if (answer instanceof Failure || abort.signal.aborted) return;
-        set_agents(known => new Map([...answer.agents.map(agent => [agent.id, agent] as const), ...known]));
+        set_agents(known => new Map([...answer.map(agent => [agent.id, agent] as const), ...known]));
       }),
     );
     return () => abort.abort();
@@ -150,7 +150,7 @@ export const AgentSessionsDashboard = observer(() => {
     const path = `/ai/sessions/${encodeURIComponent(selected)}`;
     in_background(
       ask(connection, path, {}, is_detail, { abort }).then(answer => {
-        const found = answer instanceof Failure ? null : answer.session;
+        const found = answer instanceof Failure ? null : read_detail(answer).session;
         if (found && !abort.signal.aborted) set_extra(known => [...known, found]);
       }),
     );

@@ -8,7 +8,7 @@ import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
-import { is_detail, is_events, is_sessions, or_false } from '../reading';
+import { is_detail, is_events, is_sessions, or_false, read_detail, read_entries } from '../reading';
 import { hasActiveTasks, normalizeReloadEntries } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
 import type { BackgroundTaskWatcher, TasksAnswer } from '../task-watcher';
@@ -261,14 +261,16 @@ export class AgentManager extends Conversation implements ChatController {
   }
   /** False when it could not be read; it never rejects. */
   async _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
-    return or_false(await ask(this.connection, binding.path_of(uuid), {}, is_detail));
+    const answer = or_false(await ask(this.connection, binding.path_of(uuid), {}, is_detail));
+    return answer && read_detail(answer);
   }
   async _get_session_events(
     uuid: string,
     since?: string | null,
   ): Promise<{ events: SessionEvent[] } | false> {
     const path = `${binding.path_of(uuid)}/events`;
-    return or_false(await ask(this.connection, path, since ? { since } : {}, is_events));
+    const answer = or_false(await ask(this.connection, path, since ? { since } : {}, is_events));
+    return answer && { events: read_entries(answer.events) };
   }
   _normalize_reload_entries(conversation: readonly SessionEvent[]): ConversationEntry[] {
     return normalizeReloadEntries(conversation);

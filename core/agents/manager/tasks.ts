@@ -3,7 +3,7 @@ import { ask, is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { is_tasks, or_false } from '../reading';
+import { is_tasks, or_false, read_tasks } from '../reading';
 import { BackgroundTaskWatcher, type TasksAnswer } from '../task-watcher';
 import type { AgentManager } from './manager';
 
@@ -13,7 +13,13 @@ export async function fetch_background_tasks(manager: AgentManager): Promise<Tas
   const { news } = run;
   const answer = or_false(await ask(manager.connection, '/ai/background-tasks', { session_uuid }, is_tasks));
   // An event that came meanwhile knows better whether the session runs.
-  return answer && news !== run.news ? { ...answer, session_runtime_status: undefined } : answer;
+  return (
+    answer && {
+      ...answer,
+      tasks: read_tasks(answer.tasks),
+      ...(news !== run.news && { session_runtime_status: undefined }),
+    }
+  );
 }
 
 export function start_background_watcher(manager: AgentManager) {

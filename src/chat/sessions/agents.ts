@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentDefinition, Connection } from '../../../core';
-import { is_agents } from '../../../core/agents/reading';
+import { ask_agents } from '../../../core/agents/reading';
 import { Failure } from '../../../core/session/failures';
-import { ask } from '../../../core/session/reading';
 
 /** The agents that the user may talk to. */
 export function useAgents(connection: Connection) {
@@ -15,11 +14,11 @@ export function useAgents(connection: Connection) {
     if (!connection.token) return;
     request.current?.abort();
     const mine = (request.current = new AbortController());
-    const answer = await ask(connection, '/ai/agents', {}, is_agents, { abort: mine });
+    const answer = await ask_agents(connection, mine);
     if (mine.signal.aborted) return;
     if (!(answer instanceof Failure)) {
-      for (const agent of answer.agents) if (!known.current.has(agent.id)) known.current.set(agent.id, agent);
-      set_agents(answer.agents);
+      for (const agent of answer) if (!known.current.has(agent.id)) known.current.set(agent.id, agent);
+      set_agents(answer);
     }
     set_loaded(true);
   }, [connection]);

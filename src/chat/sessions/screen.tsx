@@ -8,7 +8,7 @@ import {
   AgentSessionsStore,
   SessionContext,
 } from '../../../core';
-import { is_detail } from '../../../core/agents/reading';
+import { is_detail, read_detail } from '../../../core/agents/reading';
 import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
 import { Failure } from '../../../core/session/failures';
@@ -118,7 +118,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     if (!session && token) {
       const path = `/ai/sessions/${encodeURIComponent(uuid)}`;
       const answer = await ask(connection, path, {}, is_detail);
-      session = (!(answer instanceof Failure) && answer.session) || undefined;
+      session = (!(answer instanceof Failure) && read_detail(answer).session) || undefined;
     }
     if (session) show(session);
   }

@@ -1,0 +1,39 @@
+import { Lexer, type Token, type TokensList } from 'marked';
+
+/** Deeper quotes, lists and emphases stay text: nobody can read them, and thousands of them would end the parser. */
+const deepest = 10;
+
+class BoundedLexer extends Lexer {
+  private depth = 0;
+
+  private within<T extends Token[]>(tokens: T, text: string, read: () => T): T {
+    if (this.depth === deepest) {
+      tokens.push({ type: 'text', raw: text, text });
+      return tokens;
+    }
+    this.depth++;
+    const found = read();
+    this.depth--;
+    return found;
+  }
+  override blockTokens(text: string, tokens: Token[] = [], clipped?: boolean) {
+    return this.within(tokens, text, () => super.blockTokens(text, tokens, clipped)) as TokensList;
+  }
+  override inlineTokens(text: string, tokens: Token[] = []) {
+    return this.within(tokens, text, () => super.inlineTokens(text, tokens));
+  }
+}
+
+export const read_markdown = (text: string, breaks = false): Token[] =>
+  new BoundedLexer({ breaks, gfm: true }).lex(text);
+
+/** So many characters of a message show at once: drawing megabytes would hold everything up. */
+export const shown_at_once = 10_000;
+
+/** The beginning of a text, up to the end of a line or a word where one is near. */
+export function beginning_of(text: string, length: number): string {
+  if (text.length <= length) return text;
+  const part = text.slice(0, length);
+  const end = ['\n', ' '].map(sign => part.lastIndexOf(sign)).find(place => place > length - 500);
+  return part.slice(0, end).replace(/[\ud800-\udbff]$/, '');
+}
