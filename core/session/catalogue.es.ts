@@ -212,6 +212,9 @@ export const spanish: { [english: string]: string } = {
   'Replace your unsaved changes with the template?': '¿Sustituir sus cambios sin guardar por la plantilla?',
   Cancel: 'Cancelar',
   Save: 'Guardar',
+  Discard: 'Descartar',
+  'Discard & refresh': 'Descartar y actualizar',
+  'Save & refresh': 'Guardar y actualizar',
   'Saving…': 'Guardando…',
   'Could not save. Check your permissions and try again.':
     'No se pudo guardar. Compruebe sus permisos e inténtelo de nuevo.',
@@ -241,6 +244,14 @@ export const spanish: { [english: string]: string } = {
   'The Documenter agent is not available.': 'El agente Documentador no está disponible.',
   'Your session has ended. Sign in again to go on.':
     'Su sesión ha terminado. Inicie sesión de nuevo para continuar.',
+  'This view has unsaved changes. Save them before refreshing, or discard and refresh?':
+    'Esta vista tiene cambios sin guardar. ¿Guardarlos antes de actualizar, o descartarlos y actualizar?',
+  'You have unsaved changes. Save before moving to the next record?':
+    'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
+  'You have unsaved changes. Save them before signing out?':
+    'Tiene cambios sin guardar. ¿Guardarlos antes de cerrar la sesión?',
+  'You have unsaved changes. Save them before leaving this form?':
+    'Tiene cambios sin guardar. ¿Guardarlos antes de salir del formulario?',
   'Your unsaved changes are still here.': 'Sus cambios sin guardar siguen aquí.',
   "The server didn't answer. It may have done this: look before you try again.":
     'El servidor no ha respondido. Puede que lo haya hecho: compruébelo antes de volver a intentarlo.',
@@ -345,6 +356,7 @@ export const spanish: { [english: string]: string } = {
   'Comments on the field': 'Comentarios del campo',
   'Show all': 'Mostrar todo',
   'No comments yet.': 'Todavía no hay comentarios.',
+  'You are no longer in this conversation.': 'Ya no participa en esta conversación.',
   'No comments on this field yet.': 'Todavía no hay comentarios en este campo.',
   'Delete this comment?': '¿Eliminar este comentario?',
   'Could not load the comments.': 'No se pudieron cargar los comentarios.',

@@ -2,6 +2,7 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
+import { room_of } from './notification-target';
 import { ask, is_done, is_number, object_with } from './reading';
 import { sound_rows } from './rows';
 import { this_session } from './session-owner';
@@ -127,9 +128,23 @@ export class NotificationStore {
   async markAsRead(id: number | string): Promise<void> {
     if (!this.connection || !id) return;
     const notification = this.unread_notifications.find(unread => unread.id === id);
-    if (!notification) return;
+    if (notification) await this.take_as_read(notification);
+  }
+
+  /** What was said in a room and has been read there waits no longer. */
+  async markRoomAsRead(room: string): Promise<void> {
+    if (!this.connection?.token || !this.unread_count) return;
+    const { generation } = this;
+    const answer = await ask_notifications(this.connection, false, 100);
+    if (generation !== this.generation || answer instanceof Failure) return;
+    const about_room = answer.notifications.filter(each => room_of(each) === room);
+    await Promise.all(about_room.map(each => this.take_as_read(each)));
+  }
+
+  private async take_as_read(notification: ServerNotification): Promise<void> {
+    const { id } = notification;
     runInAction(() => {
-      this.unread_notifications = this.unread_notifications.filter(unread => unread !== notification);
+      this.unread_notifications = this.unread_notifications.filter(unread => unread.id !== id);
       if (this.read_notifications_loaded) {
         const others = this.read_notifications.filter(read => read.id !== id);
         this.read_notifications = [{ ...notification, is_read: true }, ...others];

@@ -25,19 +25,25 @@ export function resolveUrlTarget(address: unknown): NotificationTarget | null {
 const agents = 'agent_session:';
 const rooms = 'chat:';
 
+/** The room that a notification speaks of. */
+export function room_of({ reference, metadata }: Pick<ServerNotification, 'reference' | 'metadata'>) {
+  if (typeof reference !== 'string' || !reference.startsWith(rooms)) return undefined;
+  return metadata?.chat_session_uuid || reference.split(':').at(-1);
+}
+
 /** Where a notification leads, or null when it leads nowhere. */
 export function resolveNotificationPath(
   notification?: Pick<ServerNotification, 'reference' | 'metadata'> | null,
 ): NotificationTarget | null {
   if (!notification) return null;
   const reference = typeof notification.reference === 'string' ? notification.reference : '';
-  const { link, url, route, record_id, chat_session_uuid } = notification.metadata ?? {};
+  const { link, url, route, record_id } = notification.metadata ?? {};
   if (reference.startsWith(agents)) {
     const uuid = reference.slice(agents.length);
     return uuid ? { path: `/agent-sessions?open=${encodeURIComponent(uuid)}` } : null;
   }
   if (!reference.startsWith(rooms)) return resolveUrlTarget(link || url);
-  const uuid = chat_session_uuid || reference.split(':').at(-1);
+  const uuid = room_of(notification);
   if (!uuid) return null;
   const room = encodeURIComponent(uuid);
   const is_about_record = route && record_id !== null && record_id !== undefined;

@@ -46,6 +46,17 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+test('what was read in its room leaves the bell', async () => {
+  const { connection, server } = inbox([1, 2, 3]);
+  server.unread[0]!.reference = 'chat:standalone:r1';
+  Object.assign(server.unread[1]!, { reference: 'chat:record:5', metadata: { chat_session_uuid: 'r1' } });
+  const store = new NotificationStore(connection);
+  store.setUnreadCountPayload({ count: 3 });
+  await store.markRoomAsRead('r1');
+  expect(store.unread_count).toBe(1);
+  expect(server.asked.slice(1)).toEqual(['POST /notifications/1/read', 'POST /notifications/2/read']);
+});
+
 test('reading notifications moves them to the read list, once it is loaded', async () => {
   const { connection, server } = inbox([1, 2, 3]);
   const store = new NotificationStore(connection);

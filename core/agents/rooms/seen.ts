@@ -1,0 +1,63 @@
+import { observable } from 'mobx';
+import { is_lost } from '../../session/failures';
+import { ask, is_done } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
+import { write } from '../../session/writing';
+import { pause } from '../clock';
+import { is_messages, or_false } from '../reading';
+import type { ChatRoomManager } from './manager';
+
+const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}`;
+
+/** What the user has seen of the open room: the server is told when the newest message was on the screen. */
+export class Seen {
+  /** Something has arrived that was not on the screen yet. */
+  @observable accessor has_unseen = false;
+  private at_newest = true;
+  /** The newest attempt to tell of each room. */
+  private readonly attempts = new Map<string, object>();
+
+  constructor(private readonly manager: ChatRoomManager) {}
+
+  opened(room: string | null) {
+    this.at_newest = true;
+    this.has_unseen = !!room;
+  }
+  arrived() {
+    this.has_unseen = true;
+  }
+  /** The view shows the newest message, or no longer. */
+  follow(at_newest: boolean) {
+    this.at_newest = at_newest;
+    this.settle();
+  }
+  /** To be called once messages have been taken over. */
+  settle() {
+    const { active_session_uuid: room, loading_session } = this.manager;
+    if (!room || loading_session || !this.has_unseen || !this.at_newest) return;
+    this.has_unseen = false;
+    this.manager.mark_session_read_local(room);
+    void this.tell(room);
+  }
+
+  /** The server only knows "read until now": before it is told again, nothing new may have come. */
+  async tell(room: string): Promise<void> {
+    const { manager } = this;
+    const attempt = {};
+    this.attempts.set(room, attempt);
+    const since = manager.event_bus?.last_since;
+    const is_over = () => this.attempts.get(room) !== attempt || is_session_over(manager);
+    let may_tell = true;
+    for (let delay = 2000; ; delay = Math.min(delay * 2, 30_000)) {
+      const options = { silent: true, if_lost: 'caller' } as const;
+      if (may_tell && !is_lost(await write(manager, 'POST', `${path_of(room)}/read`, {}, is_done, options)))
+        return;
+      await pause(manager.clock, delay);
+      if (is_over()) return;
+      const args = since ? { since } : {};
+      const news = or_false(await ask(manager.connection, `${path_of(room)}/messages`, args, is_messages));
+      if (is_over() || (news && news.messages.some(message => message?.role !== 'user'))) return;
+      may_tell = !!news;
+    }
+  }
+}
