@@ -1,6 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
+import { sameId } from '../core/session/answers';
 import { screen_names } from '../core/session/screen-names';
+import { ask_before_leaving, sign_out, unsaved_in } from '../core/session/unsaved-work';
 import {
   AgentSessionsCenter,
   AgentSessionsDashboard,
@@ -56,9 +58,17 @@ const ViewPage = observer(({ address }: { address: string }) => {
       if (custom_package && app.custom_views)
         await app.custom_views.ensure?.(custom_package, 'published', { view_id: id }).catch(() => undefined);
       if (!is_wanted) return;
-      const found: Domain = record_id ? [['id', '=', record_id]] : [];
-      const opened = app.addScreen(view, undefined, { current_search: found });
-      if (opened) set_screen(opened);
+      const show = () => {
+        const found: Domain = record_id ? [['id', '=', record_id]] : [];
+        const opened = app.addScreen(view, undefined, { current_search: found });
+        if (opened) set_screen(opened);
+      };
+      // What was typed there, perhaps in a session that has ended, is not taken away unasked.
+      const former = app.getScreen(id);
+      if (!former || !unsaved_in(former).length) return show();
+      set_screen(former);
+      if (record_id && !(former.active_record && sameId(former.active_record.id, record_id)))
+        ask_before_leaving(former, show);
     }
     open().catch(() => is_wanted && set_failure('The server can’t be reached.'));
     return () => {
@@ -87,7 +97,7 @@ export const Pages = observer(({ address, visit }: { address: string; visit: num
         <img className="logo" src={theme.logo} alt="" />
         <AgentSessionsCenter />
         <NotificationCenter />
-        <Button color="off" onClick={() => connection.logout()}>
+        <Button color="off" onClick={() => sign_out(connection)}>
           Sign out
         </Button>
       </header>

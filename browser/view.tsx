@@ -5,6 +5,7 @@ import type { Field } from '../core/fields/field/field';
 import type { Record as DataRecord } from '../core/records/record/record';
 import type { CustomViewRegistry } from '../core/session/custom-views';
 import { remove_screen } from '../core/session/screen-group';
+import { ask_before_leaving } from '../core/session/unsaved-work';
 import { FormButton, Modal, type Screen } from '../core/web';
 import { Failure } from './kit';
 
@@ -150,7 +151,12 @@ export const View_ = observer(({ screen }: { screen: Screen }) => {
     <>
       {Kind ? <Kind screen={screen} /> : <div className="quiet">Not supported view</div>}
       {[...screen.modal_childs.screens.values()].map(child => (
-        <Modal key={child.id} open paper onRequestClose={() => remove_screen(child)}>
+        <Modal
+          key={child.id}
+          open
+          paper
+          onRequestClose={() => ask_before_leaving(child, () => remove_screen(child))}
+        >
           <View_ screen={child} />
         </Modal>
       ))}

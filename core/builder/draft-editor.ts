@@ -1,4 +1,4 @@
-import { computed, observable, runInAction } from 'mobx';
+import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
 import { FormScreen } from '../screens/form';
 import type { SaveOptions } from '../screens/types';
 import { in_background } from '../session/background';
@@ -8,34 +8,74 @@ import { write } from '../session/writing';
 import { read, reason_of } from './answers';
 import { Tasks } from './tasks';
 
-/** An editor that keeps a draft and saves it as a whole: other screens and the host see its edits as their own. */
+/** A record by its id, or one that the server doesn't know yet. */
+type Subject = number | 'new';
+
+/**
+ * An editor that keeps a draft and saves it as a whole: other screens and the host see its edits as their own. Until
+ * what is shown was read there is no draft of it: nothing to edit, and nothing to save. `discard` reads it again.
+ */
 export abstract class DraftEditorScreen<Payload> extends FormScreen {
   @observable accessor changes = 0;
   @observable accessor loading = false;
   @observable accessor saving = false;
   @observable accessor loadError: string | null = null;
   readonly tasks = new Tasks();
+  /** What the draft is of, or will be once it was read. */
+  @observableRef accessor subject: Subject | null = null;
   /** The answer of the last save got lost. */
   save_lost = false;
+  private stop_following?: () => void;
 
   /** What the server answers to a reading as to a save. */
   abstract readonly is_payload: Shape<Payload>;
-  /** Of what the draft is about; null while the server doesn't know it. */
-  abstract get draft_id(): number | null;
   /** Where the server gives a draft to edit. */
   abstract path_of(id: number): string;
   /** Puts what the server has in the place of the draft. */
   abstract _apply(payload: Payload): void;
+  abstract clear_draft(): void;
+  /** Reads what the record that is shown now needs. */
+  abstract open(subject: Subject): Promise<void>;
   /** What the save before this one has made is the draft's: it must not be made again. */
   abstract take_over_saved(now: Payload): void;
   abstract save(): Promise<boolean>;
   abstract discard(): Promise<void>;
 
+  override start(): void {
+    super.start();
+    const shown = (): Subject | null => {
+      const record = this.initialized && this.active_record;
+      if (!record) return null;
+      return record.id > 0 ? record.id : 'new';
+    };
+    const follow = (subject: Subject | null) => {
+      // A view that is set up anew takes no edits away.
+      if (subject && !(subject === this.subject && this.dirty)) in_background(this.open(subject));
+    };
+    this.stop_following = reaction(shown, follow, { fireImmediately: true });
+  }
+  destroy(): void {
+    this.stop_following?.();
+    this.tasks.forget();
+  }
+  /** What was shown before is gone, whether the next one can be read or not. */
+  @action turn_to(subject: Subject) {
+    if (subject === this.subject) return;
+    // What is still on its way is of the former one.
+    this.tasks.begin('draft');
+    this.subject = subject;
+    this.changes = 0;
+    this.save_lost = false;
+    this.loading = false;
+    this.loadError = null;
+    this.clear_draft();
+  }
+
   @computed get dirty(): boolean {
     return this.changes > 0;
   }
-  override get is_dirty(): boolean {
-    return this.dirty || this.has_pending_changes();
+  override get has_drafts(): boolean {
+    return this.dirty;
   }
   override async save_active_record(options: SaveOptions = {}): Promise<unknown> {
     return (!this.dirty || (await this.save())) && super.save_active_record(options);
@@ -48,7 +88,8 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
   }
 
   /** Answers whether the draft is the server's now. */
-  async load_draft(path: string, otherwise: string): Promise<boolean> {
+  async load_draft(subject: Subject, path: string, otherwise: string): Promise<boolean> {
+    this.turn_to(subject);
     const is_latest = this.tasks.begin('draft');
     runInAction(() => {
       this.loading = true;
@@ -86,9 +127,8 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
         return false;
       }
       if (is_latest()) runInAction(() => this.show_stored(payload));
-      else if (this.draft_id === id && this.active_record && this.active_record.id === id)
-        // What was read meanwhile may be from before.
-        in_background(this.discard());
+      // What was read meanwhile may be from before.
+      else if (this.subject === id) in_background(this.discard());
       this._snack(done, 'success');
       return true;
     } finally {

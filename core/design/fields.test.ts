@@ -3,8 +3,8 @@ import { declareEnvironment } from '../expr/environment';
 import type { ContentAttachmentField } from '../fields/content';
 import type { Field } from '../fields/field/field';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
-import { anyScreenDirty } from '../session/screen-group';
 import { signedIn, snackTexts } from '../session/testing';
+import { anyScreenDirty } from '../session/unsaved-work';
 import { design, filled, in_browser } from './testing';
 
 type Json = any;

@@ -163,6 +163,7 @@ export interface SearchState {
   chat_message?: string | null;
   human_input_token?: string;
   knowledge?: { mode?: string | null; path?: string | null };
+  workspace?: { open?: string; line?: string };
   [key: string]: unknown;
 }
 

@@ -17,12 +17,13 @@ import { NotificationArea } from './notification-area';
 import { NotificationPollingBridge } from './notification-polling-bridge';
 import { NotificationStore } from './notification-store';
 import type { DocumentsLoader } from './offline/documents';
-import { anyScreenDirty, ScreenGroup, type WidgetsRegistry } from './screen-group';
+import { ScreenGroup, type WidgetsRegistry } from './screen-group';
 import { session_services } from './services';
 import { NotificationManager } from './snacks';
 import { ThemeContextProvider } from './theme-provider';
 import type { ConnectionInfo } from './types';
 import { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
+import { anyScreenDirty } from './unsaved-work';
 
 interface Children {
   children?: ReactNode;

@@ -1,6 +1,6 @@
 import { isRecord, refusalOf, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
-import { Failure, tell_failure, tell_refusal } from './failures';
+import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
 import type { DownloadedFile, RequestArgs } from './types';
 
 /**
@@ -104,7 +104,7 @@ export async function ask_or_reject<T>(
 ): Promise<T | false> {
   const answer = await ask(connection, path, args, fits, options);
   if (!(answer instanceof Failure)) return answer;
-  if (answer.kind !== 'refused') throw new Unreachable(`${path} was not answered`);
+  if (is_lost(answer)) throw new Unreachable(`${path} was not answered`);
   tell_refusal(connection, answer);
   return false;
 }

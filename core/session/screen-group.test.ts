@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Connection } from './connection/connection';
-import { anyScreenDirty, ScreenGroup } from './screen-group';
+import { ScreenGroup } from './screen-group';
 import { registerBaseScreen, screen_type_registry } from './screen-types';
+import { anyScreenDirty } from './unsaved-work';
 
 class FakeScreen {
   id: any;

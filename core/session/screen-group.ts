@@ -199,24 +199,3 @@ function custom_class(view: ViewDefinition, bundle: CustomViewEntry | null): Scr
   if (bundle?.ScreenClass) return bundle.ScreenClass;
   return screenClassOf(view.custom_package?.record_mode === 'single' ? 'form' : 'list');
 }
-
-/** Whether a person has typed something into a form that isn't saved. Defaults alone are no loss. */
-export function has_edits(screen: Screen): boolean {
-  const record = screen.active_record;
-  if (!record || screen.type !== 'form' || !screen.has_pending_changes()) return false;
-  return record.work.edits.position > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
-}
-
-/** Unsaved changes in a group's screens, of their views in design mode, or in the modals opened from them. */
-export function anyScreenDirty(group: ScreenGroup | false | null | undefined): boolean {
-  if (!group || !group.screens) return false;
-  for (const screen of group.screens.values()) {
-    if (
-      screen.is_dirty ||
-      (screen.editor && screen.editor.pending_changes.size) ||
-      anyScreenDirty(screen.modal_childs)
-    )
-      return true;
-  }
-  return false;
-}

@@ -16,7 +16,11 @@ async function sign_in() {
   const context = connection.user_context || undefined;
   await vi.waitFor(() => expect(context!.initialized).toBe(true));
   const main_screen = { do_search: vi.fn(async () => {}) };
-  const group = { active_screen: main_screen, clear: vi.fn() };
+  const group = {
+    active_screen: main_screen,
+    screens: new Map([[1, main_screen]]),
+    removeScreen: vi.fn(),
+  };
   connection.main_screen_group = group as any;
   const form = () => (context!.screen && context!.screen.active_record) || undefined;
   return { connection, context: context!, form: () => form()!, main_screen, group };
@@ -80,7 +84,7 @@ test('another language forgets screens and cached answers, and brings its words'
   connection.cache.set('kept', Promise.resolve());
   await connection.ensureRouteDefinition(connection.routes[0]!.id);
   form().set_value('lang', 'es');
-  expect(group.clear).toHaveBeenCalled();
+  expect(group.removeScreen).toHaveBeenCalledWith(1);
   expect(connection.cache.get('kept')).toBeUndefined();
   await settled(connection);
   expect([context.lang, connection.locale.lang]).toEqual(['es', 'es']);

@@ -15,6 +15,7 @@ import { Retry } from './retry';
 import { begin_in_session, is_session_over } from './session-owner';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
 import type { ContextValue, UserContextValues } from './types';
+import { forget_screens, sign_out } from './unsaved-work';
 import { write } from './writing';
 
 const is_context = object_with<UserContextValues>({});
@@ -246,7 +247,7 @@ export class UserContext {
 
     if (changed.has('lang')) {
       const group = this.connection.main_screen_group;
-      if (group && group.active_screen) group.clear();
+      if (group) forget_screens(group);
       this.connection.cache.clear();
     }
     this.updateUserContext(record.get_all_values(), changed.has('portal_company')).catch(error =>
@@ -267,7 +268,7 @@ export class UserContext {
   @action setScreen(definition: FormDefinition) {
     const screen = this.createScreen(definition);
     this.without_callback(() => set_form_record(screen, this.in_force));
-    screen.set_actions_map({ logout: () => this.connection.logout() });
+    screen.set_actions_map({ logout: () => sign_out(this.connection) });
     this.screen = screen;
     this.initialized = true;
   }

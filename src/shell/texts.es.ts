@@ -33,9 +33,7 @@ export const spanish: Record<string, string> = {
   'Deleted meanwhile, and taken off the list: {names}':
     'Se ha eliminado entretanto, y ya no está en la lista: {names}',
   'Deselect all': 'No seleccionar nada',
-  Discard: 'Descartar',
   Keep: 'Conservar',
-  'Discard & refresh': 'Descartar y actualizar',
   False: 'Falso',
   'File type not allowed': 'Tipo de archivo no permitido',
   Filters: 'Filtros',
@@ -83,7 +81,6 @@ export const spanish: Record<string, string> = {
   Results: 'resultados',
   'Previous page': 'Página anterior',
   'Next page': 'Página siguiente',
-  'Save & refresh': 'Guardar y actualizar',
   Search: 'Buscar',
   Select: 'Seleccionar',
   'Select all': 'Seleccionar todo',
@@ -111,8 +108,6 @@ export const spanish: Record<string, string> = {
   "This action can't be executed from multiple records":
     'Esta acción no se puede ejecutar con varios registros',
   "This view couldn't be loaded": 'No se pudo cargar esta vista',
-  'This view has unsaved changes. Save them before refreshing, or discard and refresh?':
-    'Esta vista tiene cambios sin guardar. ¿Guardarlos antes de actualizar, o descartarlos y actualizar?',
   'This View is not available in offline mode': 'Esta vista no está disponible sin conexión',
   Time: 'Hora',
   True: 'Verdadero',
@@ -133,16 +128,10 @@ export const spanish: Record<string, string> = {
     'Este dispositivo no puede conservar su trabajo sin conexión. Siga conectado para guardar sus cambios.',
   'The server refused what you saved offline.': 'El servidor rechazó lo que guardó sin conexión.',
   'You are offline': 'No tiene conexión',
-  'You have unsaved changes. Save before moving to the next record?':
-    'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
   "This record can't be found": 'No se encuentra este registro',
   "This record couldn't be loaded": 'No se ha podido cargar este registro',
   'It may have been deleted, or you may no longer have access to it.':
     'Es posible que se haya eliminado o que ya no tenga acceso a él.',
-  'You have unsaved changes. Save them before signing out?':
-    'Tiene cambios sin guardar. ¿Guardarlos antes de cerrar la sesión?',
-  'You have unsaved changes. Save them before leaving this form?':
-    'Tiene cambios sin guardar. ¿Guardarlos antes de salir del formulario?',
   'Your user has no menu on this server. Ask your administrator for access.':
     'Su usuario no tiene menú en este servidor. Pida acceso a su administrador.',
   'Back to the list': 'Volver a la lista',

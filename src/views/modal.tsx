@@ -2,13 +2,13 @@ import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../core/screens/screen/screen';
+import { ask_before_leaving } from '../../core/session/unsaved-work';
 import { useTranslate } from '../shell/translate';
 import { elevation, IconButton, Overlay, radii, spacing, useTokens } from '../ui';
 import { FormActionBar } from './form/action-bar';
-import { ask_before_leaving, has_edits } from './form/edits';
 import type { OpenCamera } from './widgets/types';
 
-export interface ModalViewProps {
+interface ModalViewProps {
   screen: Screen;
   openCamera?: OpenCamera;
   /** While the camera is shown, which the modal would cover. */
@@ -27,7 +27,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
     screen._on_modal_close?.();
     screen.group.removeScreen(screen.view.custom_id || screen.id);
   };
-  const request_close = () => (has_edits(screen) ? ask_before_leaving(screen, close) : close());
+  const request_close = () => ask_before_leaving(screen, close);
 
   // A plain form is as high as its fields; what scrolls by itself needs a height.
   const fits = screen.type === 'form' && !screen.use_view_layout;

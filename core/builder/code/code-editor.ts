@@ -324,8 +324,8 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     this.notifications?.addSnack?.({ message, level, persistant: false });
   }
 
-  override has_pending_changes(): boolean {
-    return this.dirtyFiles.size > 0 || super.has_pending_changes();
+  override get has_drafts(): boolean {
+    return this.dirtyFiles.size > 0;
   }
   override async save_active_record(options: SaveOptions = {}): Promise<unknown> {
     return (await this.save_files()) && super.save_active_record(options);

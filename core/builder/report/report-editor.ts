@@ -88,8 +88,8 @@ export class ReportEditorScreen extends CodeEditorScreen {
     this.xlsxExportPending = false;
   }
 
-  override has_pending_changes(): boolean {
-    return this.texts.is_dirty || this.section_lists.is_unsaved || super.has_pending_changes();
+  override get has_drafts(): boolean {
+    return this.texts.is_dirty || this.section_lists.is_unsaved || super.has_drafts;
   }
   override async save_active_record(options: SaveOptions = {}): Promise<unknown> {
     if (this.texts.is_dirty && !(await this.texts.save())) return false;

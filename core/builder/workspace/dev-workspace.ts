@@ -1,5 +1,4 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
-import { environment } from '../../expr/environment';
 import { Screen } from '../../screens/screen/screen';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
@@ -33,7 +32,6 @@ import {
   parseRootKey,
   parseWsPath,
   type RootKind,
-  readOpenRequest,
   rootKey,
   type WorkspacePath,
   type WorkspaceRootKey,
@@ -105,13 +103,12 @@ export class DevWorkspaceScreen extends with_history(Screen) {
       if (this.historyPanelOpen && key !== null && is_other) in_background(this.loadHistory());
     };
     this._disposers.push(reaction(() => this.activeRootKey, follow_tab));
-    in_background(this.open_first());
+    in_background(files.open_first_root(this, this.first_search));
     in_background(this.loadChanges());
   }
-  private async open_first(): Promise<void> {
-    const asked = environment() === 'web' ? readOpenRequest(globalThis.location?.search) : null;
-    await this.loadIndex();
-    if (asked && this.rootInfo(asked.key)) this.openRoot(asked.key, asked.line);
+  /** Another link leads here while the workspace is open. */
+  override async follow(...given: Parameters<Screen['follow']>): Promise<void> {
+    await Promise.all([super.follow(...given), files.open_linked_root(this, given[0])]);
   }
   destroy(): void {
     for (const dispose of this._disposers.splice(0)) dispose();
@@ -374,8 +371,8 @@ export class DevWorkspaceScreen extends with_history(Screen) {
     const failed = await files.save_all(this);
     return failed.length ? this.not_saved(failed) : undefined;
   }
-  override has_pending_changes(): boolean {
-    return this.dirtyFiles.size > 0 || super.has_pending_changes();
+  override get has_drafts(): boolean {
+    return this.dirtyFiles.size > 0;
   }
   override async save_active_record(): Promise<boolean> {
     return this.saveAll();

@@ -6,7 +6,7 @@ import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
-import { has_changes, is_record_dirty } from '../record/edits';
+import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import { seedsActiveRecord } from '../single-record';
@@ -193,10 +193,8 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string) {
   else if (!single_record || group.records.length) tell_refused(group);
 }
 
-function has_edits({ records, single_record, screen }: RecordGroup): boolean {
-  if (single_record && screen.has_pending_changes?.()) return true;
-  return records.some(single_record ? is_record_dirty : has_changes);
-}
+const has_edits = ({ records, screen }: RecordGroup): boolean =>
+  !!screen.has_pending_changes?.() || records.some(has_changes);
 
 /** The form has another record than the one that was asked for, or none, as that one could not be read. */
 export function lacks_record({ screen, load_failure, loading }: RecordGroup): boolean {

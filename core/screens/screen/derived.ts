@@ -4,9 +4,10 @@ import { domain_to_object } from '../../expr/common/domains';
 import { plain_copy } from '../../expr/common/json';
 import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
-import { has_changes } from '../../records/record/edits';
+import { has_changed_rows, has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
+import type { ScreenGroup } from '../../session/screen-group';
 import type { FlipSession, SearchState, SmartFilter, ViewId } from '../types';
 import * as navigation from './navigation-state';
 import type { Screen } from './screen';
@@ -190,6 +191,19 @@ export abstract class DerivedScreen extends ScreenState {
   }
   get is_dirty(): boolean {
     return this.has_pending_changes() || this.loaded_records.some(has_changes);
+  }
+  /** Whether an editor keeps unsaved work beside its records. */
+  get has_drafts(): boolean {
+    return false;
+  }
+  /** A new form that nobody has typed into. */
+  get shows_only_defaults(): boolean {
+    const record = this.single_record && this.active_record;
+    return !!record && !record.work.edits.position && !has_changed_rows(record);
+  }
+  /** Screens that are shown inside this one, with records of their own. */
+  get tiles(): ScreenGroup | undefined {
+    return undefined;
   }
   get can_reload(): boolean {
     return !this.is_childed && !NOT_RELOADABLE.has(this.type);

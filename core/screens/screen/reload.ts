@@ -8,6 +8,7 @@ import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
 import { tellUnsent } from '../../session/network-failure';
 import { translated } from '../../session/translated';
+import { has_edits } from '../../session/unsaved-work';
 import type { MaybeSearch, SearchOptions } from '../types';
 import { edited_records, put_back } from './carried-edits';
 import { retry_actions } from './loading';
@@ -71,7 +72,7 @@ async function refresh(screen: Screen, discard = false): Promise<true> {
 
 /** Reloads at once, or first asks what to do with unsaved changes. */
 export async function request_reload(screen: Screen): Promise<void> {
-  if (!screen.is_dirty) {
+  if (!has_edits(screen)) {
     await refresh(screen);
     return;
   }

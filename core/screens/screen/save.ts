@@ -3,9 +3,9 @@ import { succeeded } from '../../session/answers';
 import type { SaveOptions } from '../types';
 import type { Screen } from './screen';
 
-/** Changes of the active record, its embedded lists included. */
-export function has_pending_changes(screen: Screen): boolean {
-  return !!screen.active_record && is_record_dirty(screen.active_record);
+/** Changes of the active record, its embedded lists included, and of what the screen edits beside it. */
+export function has_pending_changes({ active_record, has_drafts }: Screen): boolean {
+  return has_drafts || (!!active_record && is_record_dirty(active_record));
 }
 
 /** Callers that come while a save runs share it. */
@@ -27,7 +27,8 @@ export async function save_active_record(
 }
 
 export async function save_before_reload(screen: Screen): Promise<boolean> {
-  if (screen.single_record) return succeeded(await screen.save_active_record({ with_childs: true }));
+  if (screen.single_record || screen.has_drafts)
+    return succeeded(await screen.save_active_record({ with_childs: true }));
   const changed = screen.loaded_records.filter(is_record_dirty);
   if (!changed.length) return true;
   const save = screen.default_save_action;

@@ -204,7 +204,9 @@ async function read_get(
   const answer = await fetchGet(connection, address, headers, options);
   const fits = options.opts?.fits;
   if (!fits || (answer.ok && fits(answer.result))) return answer;
-  return { ok: false, result: read_failure(answer) };
+  // That the session is over has been said.
+  const has_ended = answer.status === 401 && !!headers.Authorization;
+  return { ok: false, result: has_ended ? new Failure('ended') : read_failure(answer) };
 }
 
 function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '' }: ReadAnswer): Failure {

@@ -5,7 +5,6 @@ import { failedAtNetwork } from '../answers';
 import { Cache } from '../cache';
 import { tell_failure } from '../failures';
 import { IconManager } from '../icons';
-import { interrupt_work, take_up_work } from '../interrupted-work';
 import { Locale } from '../locale';
 import { Menu } from '../menu';
 import type { DocumentsLoader } from '../offline/documents';
@@ -22,6 +21,7 @@ import {
 } from '../storage';
 import { translated } from '../translated';
 import type { ConnectionInfo, OfflineAccess, RequestArgs, SessionRecord, UserContextValues } from '../types';
+import { interrupt_work, take_up_work } from '../unsaved-work';
 import { UserContext } from '../user-context';
 import type { Connection } from './connection';
 

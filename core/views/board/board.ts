@@ -48,6 +48,9 @@ export class BoardScreen extends Screen {
     super.start();
   }
 
+  override get tiles(): ScreenGroup {
+    return this.child_screens;
+  }
   get view_widgets(): BoardWidget[] {
     return this.widgets.filter(({ type }) => type === 'view');
   }

@@ -6,6 +6,7 @@ import { useContext, useEffect, useMemo } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { NavigationContext, NotificationContext, SessionContext, ThemeContext } from '../../../core';
+import { sign_out } from '../../../core/session/unsaved-work';
 import { nativeChatFileHandler } from '../../chat/file-handler';
 import {
   Button,
@@ -92,8 +93,8 @@ const NoMenu = observer(() => {
     title: translate('Try again'),
     onPress: () => void connection.retryOpening(),
   };
-  const sign_out = (
-    <Button title={translate('Sign out')} variant="transparent" onPress={() => connection.logout()} />
+  const way_out = (
+    <Button title={translate('Sign out')} variant="transparent" onPress={() => sign_out(connection)} />
   );
   if (connection.opening_failed)
     return (
@@ -103,7 +104,7 @@ const NoMenu = observer(() => {
         message={translate('Check your connection and try again.')}
         action={retry}
       >
-        {sign_out}
+        {way_out}
       </ErrorState>
     );
   return (
@@ -113,7 +114,7 @@ const NoMenu = observer(() => {
       message={translate('Your user has no menu on this server. Ask your administrator for access.')}
       action={retry}
     >
-      {sign_out}
+      {way_out}
     </EmptyState>
   );
 });

@@ -5,16 +5,15 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import type { Screen } from '../../../core/screens/screen/screen';
 import { sameId } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
-import { anyScreenDirty } from '../../../core/session/screen-group';
+import { anyScreenDirty, ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { EmptyState, LoadingState } from '../../ui';
-import { ask_before_leaving, has_edits } from '../../views/form/edits';
 import type { Routes } from '../router/navigation-provider';
 import { useTranslate } from '../translate';
 import { search_state } from './search-state';
 import { UnreadView } from './unread-view';
 import { View_, ViewWrapper } from './view';
 
-export interface CreateViewProps {
+interface CreateViewProps {
   view: ViewDefinition;
   navigation: DrawerNavigationProp<Routes>;
   route: { params?: Record<string, unknown> };
@@ -117,7 +116,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     const former = group.getScreen(definition.id);
     // A chat would hide what the link leads to. One that the link names opens afterwards.
     if (former?.chat_open) former.toggle_chat();
-    if (former && has_edits(former)) {
+    if (former && unsaved_in(former).length) {
       // It may come from a session that has ended, and whose navigation is gone.
       former.navigate = navigate;
       // Opening another record must not take the edits of this one away.

@@ -8,13 +8,14 @@ import { lacks_record } from '../../../core/records/group/loading';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
+import { ask_before_leaving } from '../../../core/session/unsaved-work';
 import { RecordChatButton } from '../../chat/rooms/record-chat';
 import { useTranslate } from '../../shell/translate';
 import { Button, Icon, IconButton, Paper, Sideways, spacing, useTokens } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
 import { useWayOutAfterDeletion } from './after-deletion';
-import { ask_before_leaving, give_up_edits, has_edits } from './edits';
+import { give_up_edits } from './edits';
 import { RecordStepper } from './record-stepper';
 
 const run = (action: Action) => in_background(action.execute());
@@ -47,7 +48,6 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
       leaves.current = false;
       if (!is_focused.current) return;
     }
-    if (!has_edits(screen)) return back();
     ask_before_leaving(screen, back, () => give_up_edits(screen));
   };
   const has_list = !screen.modal && !!screen.back_view_id;

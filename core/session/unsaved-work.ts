@@ -1,0 +1,140 @@
+import { runInAction } from 'mobx';
+import type { Screen } from '../screens/screen/screen';
+import type { Connection } from './connection/connection';
+import type { ScreenGroup } from './screen-group';
+import { renew_session } from './session-owner';
+import { translated } from './translated';
+
+/**
+ * What a person has changed and not saved: the one answer for leaving, refreshing, signing out, a session that the
+ * server ends and a page that is closed.
+ */
+
+/** In the records of a screen, or in what its editor keeps beside them. Defaults alone are no loss. */
+export const has_edits = (screen: Screen): boolean =>
+  screen.has_drafts || (screen.is_dirty && !screen.shows_only_defaults);
+
+/** A group that a script has made may lack them. */
+const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
+  group && group.screens ? [...group.screens.values()] : [];
+
+/** The screens that hold something unsaved, in this one and all that it has opened: dialogs before what they cover. */
+export function unsaved_in(screen: Screen): Screen[] {
+  const is_designed = !!screen.editor && screen.editor.pending_changes.size > 0;
+  return [...opened_in(screen), ...(is_designed || has_edits(screen) ? [screen] : [])];
+}
+
+function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
+  return [
+    // What is typed into an embedded list, or into the form of its row, belongs to the record around it.
+    ...screens_of(field_childs).flatMap(opened_in),
+    ...screens_of(modal_childs).flatMap(child =>
+      child.field_instance ? opened_in(child) : unsaved_in(child),
+    ),
+    ...screens_of(tiles).flatMap(unsaved_in),
+  ];
+}
+
+const unsaved_of = (group: ScreenGroup | false | null | undefined) => screens_of(group).flatMap(unsaved_in);
+
+export const anyScreenDirty = (group: ScreenGroup | false | null | undefined): boolean =>
+  unsaved_of(group).length > 0;
+
+/** The group forgets its screens, which are made anew when they are opened again. Those with unsaved work stay. */
+export function forget_screens(group: ScreenGroup) {
+  for (const [key, screen] of [...group.screens]) if (!unsaved_in(screen).length) group.removeScreen(key);
+}
+
+// Asking.
+
+/** Goes on once what is unsaved there is saved or given up. `give_up` is for forms that outlive their leaving. */
+export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: () => void) {
+  const question = 'You have unsaved changes. Save them before leaving this form?';
+  ask_to_save(screen.connection, question, unsaved_in(screen), go_on, give_up);
+}
+
+/** Ends the session, once nothing that was typed would be lost with it unasked. */
+export function sign_out(connection: Connection) {
+  const question = 'You have unsaved changes. Save them before signing out?';
+  ask_to_save(connection, question, unsaved_of(connection.main_screen_group), () => connection.logout());
+}
+
+function ask_to_save(
+  { locale, notifications }: Connection,
+  question: string,
+  screens: readonly Screen[],
+  go_on: () => void,
+  give_up?: () => void,
+) {
+  if (!screens.length) return go_on();
+  const save = async () => {
+    if (await save_all(screens)) go_on();
+    return true;
+  };
+  const discard = () => {
+    give_up?.();
+    go_on();
+    return true;
+  };
+  const t = (text: string) => translated(locale, text);
+  const actions = [
+    ...(screens.every(can_save) ? [{ name: t('Save'), color: 'primary', callback: save }] : []),
+    { name: t('Discard'), color: 'secondary', callback: discard },
+    { name: t('Cancel'), color: 'transparent_border', callback: () => true },
+  ];
+  notifications.addDialog({ message: t(question), html: false, actions });
+}
+
+const can_save = (screen: Screen) => !has_edits(screen) || screen.has_drafts || !!screen.default_save_action;
+
+async function save_all(screens: readonly Screen[]): Promise<boolean> {
+  for (const screen of screens) {
+    if (has_edits(screen) && !(await screen.save_before_reload())) return false;
+    const { editor } = screen;
+    if (!editor || !editor.pending_changes.size) continue;
+    await editor.save_pending_changes();
+    if (editor.pending_changes.size) return false;
+  }
+  return true;
+}
+
+// A session that the server ends.
+
+interface Work {
+  owner: string;
+  token: string;
+  screens: Screen[];
+}
+
+/** Who works on each connection, and what somebody was typing when the server ended the session. */
+const owners = new WeakMap<Connection, string>();
+const interrupted = new WeakMap<Connection, Work>();
+
+/** The server has ended the session in the middle of somebody's work. Call it while the session still stands. */
+export function interrupt_work(connection: Connection) {
+  const owner = owners.get(connection);
+  // Dialogs come along with the screen that has opened them.
+  const screens = screens_of(connection.main_screen_group).filter(screen => unsaved_in(screen).length);
+  if (owner && screens.length) interrupted.set(connection, { owner, token: connection.token, screens });
+}
+
+/** What was interrupted is there again, edits and dialogs and all, if the same person has come back. */
+export function take_up_work(connection: Connection, user: number | undefined) {
+  const work = interrupted.get(connection);
+  interrupted.delete(connection);
+  if (!user) return;
+  const owner = `${user} ${connection.api_path}`;
+  owners.set(connection, owner);
+  const group = connection.main_screen_group;
+  if (work?.owner !== owner || !group) return;
+  renew_session(work.token, connection.token);
+  runInAction(() => {
+    for (const screen of work.screens) {
+      screen.group = group;
+      group.screens.set(screen.view.custom_id || screen.id, screen);
+      group.active_screen = screen;
+    }
+  });
+  const message = translated(connection.locale, 'Your unsaved changes are still here.');
+  connection.notifications.addSnack({ message, level: 'info' });
+}
