@@ -27,19 +27,18 @@ export type LostSave = { lists: readonly SentList[] } & (
   | { /** A person has said which record of the server it is. */ kind: 'found'; row: RecordValues }
 );
 
-/** Before the request: afterwards the lists may show what it has created. */
-export function newest_before({ id, screen, work: { lost } }: Record): number {
-  if (id > 0) return 0;
-  return lost?.kind === 'creation' ? lost.newest : newest_known(screen);
-}
-
-export function lost_save(
+/**
+ * What the save would leave if its answer got lost. Asked for before the request: afterwards the lists of the app may
+ * show what it has created.
+ */
+export function left_if_lost(
   record: Record,
   lists: readonly SentList[],
-  newest: number,
   sent: RecordValues | false,
 ): LostSave {
   if (record.id > 0) return { kind: 'update', lists };
+  const { lost } = record.work;
+  const newest = lost?.kind === 'creation' ? lost.newest : newest_known(record.screen);
   const search = sent ? [...search_for_sent(record, sent), ['id', '>', newest] satisfies Clause] : [];
   return { kind: 'creation', lists, newest, search };
 }

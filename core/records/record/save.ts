@@ -16,7 +16,7 @@ import { dialog_parent } from '../parent';
 import type { RecordValues } from '../types';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
-import { is_free_to_save, lost_save, newest_before } from './lost-save';
+import { is_free_to_save, left_if_lost } from './lost-save';
 import type { Record } from './record';
 import { current_record, map_new_records, note_saved } from './replacing';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
@@ -167,9 +167,9 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
 
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
-  const newest = newest_before(record);
   record.note_sent();
   const { sent, body } = save_body(record, save_action);
+  const left = left_if_lost(record, lists, !custom_path && sent);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
     ? write(screen, 'POST', custom_path, body, is_row, { if_lost: 'caller' })
@@ -178,7 +178,7 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
 
   // Also after the session has ended: the form comes back with the same person.
   if (!(answer instanceof Failure)) return take(answer, lists);
-  if (is_lost(answer)) work.lost = lost_save(record, lists, newest, !custom_path && sent);
+  if (is_lost(answer)) work.lost = left;
   if (is_session_over(screen)) return false;
   if (is_lost(answer)) {
     tell_failure(screen.connection, 'repeat');

@@ -3,8 +3,7 @@ import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
 import { save_with_parent } from '../action/embedded-rows';
-import { run_on_records } from '../action/run';
-import { validate_records } from '../action/steps';
+import { run_on_records, save_first } from '../action/run';
 import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import { Record } from '../record/record';
@@ -62,9 +61,7 @@ async function save_unsaved(screen: Screen, given: readonly Record[]): Promise<r
     ? records.filter(record => record.id <= 0 || has_changes(record))
     : records;
   if (!unsaved.length) return records;
-  const save = screen.default_save_action;
-  const saved = save ? await save.executeCreateUpdate(unsaved) : validate_records(unsaved);
-  return !!saved && current_records(records);
+  return (await save_first(screen, unsaved)) && current_records(records);
 }
 
 async function leaf_records(records: readonly Record[]): Promise<readonly Record[]> {

@@ -1,0 +1,237 @@
+import { expect, test, vi } from 'vitest';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+import type { SpreadsheetScreen } from '../../screens/spreadsheet';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { a_draft, active, messages, new_sale, open_sale, sale_list, sales, stored } from '../sales-testing';
+
+type Json = any;
+
+with_server();
+
+test('two quick presses create one record', async () => {
+  const form = await new_sale();
+  const before = sales().length;
+  const save = form.default_save_action!;
+  const record = active(form);
+  const [first, second]: Json[] = await Promise.all([save.execute([record]), save.execute([record])]);
+  expect(first[0]).toBe(second[0]);
+  // So does a press that still holds the record from before the save.
+  await save.execute([record]);
+  expect(sales()).toHaveLength(before + 1);
+  expect(active(form).id).toBe(first[0].id);
+});
+
+test('what is typed while a save is under way stays, as a change', async () => {
+  const form = await new_sale();
+  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+  const comment = form.get_field_by_name('comment')!;
+  comment.set_value('sent', active(form));
+  const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
+  await new Promise(resolve => setTimeout(resolve, 30));
+  comment.set_value('typed later', active(form));
+  await saving;
+  expect(active(form).id).toBeGreaterThan(0);
+  expect([active(form).get_value('comment'), Object.keys(active(form)._changed)]).toEqual([
+    'typed later',
+    ['comment'],
+  ]);
+  expect(stored(active(form).id).comment).toBe('sent');
+});
+
+test('what is typed during a save outlives the form being opened on the saved record', async () => {
+  const form = await new_sale();
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  form.navigate = (_name: string, search: Json) => void form.do_search(search);
+  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+  const saving = form.default_save_action!.execute([active(form)]);
+  await new Promise(resolve => setTimeout(resolve, 30));
+  form.get_field_by_name('comment')!.set_value('typed later', active(form));
+  await saving;
+  await settled(form);
+  expect([active(form).get_value('comment'), active(form)._changed]).toEqual([
+    'typed later',
+    { comment: true },
+  ]);
+  // Without new edits the form does go there.
+  await form.default_save_action!.execute([active(form)]);
+  await settled(form);
+  expect([form.current_search, form.is_dirty]).toEqual([[['id', '=', active(form).id]], false]);
+});
+
+test('a slow save shows from the press on, and lets the person stay at the record opened since', async () => {
+  const [first, second] = server.world.db.all('sale').map(({ id }) => id);
+  const form = await open_sale(first);
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  const navigate = vi.fn();
+  form.navigate = navigate as Json;
+  form.get_field_by_name('comment')!.set_value('slow', active(form));
+  server.world.faults.add({ path: '/data/save', delay: 200, times: 1 });
+  const saving = form.default_save_action!.execute([active(form)]);
+  await until(() => form.processing);
+  await form.do_search({ current_search: [['id', '=', second]] });
+  await saving;
+  expect(active(form).id).toBe(second);
+  expect(navigate).not.toHaveBeenCalled();
+  expect(stored(first).comment).toBe('slow');
+});
+
+test('a reload that answers during a save takes away neither what is saved nor what is typed', async () => {
+  const form = await open_sale(a_draft().id);
+  const comment = form.get_field_by_name('comment')!;
+  comment.set_value('saved', active(form));
+  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+  const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
+  await form.do_search(form.search_state);
+  form.get_field_by_name('priority')!.set_value('low', active(form));
+  await saving;
+  expect(form.data.records).toEqual([active(form)]);
+  expect([active(form).get_value('comment'), active(form).get_value('priority')]).toEqual(['saved', 'low']);
+  expect(active(form)._changed).toEqual({ priority: true });
+});
+
+test('the lines of a new record stay in sight when they can not be read again', async () => {
+  const form = await new_sale();
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.list_screen?.initialized, 'the list of lines');
+  lines.addRecord({ values: { product: 1, quantity: 2, price: 3 } });
+  server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+  await form.default_save_action!.executeCreateUpdate([active(form)]);
+  await until(() => lines.list_screen!.data.load_failure);
+  expect(lines.getRecords().map(row => [row.id > 0, row.get_value('quantity')])).toEqual([[true, 2]]);
+});
+
+test('a save that was done is reported as done, though the record can not be read again', async () => {
+  const form = await open_sale(a_draft().id);
+  form.get_field_by_name('comment')!.set_value('saved', active(form));
+  server.world.faults.add({ path: '/data/get', drop: true });
+  expect(await form.save_active_record()).toBeTruthy();
+  expect([messages().includes('Saved'), form.is_dirty]).toEqual([true, false]);
+});
+
+test('a cut connection loses nothing and reports no success', async () => {
+  const form = await new_sale();
+  form.get_field_by_name('comment')!.set_value('typed', active(form));
+  server.world.faults.add({ path: '/data/save', drop: true, times: 1 });
+  const before = sales().length;
+  expect(await form.default_save_action!.execute([active(form)])).toBe(false);
+  expect(messages()).toHaveLength(1);
+  expect(messages()[0]).toMatch(/Can't reach the server/);
+  expect([form.processing, active(form).get_value('comment'), sales().length]).toEqual([
+    false,
+    'typed',
+    before,
+  ]);
+
+  expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
+  expect([sales().length, stored(active(form).id).comment]).toEqual([before + 1, 'typed']);
+  expect(messages()).toContain('Saved');
+});
+
+test.each([
+  ['had not created it', 'before', '', 1],
+  ['had created it', 'after', "Yes, that's it", 1],
+  ['has one just like it', 'after', 'No, save a new one', 2],
+] as const)('a save whose answer was lost: the server %s', async (_case, drop, choice, created) => {
+  const form = await new_sale();
+  const before = sales().length;
+  const record = active(form);
+  const comment = form.get_field_by_name('comment')!;
+  comment.set_value('sent', record);
+  server.world.faults.add({ path: '/data/save', drop, times: 1 });
+  const save = form.default_save_action!;
+  expect(await save.execute([record])).toBe(false);
+
+  comment.set_value('typed later', record);
+  expect(Boolean(await save.execute([record]))).toBe(!choice);
+  if (choice) {
+    expect([sales().length, active(form)]).toEqual([before + 1, record]);
+    const [dialog] = connection.notifications.dialog_queue;
+    dialog!.actions.find(({ name }) => name === choice)!.callback!();
+    await until(() => active(form).id > 0, 'the saved record');
+  }
+  expect(sales()).toHaveLength(before + created);
+  expect(active(form).get_value('comment')).toBe('typed later');
+  await save.execute([active(form)]);
+  expect([sales().length, stored(active(form).id).comment]).toEqual([before + created, 'typed later']);
+});
+
+test.each(['the same', 'another'])(
+  'after a lost answer, a record that was shown before is not taken for the new one: %s',
+  async comment => {
+    const first = await new_sale();
+    first.get_field_by_name('comment')!.set_value('the same', active(first));
+    await first.default_save_action!.execute([active(first)]);
+    first.group.removeScreen(first.id);
+    await open_view<SpreadsheetScreen>(connection, sale_list);
+    const before = sales().length;
+
+    const form = await new_sale();
+    form.get_field_by_name('comment')!.set_value(comment, active(form));
+    server.world.faults.add({ path: '/data/save', drop: 'before', times: 1 });
+    expect(await form.default_save_action!.execute([active(form)])).toBe(false);
+    expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
+    expect([sales().length, stored(active(form).id).comment]).toEqual([before + 1, comment]);
+  },
+);
+
+test.each([
+  ['answered', { delay: 60 }],
+  ['done without an answer', { delay: 60, drop: 'after' as const }],
+])(
+  'a save that is %s after the server has ended the session: the person comes back',
+  async (_case, fault) => {
+    const form = await new_sale();
+    const before = sales().length;
+    const is_answered = !('drop' in fault);
+    form.get_field_by_name('comment')!.set_value('sent', active(form));
+    server.world.faults.add({ path: '/data/save', ...fault, times: 1 });
+    const saving = form.default_save_action!.execute([active(form)]);
+    await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+    connection.logout(true);
+    await saving;
+    expect([active(form).id > 0, form.is_dirty]).toEqual([is_answered, !is_answered]);
+
+    await connection.login({ email: 'ana@example.com', password: 'demo' });
+    form.get_field_by_name('comment')!.set_value('typed later', active(form));
+    // Without an answer the person says which record it is.
+    expect(Boolean(await form.default_save_action!.execute([active(form)]))).toBe(is_answered);
+    expect([sales().length, connection.notifications.dialog_queue.length]).toEqual([
+      before + 1,
+      +!is_answered,
+    ]);
+  },
+);
+
+test('a record that saves itself is saved: what was sent is no change any more', async () => {
+  const form = await new_sale();
+  const before = sales().length;
+  const record = active(form);
+  expect(Object.values((await record.save()) as object)).toMatchObject([{ party: 1 }]);
+  expect([active(form).id > 0, active(form)._changed, form.is_dirty]).toEqual([true, {}, false]);
+  await record.save();
+  expect(sales()).toHaveLength(before + 1);
+});
+
+test('of two new records, one refused: the other is not created again', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const before = sales().length;
+  const good = list.data.addRecord({ values: { party: 1, date: '2026-03-10' } });
+  const bad = list.data.addRecord({ values: { party: 2, date: '2026-03-10' } });
+  for (const record of [good, bad]) record.set_changed(['date', 'party'], true);
+  const save = list.default_save_action!;
+  server.world.faults.add({ path: '/data/save', delay: 30, times: 1 });
+  server.world.faults.add({
+    path: '/data/save',
+    status: 400,
+    body: { error: 'No customer', invalid_fields: { [bad.id]: { party: 'needs one' } } },
+    times: 1,
+  });
+  expect(await save.executeCreateUpdate([good, bad])).toBe(false);
+  expect(bad._errors).toEqual({ party: 'needs one' });
+  expect(sales()).toHaveLength(before + 1);
+
+  bad.set_value('party', 1);
+  expect(await save.executeCreateUpdate([good, bad])).toHaveLength(2);
+  expect(sales()).toHaveLength(before + 2);
+});
