@@ -136,6 +136,19 @@ test('the notes take along the message that is being saved', async () => {
   expect(app(2).draft).toMatchObject({ message: 'For the road', description: 'Works on phones' });
 });
 
+test('the texts of a commit are those that were typed last, saved or not', async () => {
+  const center = await open_center();
+  await center.startVcs(visits());
+  await center.selectApp(visits());
+  server.world.faults.add({ path: '*/draft_message', status: 500, times: 1 });
+  await center.saveDraftMessage(visits(), 'For the road');
+  const saved = center.saveDraftNotes(visits(), 'Works on phones');
+  center.openFinalize();
+  expect(center.acModal).toMatchObject({ message: 'For the road', notes: 'Works on phones' });
+  await saved;
+  expect(app(2).draft).toMatchObject({ message: 'For the road', description: 'Works on phones' });
+});
+
 test('a refused token ends its own session only', async () => {
   const center = await open_center();
   server.world.faults.add({ path: '*/push', status: 401, delay: 100, times: 1 });

@@ -57,6 +57,8 @@ export class AppManagerScreen extends Screen {
   private toast_timer?: ReturnType<typeof setTimeout>;
   @observableRef accessor lastError: FailedStep | null = null;
   @observableRef accessor agent_prompt_request: { text: string; at: number } | null = null;
+  /** What was last typed for a draft, while the server doesn't have it. */
+  typed_texts: versions.DraftTexts | null = null;
   /** The latest save of a draft's texts, with the app as it left it. */
   draft_saves: Promise<AppDetail | undefined> = Promise.resolve(undefined);
   /** What waits for answers. */
@@ -331,11 +333,11 @@ export class AppManagerScreen extends Screen {
     return versions.start(this, uuid);
   }
   saveDraftMessage(uuid: string, message: string): Promise<void> {
-    return versions.save_draft(this, uuid, 'the message', () => ({ message }));
+    return versions.save_draft(this, uuid, 'the message', { message }, () => ({ message }));
   }
   saveDraftNotes(uuid: string, description: string): Promise<void> {
     const keys_for = ({ message }: { message?: string }) => ({ message: message || '', description });
-    return versions.save_draft(this, uuid, 'the release notes', keys_for);
+    return versions.save_draft(this, uuid, 'the release notes', { description }, keys_for);
   }
   updateFromLocal(uuid: string): Promise<void> {
     return versions.stage(this, uuid);

@@ -82,6 +82,18 @@ export async function stage(screen: AppManagerScreen, uuid: string): Promise<voi
   if (screen.selectedUuid === uuid) in_background(screen.loadCompleteness(uuid));
 }
 
+export interface DraftTexts {
+  draft: string;
+  message?: string;
+  description?: string;
+}
+
+/** The draft of an app with what was typed for it since. */
+function typed_draft({ typed_texts }: AppManagerScreen, detail: AppDetail | undefined) {
+  const draft = draft_of(detail);
+  return { ...draft, ...(draft && typed_texts?.draft === draft.uuid && typed_texts) };
+}
+
 /**
  * The draft's message and notes go to the server one after the other: the notes take along the message that was saved
  * before them.
@@ -90,16 +102,23 @@ export function save_draft(
   screen: AppManagerScreen,
   uuid: string,
   what: string,
+  typed: Omit<DraftTexts, 'draft'>,
   keys_for: (draft: { message?: string }) => object,
 ): Promise<void> {
   const shown = () => (screen.detail?.uuid === uuid ? screen.detail : undefined);
   const before = shown();
+  const draft = draft_of(before)?.uuid;
+  const texts = draft
+    ? { ...(screen.typed_texts?.draft === draft && screen.typed_texts), draft, ...typed }
+    : null;
+  screen.typed_texts = texts;
   const work = async (saved: AppDetail | undefined) => {
     const known = shown() ?? (saved?.uuid === uuid ? saved : before);
-    const keys = keys_for(draft_of(known) ?? {});
+    const keys = keys_for({ ...draft_of(known), ...texts });
     const { ok, body, error } = await screen._call('POST', `${base_path}/${uuid}/draft_message`, keys);
     if (!ok) screen.setToast(`Could not save ${what}: ${error}`, 'error');
     if (!ok || !is_detail(body) || body.uuid !== uuid) return known;
+    if (screen.typed_texts === texts) screen.typed_texts = null;
     if (screen.selectedUuid === uuid) screen.show_detail(body);
     return body;
   };
@@ -110,7 +129,7 @@ export function save_draft(
 export function open_finalize(screen: AppManagerScreen) {
   const { detail } = screen;
   if (!detail) return;
-  const { message = '', description = '' } = draft_of(detail) ?? {};
+  const { message, description } = typed_draft(screen, detail);
   const texts = { message: message || '', notes: description || '' };
   screen.acModal = { type: 'finalize', uuid: detail.uuid, push: true, ...texts };
 }

@@ -209,6 +209,10 @@ test('a tab that is closed keeps its text, which is not saved with the others', 
   expect([editor.activeTab, sale().text('helpers.py')]).toEqual(['methods.py', 'RATE = 21\n']);
   await editor.openFile('helpers.py');
   expect([editor.fileContents['helpers.py'], editor.is_dirty]).toEqual(['half a thought', true]);
+  editor.closeTab('helpers.py');
+  await editor.discard_changes();
+  await editor.openFile('helpers.py');
+  expect([editor.fileContents['helpers.py'], editor.is_dirty]).toEqual(['RATE = 21\n', false]);
 });
 
 test('a save does not outlive the session in which it was asked for', async () => {

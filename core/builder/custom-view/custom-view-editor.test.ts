@@ -70,6 +70,19 @@ test('a view is built, tried on real records, and published', async () => {
   expect([await editor.publish(), cards().extra.published.js.includes('cards')]).toEqual([false, true]);
 });
 
+test('what was typed since the last build is published, and once', async () => {
+  const editor = await open_cards();
+  await editor.createPreviewView('Cards');
+  server.world.faults.add({ path: '*/preview', delay: 60, times: 1 });
+  const build = editor.preview();
+  await until(() => requests('/custom-view/1/preview').length);
+  editor.onCodeChange("export default () => 'typed last';\n");
+  const [published, again] = await Promise.all([editor.publish('Cards'), editor.publish('Cards')]);
+  await build;
+  expect([published, again]).toMatchObject([{ status: 'ok' }, false]);
+  expect(cards().extra.published.js).toContain('typed last');
+});
+
 test('nothing counts as published without an answer, nor a build whose files were not saved', async () => {
   const editor = await open_cards();
   server.world.faults.add({ path: '*/publish', status: 504, times: 1 });

@@ -7,8 +7,8 @@ import { in_background } from '../../session/background';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_id, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
-import { CodeEditorScreen, type OpenPackage } from '../code/code-editor';
-import { is_done, is_new, link_id } from '../files/package';
+import { CodeEditorScreen } from '../code/code-editor';
+import { type CodePackage, is_done, is_new, link_id } from '../files/package';
 import { log, message_of } from '../tasks';
 import { make_preview } from './preview';
 
@@ -54,6 +54,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   @observableRef accessor previewScreen: Screen | null = null;
   @observable accessor previewError: string | null = null;
   _previewScreenGroup: ScreenGroup | null = null;
+  private running_build?: Promise<unknown>;
 
   override get _urlPrefix(): string {
     return '/custom-view';
@@ -151,6 +152,10 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   /** Builds what is in the editor, and shows it. */
   async preview({ force = false }: { force?: boolean } = {}): Promise<unknown> {
     if (this.building) return this.buildResult;
+    this.running_build = this.build(force);
+    return this.running_build;
+  }
+  private async build(force: boolean): Promise<unknown> {
     const { pkg } = this.shown.copy;
     const is_wanted = this.tasks.begin('build');
     runInAction(() => {
@@ -207,20 +212,27 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     });
   }
 
-  /** Nothing but a clear answer counts as published. */
+  /** Publishes what is in the editor now. */
   async publish(message = ''): Promise<unknown> {
-    const place = this.shown;
-    const is_good = (result: unknown) => is_done(result) && result.status === 'ok';
-    const result = is_good(this.buildResult) ? this.buildResult : await this.preview();
-    // The person may have turned to another package while this one was built.
-    if (!is_good(result) || this.shown !== place) return false;
-    return this.publish_build(place, message);
-  }
-  private async publish_build({ copy }: OpenPackage, message: string): Promise<unknown> {
+    if (this.publishing) return false;
+    const { pkg } = this.shown.copy;
     const is_wanted = this.tasks.begin('publish');
     this.publishing = true;
     try {
-      const answer = await copy.pkg.write('POST', '/publish', { message });
+      // That one may lack what was typed last.
+      if (this.building) await this.running_build;
+      const result = is_wanted() && (await this.preview());
+      // The person may have turned to another package while this one was built.
+      if (!is_wanted() || !is_done(result) || result.status !== 'ok') return false;
+      return await this.publish_build(pkg, message, is_wanted);
+    } finally {
+      if (is_wanted()) this.publishing = false;
+    }
+  }
+  /** Nothing but a clear answer counts as published. */
+  private async publish_build(pkg: CodePackage, message: string, is_wanted: () => boolean): Promise<unknown> {
+    try {
+      const answer = await pkg.write('POST', '/publish', { message });
       if (is_wanted()) {
         if (!(answer instanceof Failure) && answer.preview) this.buildResult = answer.preview;
         await this.loadBundleMeta();
@@ -236,11 +248,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       log('CustomViewEditorScreen.publish')(error);
       return false;
     } finally {
-      runInAction(() => {
-        if (!is_wanted()) return;
-        this.publishing = false;
-        this.publishConfirmOpen = false;
-      });
+      if (is_wanted()) this.publishConfirmOpen = false;
     }
   }
 

@@ -1,5 +1,3 @@
-import type { CodePackage } from './package';
-
 const settled = (work: Promise<unknown>) =>
   work.then(
     () => {},
@@ -39,16 +37,4 @@ export class Turns {
     this.last.clear();
     return mine;
   }
-}
-
-const turns_by_connection = new WeakMap<object, Map<string, Turns>>();
-
-/** One order for all who edit a package: it may be left and opened again while writes are still on their way. */
-export function turns_of({ connection, path }: CodePackage): Turns {
-  if (!path) return new Turns();
-  let packages = turns_by_connection.get(connection);
-  if (!packages) turns_by_connection.set(connection, (packages = new Map()));
-  let turns = packages.get(path);
-  if (!turns) packages.set(path, (turns = new Turns()));
-  return turns;
 }

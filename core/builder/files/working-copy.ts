@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
+import { in_background } from '../../session/background';
 import { Failure, is_lost, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { type AskOptions, object_with, optional } from '../../session/reading';
@@ -18,7 +19,7 @@ import {
   place_of,
   upload_path,
 } from './paths';
-import { type Turns, turns_of } from './turns';
+import { shared_package } from './shared';
 
 export interface BinaryFileInfo {
   mime: string;
@@ -64,7 +65,8 @@ const has_place = (entries: readonly FileEntry[], path: string) => {
 
 /**
  * The files of one package while they are edited. All that it begins belongs to that package: an editor that turns
- * to another one takes a new working copy, and late answers end here.
+ * to another one takes a new working copy, and late answers end here. Others who edit the same package have copies of
+ * their own, which learn what this one reads and writes: older texts must not go over newer ones.
  */
 export class WorkingCopy {
   @observableRef accessor listing: Listing = { files: [], folders: [] };
@@ -80,7 +82,7 @@ export class WorkingCopy {
   readonly missing = observable.set<string>(undefined, { deep: false });
   @observable private accessor saves = 0;
   @observable private accessor uploads = 0;
-  private readonly turns: Turns;
+  private readonly shared: ReturnType<typeof shared_package>;
   private readonly listings = latestOnly();
   /** The texts that the server may hold: more than one after a save whose answer got lost. */
   private readonly stored = new Map<string, string[]>();
@@ -92,7 +94,18 @@ export class WorkingCopy {
     readonly pkg: CodePackage,
     private readonly view: FilesView,
   ) {
-    this.turns = turns_of(pkg);
+    this.shared = shared_package(pkg);
+    this.shared.add(this);
+  }
+  private get turns() {
+    return this.shared.turns;
+  }
+  /** The other copies that have this file, open or put away. */
+  private others_with(path: string): WorkingCopy[] {
+    return this.shared.others_than(this).filter(copy => copy.has(path));
+  }
+  private has(path: string): boolean {
+    return this.can_edit(path) || this.binaries.has(path);
   }
 
   get exists(): boolean {
@@ -148,7 +161,14 @@ export class WorkingCopy {
    * worked on the files for this person, and a file that both changed takes the server's text.
    */
   async reread(theirs_first = false): Promise<void> {
-    const paths = new Set([...this.texts.keys(), ...this.binaries.keys(), ...this.missing]);
+    const others = theirs_first ? this.shared.others_than(this) : [];
+    await Promise.all([this, ...others].map(copy => copy.reread_own(theirs_first)));
+  }
+  private get known(): Set<string> {
+    return new Set([...this.texts.keys(), ...this.binaries.keys(), ...this.missing]);
+  }
+  private async reread_own(theirs_first: boolean): Promise<void> {
+    const paths = this.known;
     await Promise.all([...paths].map(path => this.turns.take([path], () => this.read(path, theirs_first))));
   }
 
@@ -160,7 +180,10 @@ export class WorkingCopy {
   }
   private async take(path: string, answer: Answer | Failure, theirs_first: boolean): Promise<void> {
     if (answer instanceof Failure) await this.look_for(path, answer);
-    else if (answer.binary === true) this.take_binary(path, answer);
+    else for (const copy of [this, ...this.others_with(path)]) copy.take_stored(path, answer, theirs_first);
+  }
+  private take_stored(path: string, answer: Answer, theirs_first: boolean) {
+    if (answer.binary === true) this.take_binary(path, answer);
     else this.take_text(path, String(answer.content), theirs_first);
   }
   /** A file that could not be read may be gone. */
@@ -255,6 +278,7 @@ export class WorkingCopy {
         this.stored.set(path, [text]);
         this.missing.delete(path);
         if (this.texts.get(path) === text) this.dirty.delete(path);
+        for (const copy of this.others_with(path)) copy.take_text(path, text, true);
       });
       return is_saved;
     };
@@ -305,7 +329,9 @@ export class WorkingCopy {
       before => is_free(before, to),
       ['POST', '/file/move', { from, to }],
       after => has_place(after.files, to) && !has_place(after.files, from),
-      () => this.rename(from, to),
+      () => {
+        for (const copy of [this, ...this.others_with(from)]) copy.rename(from, to);
+      },
     );
   }
   delete(path: string): Promise<boolean> {
@@ -314,7 +340,11 @@ export class WorkingCopy {
       null,
       ['DELETE', '/file', { path }],
       after => !has_place(after.files, path),
-      () => this.remove(path),
+      () => {
+        this.remove(path);
+        // What somebody has typed there can be saved as a new file.
+        for (const copy of this.others_with(path)) if (!copy.is_changed(path)) copy.note_gone(path);
+      },
     );
   }
 
@@ -371,12 +401,28 @@ export class WorkingCopy {
   @action forget_texts() {
     this.listing = { ...this.listing, files: [] };
     for (const path of [...this.texts.keys(), ...this.missing]) this.forget(path);
+    for (const copy of this.shared.others_than(this))
+      for (const path of copy.known) in_background(copy.renew(path));
   }
-  /** Back to what the server has. */
+  /** The server has another text now, whether it can be read or not: the older one must not go back there. */
+  private async renew(path: string): Promise<void> {
+    const was_there = !this.missing.has(path);
+    this.give_up(path);
+    await this.open(path);
+    if (was_there && this.missing.has(path) && !this.texts.has(path)) this.remove(path);
+  }
+  @action private give_up(path: string) {
+    const typed = this.is_changed(path) ? this.texts.get(path) : undefined;
+    this.forget(path);
+    if (typed !== undefined) this.view.replaced(path, typed);
+  }
+  /** Back to what the server has, in closed files as well. */
   async discard(): Promise<void> {
-    const paths = [...this.dirty];
-    runInAction(() => paths.map(path => this.forget(path)));
-    await Promise.all(paths.map(path => this.open(path)));
+    const open = [...this.dirty];
+    runInAction(() => {
+      for (const path of [...this.texts.keys()]) if (this.is_changed(path)) this.forget(path);
+    });
+    await Promise.all(open.map(path => this.open(path)));
   }
 
   /** One after another. A file that is open shows what was uploaded, unless somebody has typed there since. */
@@ -407,14 +453,10 @@ export class WorkingCopy {
       return false;
     }
     const is_written = await this.put({ path, content, encoding: 'base64' });
-    const is_open = this.can_edit(path) || this.binaries.has(path);
+    const is_open = this.has(path);
     const is_typed_since = () => this.is_changed(path) && this.texts.get(path) !== before;
-    if (is_written && !is_typed_since()) {
-      // Older text must not overwrite the upload, even when it can't be read back now.
-      const typed = this.is_changed(path) ? this.texts.get(path) : undefined;
-      this.forget(path);
-      if (typed !== undefined) this.view.replaced(path, typed);
-    }
+    if (is_written && !is_typed_since()) this.give_up(path);
+    if (is_written) for (const copy of this.others_with(path)) in_background(copy.renew(path));
     // Without a clear answer the server may have it all the same.
     const answer = is_open && (await this.ask(path));
     if (answer && !is_typed_since()) await this.take(path, answer, true);

@@ -26,7 +26,6 @@ test('a report is previewed as it is typed, in its language', async () => {
   editor.onCodeChange("<h1>{{ _('Dear') }} {{ name }}</h1>");
   await editor.loadTranslations();
   editor.setTranslation('es', 'Dear', 'Querida');
-  await editor.saveTranslations();
   await editor.setPreviewLocale('es');
   const party = server.world.db.get('party', 2)!;
   expect(editor.previewHtml).toContain(`<h1>Querida ${party.name}</h1>`);
@@ -98,6 +97,24 @@ test('sections are added, moved and taken out; what fails is kept', async () => 
   ]);
 });
 
+test('lists that could not be read are not replaced', async () => {
+  const editor = await open_letter();
+  await editor.addSectionFiles('pre', [file('a.pdf')]);
+  await turn_to(editor, 2);
+  await turn_to(editor, 1);
+  server.world.faults.add({ path: '*/sections', method: 'GET', status: 500 });
+  server.world.faults.add({ path: '*/i18n', method: 'GET', status: 500 });
+  await editor.setCenterView('sections');
+  await editor.addSection('pre', file('b.pdf'));
+  expect([editor.sectionsError, editor.is_dirty]).toEqual(['Load failed', false]);
+  await editor.setCenterView('translations');
+  editor.setTranslation('es', 'Dear', 'Querida');
+  expect(editor.is_dirty).toBe(false);
+  server.world.faults.clear();
+  await editor.addSection('pre', file('b.pdf'));
+  expect(letter().extra.sections.pre).toEqual([{ file: 'a.pdf' }, { file: 'b.pdf' }]);
+});
+
 test('translations that could not be saved stay, with the reason; another report has its own', async () => {
   const editor = await open_letter();
   await editor.loadTranslations();
@@ -127,6 +144,8 @@ test('translations that could not be saved stay, with the reason; another report
 test('what could not be saved is not published', async () => {
   const editor = await open_letter();
   editor.onCodeChange('new');
+  await editor.loadTranslations();
+  editor.setTranslation('es', 'Dear', 'Querida');
   server.world.faults.add({ path: '*/file', method: 'PUT', body: { error: 'Locked' }, times: 1 });
   await editor.publishToTryton();
   expect([server.world.outbox, snackTexts(connection)]).toEqual([
@@ -135,4 +154,5 @@ test('what could not be saved is not published', async () => {
   ]);
   await Promise.all([editor.publishToTryton(), editor.publishToTryton()]);
   expect(server.world.outbox).toMatchObject([{ data: { 'report.html': 'new' } }]);
+  expect(letter().extra.catalogs).toEqual({ es: { Dear: 'Querida' } });
 });

@@ -1,7 +1,6 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { downloadFile } from '../../expr/common/files';
 import type { Record } from '../../records/record/record';
-import type { SaveOptions } from '../../screens/types';
 import { isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { is_lost } from '../../session/failures';
@@ -91,10 +90,13 @@ export class ReportEditorScreen extends CodeEditorScreen {
   override get has_drafts(): boolean {
     return this.texts.is_dirty || this.section_lists.is_unsaved || super.has_drafts;
   }
-  override async save_active_record(options: SaveOptions = {}): Promise<unknown> {
-    if (this.texts.is_dirty && !(await this.texts.save())) return false;
-    if (this.section_lists.is_unsaved) await this.section_lists.save();
-    return !this.section_lists.is_unsaved && super.save_active_record(options);
+  /** Previews and what is published show them, too. */
+  override async save_first(): Promise<string | undefined> {
+    const { texts, section_lists: lists } = this;
+    if (texts.is_dirty && !(await texts.save())) return `Could not save the translations: ${texts.error}`;
+    if (lists.is_unsaved && !lists.saving) await lists.save();
+    if (lists.is_unsaved && lists.error) return `Could not save the sections: ${lists.error}`;
+    return super.save_first();
   }
   override async discard_changes(): Promise<void> {
     this.texts.discard();

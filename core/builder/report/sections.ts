@@ -34,6 +34,8 @@ export class ReportSections {
   /** The lists were changed here, and the server has not taken them. */
   @observable accessor is_unsaved = false;
 
+  private is_read = false;
+
   constructor(private readonly copy: WorkingCopy) {}
 
   async load(): Promise<void> {
@@ -46,6 +48,7 @@ export class ReportSections {
       runInAction(() => {
         // What could not be saved stays, with its reason.
         this.lists = this.is_unsaved ? { ...this.lists, available } : { pre, post, available };
+        this.is_read = true;
       });
     } catch (error) {
       this.error = message_of(error);
@@ -54,7 +57,10 @@ export class ReportSections {
     }
   }
 
+  /** The server's lists are replaced as a whole: nobody changes them before they were read. */
   private async change(work: () => Promise<void>): Promise<void> {
+    if (!this.is_read) await this.load();
+    if (!this.is_read) return;
     runInAction(() => {
       this.saving = true;
       this.error = null;

@@ -38,7 +38,9 @@ export class ReportTranslations {
   @computed get is_dirty(): boolean {
     return Object.values(this.typed).some(texts => Object.keys(texts).length > 0);
   }
+  /** A catalogue is saved as a whole: nothing is taken before the server's was read. */
   @action set(locale: string, source: string, text: string) {
+    if (this.stored === nothing) return;
     this.typed = { ...this.typed, [locale]: { ...this.typed[locale], [source]: text } };
   }
   @action discard() {

@@ -9,14 +9,14 @@ export interface NewItem {
 }
 
 export function set_role_value(editor: RoleEditorScreen, name: string, value: unknown) {
-  if (editor.busy) return;
+  if (editor.locked) return;
   editor.roleDraft = { ...editor.roleDraft, [name]: value };
   editor._touch();
 }
 
 /** Answers whether the menu is another one now. */
 export function change_menu(editor: RoleEditorScreen, menu: Tree): boolean {
-  if (editor.busy || menu === editor.menu) return false;
+  if (editor.locked || menu === editor.menu) return false;
   editor.menu = menu;
   editor._touch();
   return true;
@@ -77,7 +77,7 @@ export function drop_new(
   position: Position,
   quiet: boolean,
 ): NodeId | null {
-  if (editor.busy) return null;
+  if (editor.locked) return null;
   if (item.kind === 'view' && item.view) {
     const { id, name } = item.view;
     const present = roleTree.findViewNode(editor.menu, id);
@@ -116,13 +116,13 @@ export function promote(
 }
 
 export function grant(editor: RoleEditorScreen, { id }: { id: number }) {
-  if (editor.busy || editor.grants.some(({ view }) => view === id)) return;
+  if (editor.locked || editor.grants.some(({ view }) => view === id)) return;
   editor.grants = [...editor.grants, { view: id }];
   editor._touch();
 }
 
 export function revoke(editor: RoleEditorScreen, line_id: number) {
-  if (editor.busy || editor.revokes.includes(line_id)) return;
+  if (editor.locked || editor.revokes.includes(line_id)) return;
   editor.revokes = [...editor.revokes, line_id];
   editor.supporting = editor.supporting.filter(({ id }) => id !== line_id);
   editor._touch();

@@ -165,7 +165,7 @@ export function toggle_picked(editor: RoleEditorScreen, view: RoleView) {
 export function add_picked(editor: RoleEditorScreen): NodeId[] {
   const { picker } = editor;
   // Nothing can be added now: what was ticked stays.
-  if (!picker || editor.busy) return [];
+  if (!picker || editor.locked) return [];
   const target = editor.addTargetNode;
   const placed = picker.selected.flatMap(view => {
     const options = { quiet: true };

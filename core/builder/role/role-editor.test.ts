@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { seed_blank_record } from '../../records/group/loading';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import { requests } from '../testing';
@@ -138,6 +139,24 @@ test('a fixed role is not saved, and a failed load keeps what is there', async (
   expect(editor.loadError).toBe('Could not load the role (only view editors can configure roles).');
   await editor.discard();
   expect([editor.roleDraft.name, editor.dirty]).toEqual(['Warehouse', false]);
+});
+
+test('a role that could not be read has no draft: the one before it stays as it is', async () => {
+  const editor = await open(1);
+  editor.setRoleValue('name', 'Sellers');
+  server.world.faults.add({ path: '/role/2/editor', status: 500, times: 1 });
+  await editor.do_search({ current_search: [['id', '=', 2]] });
+  await until(() => editor.loadError, 'the failure');
+  editor.setRoleValue('name', 'Stock');
+  editor.dropNew({ kind: 'heading' }, null, 'after');
+  editor.grantLinked({ id: 4 });
+  expect([editor.role, editor.menu, editor.is_dirty, await editor.save()]).toEqual([null, [], false, false]);
+  expect([requests('/editor', 'POST'), server.world.db.get('portal.role', 1)!.name]).toEqual([[], 'Sales']);
+  await editor.discard();
+  expect([editor.roleId, editor.roleDraft.name, editor.loadError]).toEqual([2, 'Warehouse', null]);
+
+  seed_blank_record(editor.data);
+  expect([editor.isNewRole, editor.role, await editor.save()]).toEqual([true, null, false]);
 });
 
 test('the picker asks once for what was typed in one go, and adds what was ticked', async () => {

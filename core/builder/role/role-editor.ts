@@ -1,4 +1,4 @@
-import { action, computed, observable, observableRef, reaction } from 'mobx';
+import { action, computed, observable, observableRef } from 'mobx';
 import { in_background } from '../../session/background';
 import { Creation } from '../creation';
 import { DraftEditorScreen } from '../draft-editor';
@@ -63,7 +63,7 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
   @observableRef accessor collapsed: Collapsed = {};
   @observable accessor addTarget: NodeId | null = null;
   /** What the server had when it was last read. */
-  stored: saving.RoleEditorPayload | null = null;
+  stored: Partial<saving.RoleEditorPayload> = {};
 
   // A new role
   @observableRef accessor newRole: { name: string; group: number | string } = { name: '', group: '' };
@@ -87,25 +87,21 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
   @observable accessor previewEnv = 'web';
   picker_timer?: ReturnType<typeof setTimeout>;
 
-  private stop_following?: () => void;
-
-  override start(): void {
-    super.start();
-    this.stop_following = reaction(
-      () =>
-        this.initialized && this.active_record && this.active_record.id > 0 ? this.active_record.id : null,
-      id => id && in_background(this.loadRole(id)),
-      { fireImmediately: true },
-    );
+  async open(subject: number | 'new'): Promise<void> {
+    if (subject === 'new') this.turn_to(subject);
+    else await this.loadRole(subject);
   }
-  destroy(): void {
+  override destroy(): void {
+    super.destroy();
     panes.stop_picker(this);
-    this.stop_following?.();
-    this.tasks.forget();
   }
 
   @computed get busy(): boolean {
     return this.saving || this.loading;
+  }
+  /** Nothing can be changed now. */
+  @computed get locked(): boolean {
+    return this.busy || !this.role;
   }
   @computed get readonlyRole(): boolean {
     return !!this.role?.readonly;
@@ -141,14 +137,17 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
 
   // Loading and saving
   readonly is_payload = saving.is_payload;
-  get draft_id(): number | null {
-    return this.roleId;
-  }
   path_of(id: number): string {
     return `/role/${id}/editor`;
   }
   _apply(payload: saving.RoleEditorPayload): void {
     saving.apply(this, payload);
+  }
+  clear_draft(): void {
+    this.closePicker();
+    this.creation.forget();
+    this.catalog = { suggested: [] };
+    saving.apply(this, {});
   }
   take_over_saved(now: saving.RoleEditorPayload): void {
     saving.take_over_saved(this, now);
@@ -156,8 +155,8 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
   loadRole(id?: number): Promise<void> {
     return saving.load(this, id);
   }
-  async discard(): Promise<void> {
-    if (this.roleId) await this.loadRole(this.roleId);
+  discard(): Promise<void> {
+    return this.loadRole();
   }
   savePayload(): saving.RoleDraft {
     return saving.body_of(this);

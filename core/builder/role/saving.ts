@@ -46,27 +46,24 @@ const is_groups = list_of(is_anything);
 const unreadable = 'Could not load the role (only view editors can configure roles).';
 
 export async function load(editor: RoleEditorScreen, given?: number): Promise<void> {
-  const record = editor.active_record;
-  const id = given ?? editor.roleId ?? (record && record.id > 0 ? record.id : null);
-  if (!id) return;
-  if (id !== editor.roleId) editor.creation.forget();
-  if (!(await editor.load_draft(editor.path_of(id), unreadable))) return;
+  const id = given ?? editor.subject;
+  if (!id || id === 'new') return;
+  if (!(await editor.load_draft(id, editor.path_of(id), unreadable))) return;
   in_background(editor.loadSuggestions());
   in_background(editor._loadIcons());
   if (editor.mode === 'matrix') in_background(editor.loadMatrix());
   if (editor.mode === 'preview') in_background(editor.loadPreview());
 }
 
-export function apply(editor: RoleEditorScreen, payload: RoleEditorPayload) {
-  const { role, nodes, supporting, linked, saved } = payload;
-  if (role.id !== editor.roleId) editor.previewUser = null;
+/** Without a role there is nothing to edit. */
+export function apply(editor: RoleEditorScreen, payload: Partial<RoleEditorPayload>) {
+  const { role = null, nodes, supporting, linked, saved } = payload;
+  if (role?.id !== editor.roleId) editor.previewUser = null;
   editor.stored = payload;
   editor.role = role;
-  editor.roleDraft = {
-    name: role.name ?? '',
-    custom_home_view: role.custom_home_view ?? '',
-    sequence: role.sequence,
-  };
+  editor.roleDraft = role
+    ? { name: role.name ?? '', custom_home_view: role.custom_home_view ?? '', sequence: role.sequence }
+    : {};
   editor.menu = roleTree.buildTree(nodes);
   editor.supporting = supporting ?? [];
   editor.linked = linked ?? {};
@@ -100,7 +97,7 @@ export async function save(editor: RoleEditorScreen): Promise<boolean> {
 
 /** Finds the entries that a lost save has made, and leaves out what it has done. */
 export function take_over_saved(editor: RoleEditorScreen, now: RoleEditorPayload): void {
-  const known = new Set((editor.stored?.nodes ?? []).map(node => node.id));
+  const known = new Set((editor.stored.nodes ?? []).map(node => node.id));
   const free = (now.nodes ?? []).filter(node => !known.has(node.id));
   const ids = new Map<NodeId, NodeId>();
   for (const node of roleTree.flatten(editor.menu)) {

@@ -35,14 +35,13 @@ export const is_payload: Shape<TeamEditorPayload> = object_with<TeamEditorPayloa
 });
 
 export async function load_team(editor: TeamEditorScreen, given?: number): Promise<void> {
-  const record = editor.active_record;
-  const id = given ?? editor.teamId ?? (record && record.id > 0 ? record.id : null);
+  const id = given ?? editor.subject;
   const otherwise = 'Could not load the team (it needs the Agent Teams editor).';
-  if (id) await editor.load_draft(editor.path_of(id), otherwise);
+  if (id && id !== 'new') await editor.load_draft(id, editor.path_of(id), otherwise);
 }
 
 export async function load_blank(editor: TeamEditorScreen): Promise<void> {
-  await editor.load_draft('/ai/teams/blank', 'Could not start a new team.');
+  await editor.load_draft('new', '/ai/teams/blank', 'Could not start a new team.');
 }
 
 export function apply(editor: TeamEditorScreen, { team, models, agents, tenant }: TeamEditorPayload) {
@@ -54,11 +53,17 @@ export function apply(editor: TeamEditorScreen, { team, models, agents, tenant }
   editor.changes = 0;
   editor.graph = null;
   if (is_same) return;
-  // It tells of another team.
-  editor.preview = null;
+  forget_preview(editor);
   editor.previewLevel = null;
   editor.previewTier = '';
   editor.previewAgent = editor.draft.lines.find(({ agent }) => agent)?.agent ?? null;
+}
+
+/** It tells of another team, and so does one that is on its way. */
+export function forget_preview(editor: TeamEditorScreen) {
+  editor.tasks.begin('preview');
+  editor.preview = null;
+  editor.previewLoading = false;
 }
 
 export async function run_preview(editor: TeamEditorScreen): Promise<void> {
@@ -86,19 +91,23 @@ export async function save(editor: TeamEditorScreen): Promise<boolean> {
 /** From here on the draft is the new team's, whether it can be opened or not: the next save changes that team. */
 async function create(editor: TeamEditorScreen): Promise<boolean> {
   const draft = editor.draft!;
+  const is_shown = editor.tasks.begin('draft');
   editor.saving = true;
   try {
     const id = await editor.creation.create(draft.name ?? '', () =>
       write(editor, 'POST', '/ai/teams/new', { team: toPayload(draft) }, is_made),
     );
     if (id instanceof Failure) return false;
+    editor._snack('Team created', 'success');
+    // The person has turned to another team.
+    if (!is_shown()) return true;
     runInAction(() => {
+      editor.subject = id;
       editor.draft = { ...draft, id };
       editor.changes = 0;
       // Nobody knows the ids of its lines yet.
       editor.save_lost = true;
     });
-    editor._snack('Team created', 'success');
     await open_record(editor, id).catch(error => editor._snack(message_of(error), 'error'));
     return true;
   } finally {

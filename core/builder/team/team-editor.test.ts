@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { seed_blank_record } from '../../records/group/loading';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import { requests } from '../testing';
@@ -121,4 +122,33 @@ test('after a lost save, no other team is saved in the place of the one that was
     expect.not.stringMatching(/^$/),
     [expect.anything()],
   ]);
+});
+
+test('a new team that could not be begun does not go into the team before it', async () => {
+  const editor = await open(1);
+  const { name } = teams()[0]!;
+  server.world.faults.add({ path: '/ai/teams/blank', status: 500, times: 1 });
+  seed_blank_record(editor.data);
+  await until(() => editor.loadError, 'the failure');
+  editor.setField('name', 'Night shift');
+  expect([editor.draft, editor.locked, await editor.save(), teams()[0]!.name]).toEqual([
+    null,
+    true,
+    false,
+    name,
+  ]);
+  await editor.discard();
+  expect([editor.isNewTeam, editor.locked, editor.preview]).toEqual([true, false, null]);
+});
+
+test('a team that is created while another one is opened stays apart from it', async () => {
+  const editor = await open();
+  editor.setField('name', 'Night shift');
+  await until(() => editor.canSave);
+  server.world.faults.add({ path: '/ai/teams/new', delay: 80, times: 1 });
+  const saved = editor.save();
+  await until(() => requests('/ai/teams/new').length);
+  await editor.loadTeam(1);
+  expect(await saved).toBe(true);
+  expect([editor.teamId, editor.draft!.name]).toEqual([1, teams()[0]!.name]);
 });

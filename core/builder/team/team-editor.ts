@@ -43,30 +43,22 @@ export class TeamEditorScreen extends DraftEditorScreen<saving.TeamEditorPayload
   @observableRef accessor graph: { root: number; skipped: readonly number[] } | null = null;
   readonly creation = new Creation(this);
   private preview_timer?: ReturnType<typeof setTimeout>;
-  private stop_following: (() => void)[] = [];
+  private stop_previewing?: () => void;
 
   override start(): void {
     super.start();
-    const shown = () => {
-      const record = this.initialized && this.active_record;
-      if (!record) return null;
-      return record.id > 0 ? record.id : 'new';
-    };
-    const open = (id: number | 'new' | null) => {
-      if (id) in_background(id === 'new' ? this.loadBlank() : this.loadTeam(id));
-    };
-    this.stop_following = [
-      reaction(shown, open, { fireImmediately: true }),
-      reaction(
-        () => [this.draft, this.previewLevel, this.previewTier],
-        () => this.schedule_preview(),
-      ),
-    ];
+    this.stop_previewing = reaction(
+      () => [this.draft, this.previewLevel, this.previewTier],
+      () => this.schedule_preview(),
+    );
   }
-  destroy(): void {
-    for (const stop of this.stop_following) stop();
+  open(subject: number | 'new'): Promise<void> {
+    return subject === 'new' ? this.loadBlank() : this.loadTeam(subject);
+  }
+  override destroy(): void {
+    super.destroy();
+    this.stop_previewing?.();
     clearTimeout(this.preview_timer);
-    this.tasks.forget();
   }
   private schedule_preview() {
     this.preview_timer ??= setTimeout(() => {
@@ -158,18 +150,21 @@ export class TeamEditorScreen extends DraftEditorScreen<saving.TeamEditorPayload
   loadBlank(): Promise<void> {
     return saving.load_blank(this);
   }
-  discard(): Promise<void> {
-    return this.teamId ? this.loadTeam(this.teamId) : this.loadBlank();
+  async discard(): Promise<void> {
+    if (this.subject) await this.open(this.subject);
   }
   @action _apply(payload: saving.TeamEditorPayload): void {
     saving.apply(this, payload);
   }
   readonly is_payload = saving.is_payload;
-  get draft_id(): number | null {
-    return this.teamId;
-  }
   path_of(id: number): string {
     return `/ai/teams/${id}/editor`;
+  }
+  clear_draft(): void {
+    this.creation.forget();
+    this.draft = null;
+    this.graph = null;
+    saving.forget_preview(this);
   }
   take_over_saved(now: saving.TeamEditorPayload): void {
     saving.take_over_saved(this, now);

@@ -25,6 +25,7 @@ import {
   text_in,
   write_attributes,
 } from './diagram';
+import { is_placed } from './rows';
 import type { ActionTypeDefinition, WorkflowEditorScreen } from './workflow-editor';
 
 /** What the host's diagram gives when two nodes are joined. */
@@ -326,7 +327,7 @@ export function update_transition(
 export async function save(editor: WorkflowEditorScreen, records: readonly Row[]): Promise<unknown> {
   runInAction(() => {
     for (const node of editor.nodes) {
-      write_attributes(node.data.record, { position: node.position });
+      if (is_placed(node)) write_attributes(node.data.record, { position: node.position });
       write_node(editor, node);
     }
     for (const edge of editor.transitions) write_edge(edge);

@@ -1,6 +1,7 @@
 import type { Domain } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { Action } from '../../records/action/action';
+import { is_one2many } from '../../records/record/field-index';
 import type { Record as Row } from '../../records/record/record';
 import { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
@@ -28,6 +29,11 @@ function beside(event: PressEvent | false): Place | undefined {
   return box ? { left: box.left + 30, top: box.top / 2 } : undefined;
 }
 const middle = () => ({ left: Math.max(0, (globalThis.innerWidth ?? 0) / 2 - 200), top: 120 });
+
+function settings_id(row: Row): number | null {
+  const [, id] = String(row.get_value('integration_record') ?? '').split(',');
+  return id ? Number(id) : null;
+}
 
 /** Opens a row's form. Deleting the row there is the editor's business, as more than the row goes with it. */
 function open_popup(
@@ -75,8 +81,12 @@ export function open_node(editor: WorkflowEditorScreen, row: Row, event: PressEv
 export async function open_settings(editor: WorkflowEditorScreen, row: Row): Promise<void> {
   const view_id = settings_view_of(row);
   if (!view_id) return;
-  const [, stored_id] = String(row.get_value('integration_record') ?? '').split(',');
-  const search: Domain = stored_id ? [['id', '=', Number(stored_id)]] : [];
+  const id = settings_id(row);
+  // A copy of a node names the same settings. Who changes them gets settings of their own.
+  const is_shared = (editor.nodes_field?.getRecords() ?? []).some(
+    other => other !== row && other.get_value('integration_record') === row.get_value('integration_record'),
+  );
+  const search: Domain = id && !is_shared ? [['id', '=', id]] : [];
   const open = new Action(
     {
       id: '',
@@ -95,8 +105,12 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
 
   const settings = await open.execute([row], false, false, false, false, false, search);
   if (!(settings instanceof Screen)) return;
+  let copied_from = is_shared ? id : null;
   settings.on_load_data = (_screen, [first]) => {
-    if (first) in_background(read_inputs(editor, row, first));
+    if (!first) return;
+    if (copied_from) in_background(copy_settings(settings, first, copied_from));
+    copied_from = null;
+    in_background(read_inputs(editor, row, first));
   };
   settings.on_load_actions = () => {
     const save = settings.default_save_action;
@@ -111,6 +125,18 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
       },
     });
   };
+}
+
+/** Blank settings would take the place of those that could not be read. */
+async function copy_settings(form: Screen, blank: Row, id: number) {
+  const args = { view_id: form.id, search: [['id', '=', id]], order: [], group_by: [] };
+  const rows = await ask(form.connection, '/data/get', args, is_rows, { tell: true });
+  const stored = !(rows instanceof Failure) && rows[0];
+  if (!stored) return remove_screen(form);
+  // Rows of a list belong to the settings that have them.
+  const lists = form.fields.filter(is_one2many).map(({ name }) => name);
+  const values = Object.entries(stored).filter(([name]) => name !== 'id' && !lists.includes(name));
+  blank.take_values(Object.fromEntries(values));
 }
 
 /** The workflow may have been saved or read again while the dialog was open. */

@@ -8,6 +8,7 @@ import {
   type EdgeLegend,
   first_place,
   is_point,
+  type Point,
   parent_first,
   size_of_loop,
   text_in,
@@ -18,16 +19,31 @@ import type { WorkflowEditorScreen } from './workflow-editor';
 
 const step = 300;
 
+/** Where nodes are drawn to which nobody has given a place. */
+const drawn_places = new WeakMap<Row, Point>();
+
+function place_of(row: Row, index: number): Point {
+  const { position } = attributes_of(row);
+  if (is_point(position)) return position;
+  const place = drawn_places.get(row) ?? { x: index * step + first_place.x, y: first_place.y };
+  drawn_places.set(row, place);
+  return place;
+}
+/** Whether somebody has put the node where it is now. */
+export function is_placed({ position, data: { record } }: DiagramNode): boolean {
+  const drawn = drawn_places.get(record);
+  return !drawn || drawn.x !== position.x || drawn.y !== position.y || !!attributes_of(record).position;
+}
+
 export function node_of(editor: WorkflowEditorScreen, row: Row, index: number): DiagramNode {
   const id = String(row.id);
   const action = action_of(row);
   const is_trigger = row.get_value('is_trigger') || action?.node_type === 'trigger';
   const loop = row.get_value('parent_loop');
-  const { position } = attributes_of(row);
   const node: DiagramNode = {
     id,
     type: is_trigger ? 'trigger' : (text_in(row, 'type') ?? ''),
-    position: is_point(position) ? position : { x: index * step + first_place.x, y: first_place.y },
+    position: place_of(row, index),
     data: {
       label: text_in(row, editor.nodes_rec_name),
       color: text_in(row, editor.nodes_rec_color),

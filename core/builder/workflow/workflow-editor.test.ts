@@ -281,6 +281,48 @@ test('actions come from the kinds that the server lists, and have settings of th
   expect(editor.current_modals).toEqual([]);
 });
 
+test('who changes the settings of a copied action leaves the original as it is', async () => {
+  const editor = await with_loop();
+  await editor.load_action_types();
+  editor.add_action_node(editor.action_types[0]);
+  find(editor, 'Send a mail').data.record.set_value('integration_record', 'portal.workflow.settings,1');
+  await save(editor);
+  editor.duplicate_node(find(editor, 'Send a mail'), { x: 0, y: 0 });
+  const row = () => find(editor, 'Send a mail (Copy)').data.record;
+  expect(row().get_value('integration_record')).toBe('portal.workflow.settings,1');
+
+  await editor.open_node_action(false, row());
+  const form = editor.current_modals[0] as Screen;
+  await settled(form);
+  const settings = () => form.active_record as Row;
+  await until(() => form.default_save_action && settings().get_value('subject') === 'A reminder', 'the copy');
+  settings().set_value('subject', 'Another');
+  await form.default_save_action!.execute([settings()]);
+  expect(row().get_value('integration_record')).toBe('portal.workflow.settings,2');
+  expect(server.world.db.all('portal.workflow.settings').map(({ subject }) => subject)).toEqual([
+    'A reminder',
+    'Another',
+  ]);
+});
+
+test('a save gives no place to nodes that nobody has put anywhere', async () => {
+  const editor = await open(1);
+  const places = () =>
+    server.world.db.all('portal.workflow.state').map(row => row.extended_attributes ?? null);
+  editor.update_node(find(editor, 'Paid'), { label: 'Settled' });
+  expect(await save(editor)).toBeTruthy();
+  expect(places()).toEqual([null, null]);
+  editor.set_nodes(editor.nodes.map(node => ({ ...node, position: { x: node.position.x, y: 7 } })));
+  editor.handle_node_drag_stop(find(editor, 'Settled').id);
+  expect(await save(editor)).toBeTruthy();
+  expect(places()).toEqual(
+    [
+      { x: 100, y: 7 },
+      { x: 400, y: 7 },
+    ].map(position => JSON.stringify({ position })),
+  );
+});
+
 test('a node whose kind of action has no settings opens as the others do', async () => {
   const editor = await with_loop();
   editor.add_action_node({ id: 99, name: 'Wait' });

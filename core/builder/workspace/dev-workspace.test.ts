@@ -2,7 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../../expr/environment';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { phoneConnection, snackTexts } from '../../session/testing';
-import { code_of, requests } from '../testing';
+import type { CodeEditorScreen } from '../code/code-editor';
+import { code_of, open_editor, requests } from '../testing';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { devWorkspacePath } from './roots';
 
@@ -244,4 +245,61 @@ test("a link opens a root, and a model's fields are read once", async () => {
   expect(workspace.modelFields.nothing).toEqual({ error: 'There is no model nothing' });
   expect(await workspace.openModelView(workspace.findModelByRef('models.party')!)).toBe(true);
   expect(workspace.current_modals.map(({ id }) => id)).toEqual([10]);
+});
+
+test('a second link opens what it names, though the workspace is open', async () => {
+  const workspace = await open_workspace();
+  await type(workspace, 'm:1/helpers.py', 'typed');
+  const view = await connection.ensureRouteDefinition(309);
+  const follow = (open: string, line?: string) =>
+    workspace.group.addScreen(view as any, false, { current_search: [], workspace: { open, line } });
+  expect(follow('p:1', '1')).toBe(workspace);
+  await until(() => workspace.activeTab === 'p:1/__init__.py', 'the package');
+  expect([workspace.revealTarget?.line, workspace.is_dirty]).toEqual([1, true]);
+  follow('m:2');
+  await until(() => workspace.canEdit('m:2/methods.py'), 'the model');
+});
+
+test("the editor of a package and the workspace write no older text over each other's", async () => {
+  const workspace = await open_workspace();
+  const editor = await open_editor<CodeEditorScreen>(300, 1);
+  for (const rel of ['methods.py', 'helpers.py']) {
+    await workspace.openFile(`m:1/${rel}`);
+    await editor.openFile(rel);
+  }
+  editor.onCodeChange('by the editor');
+  await editor.saveAll();
+  expect(workspace.fileContents['m:1/helpers.py']).toBe('by the editor');
+
+  // Typed in both: what is saved counts, and the other text can be had back.
+  workspace.onCodeChange('by the workspace');
+  editor.onCodeChange('by the editor again');
+  await workspace.saveAll();
+  expect([editor.fileContents['helpers.py'], editor.is_dirty]).toEqual(['by the workspace', false]);
+  connection.notifications.snack_queue.at(-1)!.runAction();
+  expect([editor.fileContents['helpers.py'], editor.is_dirty]).toEqual(['by the editor again', true]);
+
+  expect(await workspace.moveFile('m:1/helpers.py', 'lib')).toBe(true);
+  expect([editor.openTabs, [...editor.dirtyFiles]]).toEqual([
+    ['methods.py', 'lib/helpers.py'],
+    ['lib/helpers.py'],
+  ]);
+  await editor.revertToCommit(editor.commitHistory[0]!.sha);
+  await until(() => !workspace.openTabs.includes('m:1/lib/helpers.py'), 'the tab of a file that is gone');
+  expect([sale().text('helpers.py'), workspace.is_dirty]).toEqual(['RATE = 21\n', false]);
+});
+
+test('a refresh saves the workspace, or gives up what was typed', async () => {
+  const workspace = await open_workspace();
+  const answer = async (name: string) => {
+    await workspace.request_reload();
+    const dialog = connection.notifications.dialog_queue.at(-1)!;
+    await dialog.callbackWrapper(dialog.actions.find(each => each.name === name)!.callback);
+  };
+  await type(workspace, 'm:1/helpers.py', 'typed');
+  await answer('Save & refresh');
+  expect([workspace.is_dirty, sale().text('helpers.py')]).toEqual([false, 'typed']);
+  workspace.onCodeChange('a slip');
+  await answer('Discard & refresh');
+  expect([workspace.is_dirty, workspace.fileContents['m:1/helpers.py']]).toEqual([false, 'typed']);
 });

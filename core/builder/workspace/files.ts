@@ -1,6 +1,8 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
+import type { MaybeSearch } from '../../screens/types';
 import { in_background } from '../../session/background';
+import { given_search } from '../../session/search-state';
 import { type GivenFile, name_of, path_in } from '../files/paths';
 import type { UploadOutcome } from '../files/working-copy';
 import type { DevWorkspaceScreen } from './dev-workspace';
@@ -10,6 +12,8 @@ import {
   type ParsedWorkspacePath,
   parseRootKey,
   parseWsPath,
+  readOpenRequest,
+  request_in,
   type WorkspacePath,
   type WorkspaceRootKey,
 } from './roots';
@@ -24,6 +28,26 @@ interface Place {
 function place_of(screen: DevWorkspaceScreen, path: unknown): Place | null {
   const { key, rel } = parseWsPath(path) ?? {};
   return key && rel ? { key, rel, root: screen.root(key) } : null;
+}
+
+// Links
+
+function asked_in(state: MaybeSearch) {
+  const address = environment() === 'web' ? globalThis.location?.search : '';
+  return request_in(given_search(state)?.workspace) ?? readOpenRequest(address);
+}
+
+export async function open_first_root(screen: DevWorkspaceScreen, state: MaybeSearch): Promise<void> {
+  const asked = asked_in(state);
+  await screen.loadIndex();
+  if (asked && screen.rootInfo(asked.key)) screen.openRoot(asked.key, asked.line);
+}
+
+/** A link has led to the workspace again. Its root may be newer than the index. */
+export async function open_linked_root(screen: DevWorkspaceScreen, state: MaybeSearch): Promise<void> {
+  const asked = asked_in(state);
+  if (asked && screen.rootInfo(asked.key)) screen.openRoot(asked.key, asked.line);
+  else if (asked) await open_first_root(screen, state);
 }
 
 // Tabs

@@ -1,4 +1,4 @@
-import type { ViewDefinition } from '../../screens/types';
+import type { SearchState, ViewDefinition } from '../../screens/types';
 import type { Connection } from '../../session/connection/connection';
 import { normalize_path } from '../files/paths';
 
@@ -79,11 +79,16 @@ export function devWorkspacePath(
   return line ? `${link}&ws_line=${Math.trunc(line)}` : link;
 }
 
-/** What a link asks the workspace to open. */
+/** What a link asks the workspace to open, from the members that `extractFilters` gives. */
+export function request_in(link: SearchState['workspace']): WorkspaceOpenRequest | null {
+  const key = link?.open;
+  if (!key || !parseRootKey(key)) return null;
+  const line = Number.parseInt(link.line ?? '', 10);
+  return { key, line: Number.isNaN(line) ? null : line };
+}
+
+/** The same, from the query of an address. */
 export function readOpenRequest(search: string | null | undefined): WorkspaceOpenRequest | null {
   const query = new URLSearchParams(search ?? '');
-  const key = query.get('ws_open');
-  if (!parseRootKey(key)) return null;
-  const line = Number.parseInt(query.get('ws_line') ?? '', 10);
-  return { key: key!, line: Number.isNaN(line) ? null : line };
+  return request_in({ open: query.get('ws_open') ?? '', line: query.get('ws_line') ?? '' });
 }

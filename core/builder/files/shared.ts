@@ -1,0 +1,36 @@
+import { is_session_over } from '../../session/session-owner';
+import type { CodePackage } from './package';
+import { Turns } from './turns';
+import type { WorkingCopy } from './working-copy';
+
+/**
+ * What all who edit one package have in common: its own editor, the workspace, and those who left it while their
+ * writes are still on their way.
+ */
+export class SharedPackage {
+  readonly turns = new Turns();
+  /** Editors come and go without a word. */
+  private readonly copies = new Set<WeakRef<WorkingCopy>>();
+
+  add(copy: WorkingCopy) {
+    this.copies.add(new WeakRef(copy));
+  }
+  others_than(one: WorkingCopy): WorkingCopy[] {
+    return [...this.copies].flatMap(reference => {
+      const copy = reference.deref();
+      if (!copy) this.copies.delete(reference);
+      return copy && copy !== one && !is_session_over(copy.pkg) ? copy : [];
+    });
+  }
+}
+
+const packages_by_connection = new WeakMap<object, Map<string, SharedPackage>>();
+
+export function shared_package({ connection, path }: CodePackage): SharedPackage {
+  if (!path) return new SharedPackage();
+  let packages = packages_by_connection.get(connection);
+  if (!packages) packages_by_connection.set(connection, (packages = new Map()));
+  let shared = packages.get(path);
+  if (!shared) packages.set(path, (shared = new SharedPackage()));
+  return shared;
+}
