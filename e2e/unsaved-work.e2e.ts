@@ -98,6 +98,22 @@ journey(
   },
 );
 
+journey('a dialog outlives a session that the server ends, too', async ({ page, server }) => {
+  const { world } = server;
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').click();
+  await page.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
+  await field(page, 'Title').fill('Stocktaking');
+  world.sign_out();
+  await button(page, 'Save').click();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  await expect.poll(() => field(page, 'Title').inputValue()).toBe('Stocktaking');
+  await button(page, 'Save').click();
+  await expect.poll(() => world.db.all('task').at(-1)!.title).toBe('Stocktaking');
+});
+
 journey('a record that cannot be read is not taken for a new one', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
