@@ -10,6 +10,7 @@ import { FieldAgentManager } from './agents/field-manager';
 import { ChatRoomManager } from './agents/rooms/manager';
 import { ScreenAgentManager } from './agents/screen-manager';
 import { StandaloneAgentManager } from './agents/standalone-manager';
+import { unsent_of } from './agents/unsent/store';
 import { AgentToolEditorScreen } from './builder/agent-tool/agent-tool-editor';
 import { AppManagerScreen } from './builder/app-center/app-manager';
 import { CodeEditorScreen } from './builder/code/code-editor';
@@ -56,6 +57,7 @@ screen_services.make_agent_manager = (agent, connection, options) =>
   new StandaloneAgentManager(agent, connection, options);
 screen_services.make_screen_agent_manager = screen =>
   new ScreenAgentManager(screen, screen.agents_config || {});
+session_services.unsent_of = unsent_of;
 session_services.OfflineStore = Database;
 session_services.CustomViewRegistry = CustomViewRegistry;
 

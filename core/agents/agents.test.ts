@@ -143,7 +143,7 @@ test('without a connection a prompt waits to know whether it arrived, and can be
 
   server.world.faults.add({ path: '*', drop: 'before' });
   const given_up = manager.resend_entry(last());
-  await until(() => manager.run.latest?.status === 'lost');
+  await until(() => manager.run.latest?.is_lost);
   await manager.cancel_current_run();
   expect([last().delivery, manager.loading]).toEqual(['failed', false]);
   server.world.faults.clear();
@@ -300,11 +300,18 @@ test('an action of the agent is done once, and only said to be done when it was'
   await idle();
   const tasks = server.world.db.all('task').length;
   const offered = () => find('user_action')!;
-  server.world.faults.add({ path: '*/user_actions/*', drop: 'after', times: 1 });
+  server.world.faults.add({ path: '*/user_actions/*', drop: 'before', times: 1 });
   expect(await manager.on_entry_click(offered())).toEqual({ error: 'retry' });
-  expect(offered().status).not.toBe('done');
-  expect(await manager.on_entry_click(offered())).toBe(true);
-  expect(offered().status).toBe('done');
+  expect([offered().status, offered().busy]).toEqual([undefined, false]);
+
+  // Without an answer the session is read, however long that takes, before it can be pressed again.
+  server.world.faults.add({ path: '*/user_actions/*', drop: 'after', times: 1 });
+  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 1 });
+  const presses = [manager.on_entry_click(offered()), manager.on_entry_click(offered())];
+  expect(offered().busy).toBe(true);
+  expect(await Promise.all(presses)).toEqual([true, true]);
+  expect(asked(`/user_actions/${offered().id}`, 'POST')).toBe(2);
+  expect([offered().status, offered().busy]).toEqual(['done', false]);
   expect(server.world.db.all('task')).toHaveLength(tasks + 1);
   expect(await manager.sessions_store.refresh_touched(manager.session_uuid)).toHaveLength(1);
 });

@@ -16,22 +16,37 @@ import type {
   PlanRef,
   PlanSummary,
 } from './types';
+import { type UnsentStore, unsent_of } from './unsent/store';
+import { type Written, with_own } from './unsent/written';
 import { openPlanModal } from './view-links';
 
 /** What conversations with agents and rooms have in common: a transcript with its files and plans. */
 export abstract class Conversation {
-  /** Replaced as a whole, as is each entry that changes. */
-  @observableRef accessor entries: readonly ConversationEntry[] = [];
+  /** What the server has told. Replaced as a whole, as is each entry that changes. */
+  @observableRef accessor transcript: readonly ConversationEntry[] = [];
   @observableRef accessor attachments_panel: object | null = null;
   @observableRef accessor preview_attachment: ChatAttachment | null = null;
   @observableRef accessor plan_panel: PlanPanel | null = null;
   /** The screen that the conversation belongs to. */
   screen?: ChatScreen;
   clock: Clock = real_clock;
+  /** All conversations of a person share it: what is written in one view shows in the others. */
+  readonly unsent_store: UnsentStore;
   private own_attachments: SessionAttachmentHandler | undefined;
 
   constructor(readonly connection: Connection) {
     begin_in_session(this);
+    this.unsent_store = unsent_of(connection);
+  }
+
+  /** By which the device keeps what is written here. */
+  protected abstract get unsent_key(): string;
+  get unsent(): Written {
+    return this.unsent_store.in_conversation(this.unsent_key);
+  }
+  /** The transcript, with what the server doesn't show yet. */
+  @computed get entries(): readonly ConversationEntry[] {
+    return with_own(this.transcript, this.unsent);
   }
 
   /** The plan and the plans that the server names for the whole conversation. */

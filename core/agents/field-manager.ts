@@ -26,22 +26,24 @@ export class FieldAgentManager extends AgentManager {
 
   override async get_agent_response(input?: RunPrompt | string | null): Promise<unknown> {
     const { field, host, record, editable_record } = this;
-    const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
+    const prompt = read_prompt(input);
     const answer = await super.get_agent_response({
-      prompt,
-      attachment_ids,
-      attachments,
+      ...prompt,
       active_record: record.id,
       model: host.model,
       custom_inputs: {
         active_view: host.id,
         current_field_value: editable_record.get_value(field.name),
         active_field: field.id,
-        ...custom_inputs,
+        ...prompt.custom_inputs,
       },
     });
     const [proposal] = isRecord(answer) && Array.isArray(answer.result) ? answer.result : [];
-    if (isRecord(proposal)) editable_record.set_value(field.name, proposal.field_value || proposal.result);
+    if (isRecord(proposal)) {
+      const { field_value } = proposal;
+      const is_given = field_value !== undefined && field_value !== null && field_value !== '';
+      editable_record.set_value(field.name, is_given ? field_value : proposal.result);
+    }
     return answer;
   }
 

@@ -57,6 +57,8 @@ const entry_texts = [
 ];
 const entry_lists = ['questions', 'options', 'domain', 'entries'] as const;
 
+type RecordLink = NonNullable<ChatRoomSession['record_link']>;
+
 const read_options = (options: unknown) => sound_rows<HitlOption>(options, ['label']);
 const read_steps = (steps: unknown) =>
   sound_rows<HitlStep>(steps, ['id', 'key', 'question'], ['options']).map(step =>
@@ -89,7 +91,11 @@ export const read_tasks = (rows: unknown) =>
 export const read_rooms = (rows: unknown) =>
   sound_rows<ChatRoomSession>(rows, ['uuid', 'name', 'kind'], ['participants'])
     .filter(is_room)
-    .map(room => ({ ...room, participants: sound_rows<ChatUser>(room.participants, ['name', 'email']) }));
+    .map(room => ({
+      ...room,
+      participants: sound_rows<ChatUser>(room.participants, ['name', 'email']),
+      record_link: sound_rows<RecordLink>([room.record_link], ['route', 'record_name'])[0],
+    }));
 
 /** Those that the user may talk to. */
 export async function ask_agents(

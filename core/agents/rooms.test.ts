@@ -57,7 +57,7 @@ test('two people talk; each message arrives once and in order, whatever gets los
   ]);
 });
 
-test('messages that still wait when a person signs out are not sent by the next one', async () => {
+test('messages that still wait when a session ends go out in the next one of the same person alone', async () => {
   server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
   for (const text of ['one', 'two', 'three']) await ana.send(text);
   connection.logout();
@@ -65,8 +65,14 @@ test('messages that still wait when a person signs out are not sent by the next 
   await connection.login({ email: 'ben@example.com', password: 'demo' });
   server.world.faults.clear();
   const before = posts().length;
-  await until(() => ana.entries.slice(1).every(({ delivery }) => delivery === 'failed'), 'the queue to end');
+  await new Promise(resolve => setTimeout(resolve, 300));
   expect(posts()).toHaveLength(before);
+  // They go out when their author is back.
+  connection.logout();
+  await until(() => connection.status === false);
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  await until(() => texts(ben).length === 3, 'the messages to arrive');
+  expect(texts(ben)).toEqual(['one', 'two', 'three']);
 });
 
 test('what others wrote just before an own message is not skipped', async () => {
@@ -77,12 +83,57 @@ test('what others wrote just before an own message is not skipped', async () => 
   await both(['first', 'second']);
 });
 
-test('what arrives in an open room is read', async () => {
+test('what arrives in an open room is read when it was on the screen, also when the line drops', async () => {
+  const reader = { id: 4 } as Parameters<typeof server.world.rooms.inbox>[0];
+  const is_unread = () =>
+    server.world.rooms.inbox(reader, false).find(each => each.name === 'Two of us')!.unread;
   await both([]);
+  ben.set_at_newest(false);
   await ana.send('one');
   await both(['one']);
-  const is_unread = async () => (await ben.load_inbox()).find(each => each.name === 'Two of us')!.unread;
+  await new Promise(resolve => setTimeout(resolve, 80));
+  expect([is_unread(), ben.has_unseen]).toEqual([true, true]);
+
+  server.world.faults.add({ path: '*/read', drop: 'before', times: 1 });
+  ben.set_at_newest(true);
+  expect([ben.has_unseen, is_unread()]).toEqual([false, true]);
+  // Left at once: what was read before counts all the same.
+  ben.switch_session(null);
   await expect.poll(is_unread).toBe(false);
+
+  // But what came after that does not.
+  ben.switch_session(ana.active_session_uuid);
+  await both(['one']);
+  await until(() => !ben.has_unseen);
+  server.world.faults.add({ path: '*/read', drop: 'before', times: 1 });
+  await ana.send('two');
+  await both(['one', 'two']);
+  ben.switch_session(null);
+  await ana.send('three');
+  await new Promise(resolve => setTimeout(resolve, 150));
+  expect(is_unread()).toBe(true);
+});
+
+test('who is removed from an open room sees that; one put away elsewhere stays open', async () => {
+  const uuid = ben.active_session_uuid!;
+  await ben.load_inbox();
+  server.world.rooms.archive({ id: 4 } as Parameters<typeof server.world.rooms.inbox>[0], uuid, true);
+  await ben.load_inbox();
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(ben.active_session_uuid).toBe(uuid);
+  await ana.manage_participants(uuid, { remove: [4] });
+  await until(() => !ben.active_session_uuid);
+  expect(snackTexts(ben.connection)).toEqual(['You are no longer in this conversation.']);
+});
+
+test('a room that is asked for twice at once is made once', async () => {
+  const anchor = { kind: 'record', view_id: 21, record_id: 6 };
+  const about = manager_of(connection, anchor);
+  const both_answers = Promise.all([about.create_session(), about.create_session()]);
+  expect(about.creating).toBe(true);
+  await both_answers;
+  expect([about.creating, about.sessions.length]).toEqual([false, 1]);
+  expect(await about.load_sessions()).toHaveLength(1);
 });
 
 test('a message that the server refuses can be sent again, as the same message', async () => {

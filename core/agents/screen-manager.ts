@@ -159,22 +159,20 @@ export class ScreenAgentManager extends AgentManager {
   }
 
   override async get_agent_response(input?: RunPrompt | string | null): Promise<unknown> {
-    const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
+    const prompt = read_prompt(input);
     this.watch_turns();
     if (!(await this.save_pending_edits())) return { refused: true };
     const { host: screen, record } = this;
     const designed = is_designed(screen);
     const answer = await super.get_agent_response({
-      prompt,
-      attachment_ids,
-      attachments,
+      ...prompt,
       active_record: designed ? screen.id : record ? record.id : null,
       model: designed ? 'portal.view' : screen.model,
       custom_inputs: {
         active_view: screen.id,
         current_search: screen.search_state,
         ...(screen.type === 'list' && { active_ids: (screen.selected_records ?? []).map(({ id }) => id) }),
-        ...custom_inputs,
+        ...prompt.custom_inputs,
       },
     });
     this.update_from_session(answer);

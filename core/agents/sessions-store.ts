@@ -6,6 +6,7 @@ import { ask, is_done, object_with } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import { write } from '../session/writing';
 import { is_session, is_sessions, read_sessions } from './reading';
+import { path_of } from './sessions';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 
 interface SessionsStoreOptions {
@@ -18,7 +19,6 @@ interface SessionsStoreOptions {
 
 type SessionScope = 'record' | 'all' | 'unattached';
 
-const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
 const given = (value: unknown) => value !== null && value !== undefined;
 
 const are_touched = object_with<{ touched_records?: TouchedRecord[] }>({});
@@ -84,16 +84,13 @@ export class AgentSessionsStore {
     if (!this.connection?.token) return;
     const is_latest = this.loads();
     const { scope } = this;
-    runInAction(() => {
-      this.loading = true;
-      this.error = null;
-    });
+    runInAction(() => (this.loading = true));
     const answer = await ask(this.connection, '/ai/sessions', this.list_query, is_sessions);
     if (!is_latest()) return;
     runInAction(() => {
       this.loading = false;
-      if (answer instanceof Failure) this.error = 'Failed to load sessions';
-      else this.sessions = in_scope(answer.sessions, scope);
+      this.error = answer instanceof Failure ? 'Failed to load sessions' : null;
+      if (!(answer instanceof Failure)) this.sessions = in_scope(answer.sessions, scope);
     });
   }
 

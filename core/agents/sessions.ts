@@ -7,6 +7,8 @@ import type {
   SessionEvent,
 } from './types';
 
+export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
+
 /** The key of the route that shows plans, where nothing names another. */
 export const PLAN_VIEW_KEY = 'agent_plan';
 

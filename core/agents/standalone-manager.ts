@@ -31,6 +31,9 @@ export class StandaloneAgentManager extends AgentManager {
     return !!this.bound_model && this.bound_record_id !== null;
   }
 
+  protected override get wanted_session() {
+    return this._preset_session_uuid ?? super.wanted_session;
+  }
   override get_session_query(): SessionQuery {
     const { bound_model, bound_record_id } = this;
     return this.is_bound ? { bound_model, bound_record_id } : {};
@@ -51,14 +54,13 @@ export class StandaloneAgentManager extends AgentManager {
   }
 
   override get_agent_response(input?: RunPrompt | string | null): Promise<unknown> {
-    const { prompt = '', custom_inputs, attachment_ids = [], attachments = [] } = read_prompt(input);
+    const prompt = read_prompt(input);
+    const { custom_inputs } = prompt;
     const with_view =
       this.is_bound && this.bound_view_id !== null && (custom_inputs?.active_view ?? null) === null;
     return super.get_agent_response({
-      prompt,
+      ...prompt,
       custom_inputs: with_view ? { ...custom_inputs, active_view: this.bound_view_id } : custom_inputs,
-      attachment_ids,
-      attachments,
       active_record: this.is_bound ? this.bound_record_id : null,
       model: this.is_bound ? this.bound_model : null,
     });

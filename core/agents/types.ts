@@ -67,6 +67,8 @@ export interface ConversationEntry {
   automatic?: boolean;
   icon?: string;
   success_message?: string;
+  /** Only here: what the user agreed to is on its way. */
+  busy?: boolean;
 
   // Questions and approvals.
   questions?: HitlStep[];

@@ -213,6 +213,8 @@ export const spanish: { [english: string]: string } = {
   Cancel: 'Cancelar',
   Save: 'Guardar',
   Discard: 'Descartar',
+  'Some of your messages have not been sent. Discard them and sign out?':
+    'Algunos de sus mensajes no se han enviado. ¿Descartarlos y cerrar sesión?',
   'Discard & refresh': 'Descartar y actualizar',
   'Save & refresh': 'Guardar y actualizar',
   'Saving…': 'Guardando…',

@@ -2,6 +2,7 @@ import type { EditorConfig } from '../design/editor-config';
 import type { Clause, Domain } from '../expr/types';
 import type { RecordId, StoredRow } from '../records/types';
 import type { FilterDomain, ScreenContext, ViewId } from '../screens/types';
+import type { Connection } from './connection/connection';
 import type { CustomViewRegistry } from './custom-views';
 import type { Database } from './offline/database';
 import type { RequestArgs } from './types';
@@ -55,4 +56,14 @@ export const session_services: {
   EditorConfig?: typeof EditorConfig;
   /** Holds the bundles of custom views for a main screen group. */
   CustomViewRegistry?: typeof CustomViewRegistry;
+  /** The messages of the person who is signed in that have not arrived. */
+  unsent_of?(connection: Connection): UnsentMessages;
 } = {};
+
+interface UnsentMessages {
+  readonly is_empty: boolean;
+  /** Sends what an app that was ended, or an earlier session, has left. */
+  go_on(): void;
+  /** The person gives them up. */
+  discard(): void;
+}

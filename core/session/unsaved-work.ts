@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { Screen } from '../screens/screen/screen';
 import type { Connection } from './connection/connection';
 import type { ScreenGroup } from './screen-group';
+import { session_services } from './services';
 import { renew_session } from './session-owner';
 import { translated } from './translated';
 
@@ -56,7 +57,28 @@ export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: 
 /** Ends the session, once nothing that was typed would be lost with it unasked. */
 export function sign_out(connection: Connection) {
   const question = 'You have unsaved changes. Save them before signing out?';
-  ask_to_save(connection, question, unsaved_of(connection.main_screen_group), () => connection.logout());
+  const screens = unsaved_of(connection.main_screen_group);
+  ask_to_save(connection, question, screens, () => ask_about_messages(connection));
+}
+
+/** They can't be saved: they go out by themselves, as long as their author is signed in. */
+function ask_about_messages(connection: Connection) {
+  const unsent = session_services.unsent_of?.(connection);
+  if (!unsent || unsent.is_empty) return connection.logout();
+  const { locale, notifications } = connection;
+  const discard = () => {
+    unsent.discard();
+    connection.logout();
+    return true;
+  };
+  notifications.addDialog({
+    message: translated(locale, 'Some of your messages have not been sent. Discard them and sign out?'),
+    html: false,
+    actions: [
+      { name: translated(locale, 'Discard'), color: 'secondary', callback: discard },
+      { name: translated(locale, 'Cancel'), color: 'transparent_border', callback: () => true },
+    ],
+  });
 }
 
 function ask_to_save(
@@ -123,6 +145,7 @@ export function take_up_work(connection: Connection, user: number | undefined) {
   const work = interrupted.get(connection);
   interrupted.delete(connection);
   if (!user) return;
+  session_services.unsent_of?.(connection).go_on();
   const owner = `${user} ${connection.api_path}`;
   owners.set(connection, owner);
   const group = connection.main_screen_group;

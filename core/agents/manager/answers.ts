@@ -1,17 +1,17 @@
-import { runInAction } from 'mobx';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, plain_answer } from '../../session/failures';
+import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_done } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
+import { pause } from '../clock';
+import { path_of } from '../sessions';
 import type { ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction } from '../view-links';
-import { path_of } from './binding';
 import { has_server_id } from './events';
 import type { AgentManager } from './manager';
-import { type RunPrompt, run_failed } from './prompts';
-import { withdraw_prompt } from './runs';
+import { type RunPrompt, read_prompt, run_failed } from './prompts';
 import { change_session } from './settings';
 
 export async function on_entry_click(manager: AgentManager, click: ChatEntryClick): Promise<unknown> {
@@ -83,22 +83,13 @@ async function reply(
 ): Promise<unknown> {
   const current = () => manager.entries.find(entry => entry.id === id);
   const before = current()?.status ?? null;
-  const known = new Set(manager.entries.map(entry => entry.id));
   manager.update_entry({ id }, { status });
   let answer: unknown = false;
   try {
-    answer = await manager.get_agent_response(prompt);
+    answer = await manager.get_agent_response({ ...read_prompt(prompt), is_answer: true });
     return answer;
   } finally {
-    if (run_failed(answer))
-      runInAction(() => {
-        if (current()?.status === status) manager.update_entry({ id }, { status: before });
-        const text = typeof prompt === 'string' ? prompt : prompt.prompt;
-        const carrier = manager.entries.find(
-          entry => entry.delivery === 'failed' && entry.content === text && !known.has(entry.id),
-        );
-        if (carrier) withdraw_prompt(manager, carrier.id!);
-      });
+    if (run_failed(answer) && current()?.status === status) manager.update_entry({ id }, { status: before });
   }
 }
 
@@ -116,21 +107,59 @@ interface ActionDone {
   status?: string;
 }
 
-/** True when the server did it; else its answer. Only entries that the server knows can be acted on there. */
-export async function run_back_user_action(
+/** True when the server did it; else its answer. A second press joins the first. */
+export function run_back_user_action(manager: AgentManager, entry: ConversationEntry): Promise<unknown> {
+  const { session_uuid: uuid, _actions } = manager;
+  // Only entries that the server knows can be acted on there.
+  if (!uuid || !has_server_id(entry)) return Promise.resolve(false);
+  const id = entry.id!;
+  const action = _actions.get(id) ?? act(manager, id, uuid).finally(() => _actions.delete(id));
+  _actions.set(id, action);
+  return action;
+}
+
+async function act(manager: AgentManager, id: string, uuid: string): Promise<unknown> {
+  const { screen } = manager;
+  manager.update_entry({ id }, { busy: true });
+  try {
+    const path = `${path_of(uuid)}/user_actions/${encodeURIComponent(id)}`;
+    const answer = await write(manager, 'POST', path, {}, is_done, { if_lost: 'caller' });
+    if (is_lost(answer)) return await look_for_outcome(manager, id, uuid, answer);
+    if (answer instanceof Failure) return plain_answer(answer);
+    const done: ActionDone = isRecord(answer) ? answer : {};
+    const { success_message, status = 'done' } = done;
+    const callbacks = done.client_callbacks?.actions;
+    for (const name of Array.isArray(callbacks) ? callbacks : []) await manager.run_client_callback(name);
+    const message = success_message || translated(screen?.locale, 'Action executed successfully');
+    screen?.notifications?.addSnack({ message });
+    manager.update_entry({ id }, { status, ...(success_message && { success_message }) });
+    return true;
+  } finally {
+    manager.update_entry({ id }, { busy: false });
+  }
+}
+
+/** It may have been done though no answer came: it is offered again only once the session says that it wasn't. */
+async function look_for_outcome(
   manager: AgentManager,
-  entry: ConversationEntry,
+  id: string,
+  uuid: string,
+  failure: Failure,
 ): Promise<unknown> {
-  const { screen, session_uuid } = manager;
-  if (!session_uuid || !has_server_id(entry)) return false;
-  const path = `${path_of(session_uuid)}/user_actions/${encodeURIComponent(entry.id!)}`;
-  const answer = await write(manager, 'POST', path, {}, is_done, { if_lost: 'uncertain' });
-  if (answer instanceof Failure) return plain_answer(answer);
-  const done: ActionDone = isRecord(answer) ? answer : {};
-  const callbacks = done.client_callbacks?.actions;
-  for (const name of Array.isArray(callbacks) ? callbacks : []) await manager.run_client_callback(name);
-  const message = done.success_message || translated(screen?.locale, 'Action executed successfully');
-  screen?.notifications?.addSnack({ message });
-  if (manager.session_uuid === session_uuid) manager.update_entry(entry, { status: done.status });
-  return true;
+  const is_wanted = () => manager.session_uuid === uuid && !manager._closed && !is_session_over(manager);
+  let told = false;
+  for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
+    const detail = await manager._get_session_detail(uuid);
+    if (detail && is_wanted()) {
+      const { status, success_message } = detail.conversation.findLast(row => row?.id === id) ?? {};
+      if (!status || status === 'pending') break;
+      manager.update_entry({ id }, { status, ...(success_message && { success_message }) });
+      return true;
+    }
+    if (!told) tell_failure(manager.connection, 'unreachable');
+    told = true;
+    await pause(manager.clock, delay);
+  }
+  if (!told && is_wanted()) tell_failure(manager.connection, 'repeat');
+  return plain_answer(failure);
 }

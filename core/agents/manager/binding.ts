@@ -5,11 +5,12 @@ import { write } from '../../session/writing';
 import { join_calls } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session } from '../reading';
+import { path_of } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
+import { session_key } from '../unsent/keys';
 import { AgentRun } from './agent-run';
 import type { AgentManager, SessionQuery } from './manager';
-
-export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
+import { chosen_settings, restore_choices, send_later_choices } from './settings';
 
 const no_session: AgentSessionDetail = { session: null, conversation: [] };
 
@@ -70,11 +71,12 @@ export function leave(manager: AgentManager) {
   manager._cursor = null;
   manager.run = new AgentRun();
   manager._chosen_session = null;
+  manager._first_prompt = '';
   manager._creation = undefined;
   manager._last_change = undefined;
   manager.loading_session = false;
   manager.load_failed = false;
-  manager.entries = [];
+  manager.transcript = [];
   manager.session_uuid = null;
   manager.session_metadata = null;
 }
@@ -89,7 +91,7 @@ export async function clear_session(manager: AgentManager): Promise<unknown> {
   const uuid = manager.session_uuid;
   if (!uuid) {
     runInAction(() => {
-      manager.entries = [];
+      manager.transcript = [];
       manager.set_welcome_message();
     });
     return null;
@@ -103,64 +105,77 @@ export function create_session(
   manager: AgentManager,
   query: SessionQuery,
 ): Promise<AgentSessionRecord | Failure> {
-  const { agent, selected_team, selected_level, selected_target_role } = manager;
-  const body = {
-    agent_id: agent?.id,
-    ...query,
-    ...(selected_team && { team_config_id: selected_team.id }),
-    ...(selected_team && selected_level && { effort_level: selected_level }),
-    ...(agent?.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
-    ...(agent?.builds_views && selected_target_role && { target_role_id: selected_target_role.id }),
-  };
+  const body = { agent_id: manager.agent?.id, ...query, ...chosen_settings(manager) };
   return write(manager, 'POST', '/ai/sessions', body, is_session);
 }
 
 /** The uuid of the session that a prompt goes to, made when there is none; nothing when that failed. */
-export async function session_for_run(manager: AgentManager): Promise<string | undefined> {
+export async function session_for_run(manager: AgentManager, prompt: string): Promise<string | undefined> {
   if (manager.session_uuid) return manager.session_uuid;
-  manager._creation ??= make_session(manager);
+  // The next conversation with this agent is another one.
+  manager._creation ??= make_session(manager, prompt);
   const creation = manager._creation;
   const uuid = await creation;
   if (manager._creation === creation) manager._creation = undefined;
   return uuid;
 }
 
-async function make_session(manager: AgentManager): Promise<string | undefined> {
-  const { run } = manager;
+async function make_session(manager: AgentManager, prompt: string): Promise<string | undefined> {
+  const { run, unsent_store } = manager;
+  const before = manager.unsent;
+  const written = runInAction(() => {
+    manager._first_prompt = prompt;
+    manager.unsent.take_over(before);
+    return manager.unsent;
+  });
+  const sent = chosen_settings(manager);
   const session = await manager._create_session(manager.get_session_query());
-  if (session instanceof Failure) return undefined;
-  if (run === manager.run)
+  const is_current = run === manager.run;
+  if (session instanceof Failure) {
     runInAction(() => {
-      bind(manager, session);
-      if (session.background_tasks_enabled) manager._start_background_watcher();
-      // The server's time: a phone whose clock is ahead would miss the first answers.
-      follow_from(manager, session.last_activity_at);
+      before.take_over(written);
+      if (is_current) manager._first_prompt = '';
     });
+    return undefined;
+  }
+  runInAction(() => {
+    unsent_store.in_conversation(session_key(session.uuid)).take_over(written);
+    if (!is_current) return;
+    bind(manager, session);
+    if (session.background_tasks_enabled) manager._start_background_watcher();
+    // The server's time: a phone whose clock is ahead would miss the first answers.
+    follow_from(manager, session.last_activity_at);
+  });
+  if (is_current) await send_later_choices(manager, sent);
   return session.uuid;
 }
 
 function bind(manager: AgentManager, session: AgentSessionRecord) {
+  const written = manager.is_new ? manager.unsent : undefined;
   manager.session_uuid = session.uuid;
   manager._chosen_session = session.uuid;
   manager.session_metadata = session;
+  if (written) manager.unsent.take_over(written);
+  // From now on the session knows.
+  manager.unsent.choices = undefined;
 }
 
 export function set_session(manager: AgentManager, given: AgentSessionDetail | AgentSessionRecord | null) {
   const detail = given && 'session' in given ? given : { session: given, conversation: [] };
   const { session } = detail;
-  const is_same = session?.uuid === manager.session_uuid;
   if (session?.uuid) bind(manager, session);
   const read = join_calls(manager._normalize_reload_entries(detail.conversation ?? []));
   if (read.length) {
-    const ids = new Set(read.map(entry => entry.id));
-    for (const id of ids) manager.run.forget(id);
-    const own = is_same ? manager.entries.filter(entry => manager.run.keeps(entry)) : [];
-    manager.entries = [...read, ...own];
+    manager.transcript = read;
+    manager.unsent.arrived(read);
+    // The server has these, under whatever id.
+    for (const own of manager.unsent.messages) if (own.status === 'sent') own.drop();
   } else manager.set_welcome_message();
   manager._sync_selected_team();
   manager._sync_selected_plan_mode();
   manager._sync_selected_background_tasks();
   manager._sync_selected_target_role();
+  if (manager.is_new) restore_choices(manager);
 }
 
 /** Takes over a session's state, and goes on with what happens from there. */

@@ -2,7 +2,9 @@ import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
 import { change_entry, client_id, merge_entry } from '../entries';
 import type { ConversationEntry, SessionEvent } from '../types';
+import type { OwnMessage } from '../unsent/written';
 import type { AgentManager } from './manager';
+import { is_client_prompt } from './prompts';
 
 const TRANSIENT = new Set(['thinking', 'retrying', 'retrying_empty', 'nested_delegate']);
 
@@ -25,17 +27,22 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
 /** A prompt of another device, or the echo of one's own, which may come back under another id. */
 function take_user_message(manager: AgentManager, entry?: ConversationEntry) {
   if (!entry) return;
-  const known = entry.id && manager.entries.find(({ id }) => id === entry.id);
-  const own = known || manager.run.find_echo(manager.entries, entry);
-  if (!own) manager.add_entry_object(entry);
-  else if (manager.run.forget(own.id))
-    manager.entries = change_entry(manager.entries, own.id, { ...entry, delivery: undefined });
+  const own = find_own(manager.unsent.messages, entry);
+  const known = own?.id ?? entry.id;
+  own?.drop();
+  if (!known || !manager.transcript.some(({ id }) => id === known)) manager.add_entry_object(entry);
+  else if (own) manager.transcript = change_entry(manager.transcript, known, entry);
+}
+function find_own(messages: readonly OwnMessage[], entry: ConversationEntry): OwnMessage | undefined {
+  if (is_client_prompt(entry)) return messages.find(({ id }) => id === entry.id);
+  const same = messages.filter(({ entries }) => entries[0]?.content?.trim() === entry.content?.trim());
+  return same.find(({ status }) => status !== 'failed') ?? same[0];
 }
 
 export function add_entry_object(manager: AgentManager, given: ConversationEntry) {
   const entry = given.id ? given : { ...given, id: client_id(local_prefix, 9) };
   if (given.automatic) run_automatically(manager, entry, given);
-  manager.entries = merge_entry(manager.entries, entry);
+  manager.transcript = merge_entry(manager.transcript, entry);
 }
 
 /** Once for each entry: polls may bring it again, and a session that is opened anew holds it already. */
@@ -47,8 +54,8 @@ function run_automatically(manager: AgentManager, entry: ConversationEntry, give
 }
 
 export function remove_transient_entries(manager: AgentManager) {
-  const kept = manager.entries.filter(entry => !TRANSIENT.has(entry.status ?? ''));
-  if (kept.length < manager.entries.length) manager.entries = kept;
+  const kept = manager.transcript.filter(entry => !TRANSIENT.has(entry.status ?? ''));
+  if (kept.length < manager.transcript.length) manager.transcript = kept;
 }
 
 export function handle_runtime_status(manager: AgentManager, { type, runtime_status }: SessionEvent) {

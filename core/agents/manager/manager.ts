@@ -9,7 +9,7 @@ import { Conversation } from '../conversation';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
 import { is_detail, is_events, is_sessions, or_false, read_detail, read_entries } from '../reading';
-import { hasActiveTasks, normalizeReloadEntries } from '../sessions';
+import { hasActiveTasks, normalizeReloadEntries, path_of } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
 import type { BackgroundTaskWatcher, TasksAnswer } from '../task-watcher';
 import type {
@@ -27,6 +27,7 @@ import type {
   SessionEvent,
   TargetRole,
 } from '../types';
+import { new_key, session_key } from '../unsent/keys';
 import { AgentRun } from './agent-run';
 import * as answers from './answers';
 import * as binding from './binding';
@@ -76,7 +77,9 @@ export class AgentManager extends Conversation implements ChatController {
 
   // Bookkeeping of the modules beside this class.
   /** The session that was chosen, also while it could not be read. */
-  _chosen_session: string | null = null;
+  @observable accessor _chosen_session: string | null = null;
+  /** While the first prompt makes the session: its id. */
+  @observable accessor _first_prompt = '';
   _load: Promise<void> | undefined;
   _creation: Promise<string | undefined> | undefined;
   /** Set by `dispose`: nothing polls until the manager is used again. */
@@ -87,6 +90,8 @@ export class AgentManager extends Conversation implements ChatController {
   /** The settings of the session are written one after another. */
   _last_change: Promise<void> | undefined;
   readonly _automatic_done = new Set<string>();
+  /** The user's actions that are on their way, by their entries. */
+  readonly _actions = new Map<string, Promise<unknown>>();
 
   constructor(
     readonly agent: AgentDefinition | undefined,
@@ -110,6 +115,18 @@ export class AgentManager extends Conversation implements ChatController {
   }
 
   // What follows from the state.
+  /** The session that the conversation belongs to, also while it is being read. */
+  protected get wanted_session(): string | null {
+    return this.session_uuid ?? this._chosen_session;
+  }
+  get is_new(): boolean {
+    return !this.wanted_session;
+  }
+  protected get unsent_key() {
+    if (this.wanted_session) return session_key(this.wanted_session);
+    const { bound_model = '', bound_record_id = '' } = this.get_session_query();
+    return new_key(`session ${this.agent?.id} ${bound_model} ${bound_record_id}`, this._first_prompt);
+  }
   get foreign_session(): boolean {
     const other = this.session_metadata?.agent_id ?? null;
     const own = this.agent?.id ?? null;
@@ -183,9 +200,9 @@ export class AgentManager extends Conversation implements ChatController {
 
   // The transcript.
   @action set_welcome_message() {
-    if (this.entries.length) return;
+    if (this.transcript.length) return;
     const content = this.agent?.presentation_message;
-    this.entries = [{ role: 'assistant', content, content_type: null }];
+    this.transcript = [{ role: 'assistant', content, content_type: null }];
   }
   @action add_entry(
     role: string | false = false,
@@ -197,13 +214,13 @@ export class AgentManager extends Conversation implements ChatController {
       typeof content === 'object'
         ? content
         : { role: role || undefined, content: content || null, content_type };
-    this.entries = [...this.entries, entry];
+    this.transcript = [...this.transcript, entry];
   }
   @action add_entry_object(entry: ConversationEntry) {
     events.add_entry_object(this, entry);
   }
   @action update_entry({ id }: ConversationEntry, changes: Partial<ConversationEntry>) {
-    this.entries = change_entry(this.entries, id, changes);
+    this.transcript = change_entry(this.transcript, id, changes);
     return this.entries;
   }
   @action remove_transient_entries() {
@@ -261,14 +278,14 @@ export class AgentManager extends Conversation implements ChatController {
   }
   /** False when it could not be read; it never rejects. */
   async _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
-    const answer = or_false(await ask(this.connection, binding.path_of(uuid), {}, is_detail));
+    const answer = or_false(await ask(this.connection, path_of(uuid), {}, is_detail));
     return answer && read_detail(answer);
   }
   async _get_session_events(
     uuid: string,
     since?: string | null,
   ): Promise<{ events: SessionEvent[] } | false> {
-    const path = `${binding.path_of(uuid)}/events`;
+    const path = `${path_of(uuid)}/events`;
     const answer = or_false(await ask(this.connection, path, since ? { since } : {}, is_events));
     return answer && { events: read_entries(answer.events) };
   }
@@ -287,8 +304,8 @@ export class AgentManager extends Conversation implements ChatController {
     return runs.get_agent_response(this, prompt);
   }
   async resend_entry({ id }: ConversationEntry): Promise<unknown> {
-    const own = this.run.failed(id);
-    return own && this.get_agent_response(own.prompt);
+    const own = this.unsent.failed(id);
+    return own && this.get_agent_response(own.body);
   }
   cancel_current_run(): Promise<void> {
     return runs.cancel_current_run(this);

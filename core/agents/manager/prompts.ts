@@ -1,5 +1,7 @@
 import { isRecord } from '../../session/answers';
-import type { ChatAttachment } from '../types';
+import { client_id } from '../entries';
+import type { ChatAttachment, ConversationEntry } from '../types';
+import { OwnMessage } from '../unsent/written';
 
 /** What a run is asked to do. */
 export interface RunPrompt {
@@ -10,6 +12,10 @@ export interface RunPrompt {
   model?: string | null;
   attachment_ids?: number[];
   attachments?: ChatAttachment[];
+  /** One that is sent once more keeps its id. */
+  id?: string;
+  /** It answers a question of the agent: when it fails, the question is open again and the prompt goes. */
+  is_answer?: boolean;
 }
 
 export const read_prompt = (input?: RunPrompt | string | null): RunPrompt =>
@@ -18,3 +24,23 @@ export const read_prompt = (input?: RunPrompt | string | null): RunPrompt =>
 /** A run that was cancelled has no answer, and is no failure. */
 export const run_failed = (answer: unknown): boolean =>
   answer === false || (isRecord(answer) && !!(answer.error || answer.refused));
+
+const own_prefix = 'umsg';
+/** Ids that clients give come back unchanged; a server may give others. */
+export const is_client_prompt = ({ id }: ConversationEntry): boolean => !!id?.startsWith(`${own_prefix}_`);
+
+/** A prompt shows as its text and its files. */
+export function own_prompt(prompt: RunPrompt): OwnMessage<RunPrompt> {
+  const id = client_id(own_prefix);
+  const text = { id, role: 'user', content: prompt.prompt ?? '', content_type: 'md' };
+  const files = (prompt.attachments ?? []).map(({ id: file, name, type }) => ({
+    id: `${id}_${file}`,
+    role: 'user',
+    content: name,
+    content_type: 'attachment',
+    attachment_id: file,
+    attachment_name: name,
+    mime_type: type,
+  }));
+  return new OwnMessage(id, { ...prompt, id }, [text, ...files]);
+}

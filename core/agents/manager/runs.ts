@@ -1,19 +1,20 @@
-import { runInAction } from 'mobx';
+import { action, runInAction } from 'mobx';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { type Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
+import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { change_entry } from '../entries';
-import { isSessionRunStale, isWorkingStatus } from '../sessions';
+import { isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
 import type { AgentSessionDetail } from '../types';
-import { is_part, type OwnPrompt } from './agent-run';
-import { keep_following, path_of, session_for_run, take_over } from './binding';
+import { session_key } from '../unsent/keys';
+import type { OwnMessage } from '../unsent/written';
+import { type Attempt, settle } from './agent-run';
+import { keep_following, session_for_run, take_over } from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
-import { type RunPrompt, read_prompt, run_failed } from './prompts';
+import { own_prompt, type RunPrompt, read_prompt, run_failed } from './prompts';
 
 const refusal = { refused: true };
 
@@ -33,31 +34,39 @@ export async function get_agent_response(
   input?: RunPrompt | string | null,
 ): Promise<unknown> {
   const prompt = read_prompt(input);
-  if (!(await is_ready(manager))) return refusal;
+  const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
+  const own = known ?? own_prompt(prompt);
+  if (!known) manager.unsent.add(own);
+  if (!(await is_ready(manager))) {
+    if (!known) own.drop();
+    return refusal;
+  }
   manager._closed = false;
-  const own = runInAction(() => {
+  const attempt = runInAction(() => {
     keep_following(manager);
-    const begun = manager.run.begin(prompt);
-    show_prompt(manager, begun);
-    return begun;
+    // It keeps its place among what the agent does meanwhile.
+    for (const entry of own.entries) manager.add_entry_object(entry);
+    return manager.run.begin(own);
   });
-  const { signal } = own.abort;
+  const { signal } = attempt.abort;
   let answer: unknown = false;
   try {
-    const uuid = await session_for_run(manager);
-    answer = uuid && !is_session_over(manager) ? await send(manager, own, uuid) : refusal;
+    const uuid = await session_for_run(manager, own.id);
+    if (uuid) manager.unsent_store.in_conversation(session_key(uuid)).add(own);
+    answer = uuid && !is_session_over(manager) ? await send(manager, attempt, uuid) : refusal;
     return signal.aborted ? undefined : plain_answer(answer);
   } catch (error) {
     if (!signal.aborted && !is_cancellation(error)) throw error;
     answer = undefined;
     return undefined;
   } finally {
-    if (answer === refusal) {
-      manager.run.forget(own.id);
-      withdraw_prompt(manager, own.id);
-    } else if (run_failed(answer)) keep_unsent(manager, own);
-    else own.status = 'sent';
-    await finish(manager, own, answer);
+    const failed = run_failed(answer);
+    if ((answer === refusal && !known) || (failed && prompt.is_answer)) withdraw(manager, own);
+    else settle(attempt, failed ? 'failed' : 'sent');
+    await finish(manager, attempt, answer);
+    // It may still arrive.
+    if (failed && attempt.is_lost && manager.session_uuid)
+      in_background(check_end(manager, manager.session_uuid));
   }
 }
 
@@ -65,35 +74,18 @@ const is_cancellation = (error: unknown) =>
   isRecord(error) &&
   (error.name === 'AbortError' || error.code === 'ERR_CANCELED' || error.message === 'canceled');
 
-/** The prompt shows at once; the server brings it back under the same id. */
-function show_prompt(manager: AgentManager, { id, prompt }: OwnPrompt) {
-  withdraw_prompt(manager, id);
-  manager.add_entry_object({ id, role: 'user', content: prompt.prompt ?? '', content_type: 'md' });
-  for (const attachment of prompt.attachments ?? [])
-    manager.add_entry_object({
-      id: `${id}_${attachment.id}`,
-      role: 'user',
-      content: attachment.name,
-      content_type: 'attachment',
-      attachment_id: attachment.id,
-      attachment_name: attachment.name,
-      mime_type: attachment.type,
-    });
-}
-export function withdraw_prompt(manager: AgentManager, id: string) {
-  if (manager.entries.some(entry => is_part(entry, id)))
-    manager.entries = manager.entries.filter(entry => !is_part(entry, id));
-}
-/** It can be sent again, unless it has arrived or is under way again by now. */
-function keep_unsent(manager: AgentManager, own: OwnPrompt) {
-  if (!manager.run.is_open(own)) return;
-  own.status = 'failed';
-  manager.entries = change_entry(manager.entries, own.id, { delivery: 'failed' });
-}
+const withdraw = action((manager: AgentManager, own: OwnMessage) => {
+  own.drop();
+  manager.transcript = manager.transcript.filter(entry => !own.entries.some(({ id }) => id === entry.id));
+});
 
-async function send(manager: AgentManager, own: OwnPrompt, uuid: string): Promise<unknown> {
+async function send(manager: AgentManager, attempt: Attempt, uuid: string): Promise<unknown> {
   const { agent, foreign_session } = manager;
-  const { id, prompt } = own;
+  const { id, body: prompt } = attempt.own;
+  if (attempt.number > 1) {
+    const found = await look_for_run(manager, attempt, uuid);
+    if (found !== 'missing') return found;
+  }
   const path = (!foreign_session && agent?.run_endpoint) || `${path_of(uuid)}/run`;
   const inputs = {
     user_prompt: prompt.prompt ?? '',
@@ -106,7 +98,12 @@ async function send(manager: AgentManager, own: OwnPrompt, uuid: string): Promis
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
   const answer = await write(manager, 'POST', path, { inputs }, is_done, { if_lost: 'caller' });
-  if (is_lost(answer)) return look_for_run(manager, own, uuid, answer);
+  if (is_lost(answer)) {
+    const found = await look_for_run(manager, attempt, uuid);
+    if (found !== 'missing') return found;
+    tell_failure(manager.connection, 'repeat');
+    return answer;
+  }
   if (manager.session_uuid === uuid) await manager.event_bus?.flush();
   return answer;
 }
@@ -117,48 +114,48 @@ async function send(manager: AgentManager, own: OwnPrompt, uuid: string): Promis
  */
 async function look_for_run(
   manager: AgentManager,
-  own: OwnPrompt,
+  attempt: Attempt,
   uuid: string,
-  failure: Failure,
-): Promise<unknown> {
-  const is_wanted = () => manager.run.latest === own && !own.abort.signal.aborted && !manager._closed;
-  own.status = 'lost';
-  let told = false;
+): Promise<{ status: string } | Failure | 'missing'> {
+  const is_wanted = () => manager.run.latest === attempt && !attempt.abort.signal.aborted && !manager._closed;
+  attempt.is_lost = true;
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     const detail = await manager._get_session_detail(uuid);
-    if (detail && is_wanted()) {
-      if (!holds_prompt(detail, own.id)) break;
+    if (!is_wanted()) break;
+    if (detail) {
+      if (!holds_prompt(detail, attempt.own.id)) return 'missing';
       take_over(manager, detail);
       return { status: isWorkingStatus(detail.session?.runtime_status) ? 'queued' : 'done' };
     }
-    if (!told) tell_failure(manager.connection, 'unreachable');
-    told = true;
+    if (delay === 2000) tell_failure(manager.connection, 'unreachable');
     await pause(manager.clock, delay);
   }
-  if (!told) tell_failure(manager.connection, 'repeat');
-  return failure;
+  return new Failure('unreachable');
 }
 const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
   !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
 
 /** A later prompt decides about the run in place of this one. */
-async function finish(manager: AgentManager, own: OwnPrompt, answer: unknown) {
-  const is_latest = () => manager.run.latest === own;
+async function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
+  const is_latest = () => manager.run.latest === attempt;
   if (!is_latest()) return;
   const goes_on =
     isRecord(answer) &&
     answer.status === 'queued' &&
-    !own.abort.signal.aborted &&
-    !(await has_ended(manager, own));
+    !attempt.abort.signal.aborted &&
+    !(await has_ended(manager, attempt));
   if (!is_latest()) return;
   manager.run.latest = undefined;
   if (!goes_on) end_run(manager);
 }
 
-/** A short run can be over before its request is; an end that was told meanwhile may also be that of the run before. */
-async function has_ended(manager: AgentManager, own: OwnPrompt): Promise<boolean> {
+/**
+ * A short run can be over before its request is, and a prompt that had arrived before starts none; an end that was told
+ * meanwhile may also be that of the run before.
+ */
+async function has_ended(manager: AgentManager, attempt: Attempt): Promise<boolean> {
   const uuid = manager.session_uuid;
-  if (!own.end_told || !uuid) return false;
+  if (!uuid || (!attempt.end_told && attempt.number === 1)) return false;
   const detail = await manager._get_session_detail(uuid);
   if (isWorkingStatus(detail ? detail.session?.runtime_status : undefined)) return false;
   // What a poll still brings of the run must not begin it again.
@@ -172,16 +169,17 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   const force = isSessionRunStale(manager.session_metadata);
   const answer = await manager.sessions_store.cancel_session(uuid, { force });
   if (manager.session_uuid !== uuid) return;
-  // Whether a run whose answer was lost has begun is not known: nobody has to wait for that.
+  // Whether a run that nobody has confirmed has begun is not known: nobody has to wait for that.
   const { run } = manager;
-  const lost = run.latest?.status === 'lost' ? run.latest : undefined;
-  if (!succeeded(answer) && !lost && (await is_still_running(manager, uuid))) return;
+  const unheard = run.latest;
+  const is_stopped = succeeded(answer);
+  if (!is_stopped && !unheard && (await is_still_running(manager, uuid))) return;
+  if (unheard && (unheard.is_lost || !is_stopped)) settle(unheard, 'failed');
   // The last rows come along, unless that takes too long for somebody who pressed "stop".
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
-  if (manager.session_uuid !== uuid) return;
+  if (manager.session_uuid !== uuid || (run.latest && run.latest !== unheard)) return;
   run.stop();
-  if (lost) keep_unsent(manager, lost);
-  if (lost || isWorkingStatus(manager.session_metadata?.runtime_status))
+  if (unheard || isWorkingStatus(manager.session_metadata?.runtime_status))
     in_background(check_end(manager, uuid));
 }
 

@@ -1,12 +1,12 @@
-import { runInAction } from 'mobx';
+import { action, runInAction } from 'mobx';
 import { sameId } from '../../session/answers';
 import { Failure } from '../../session/failures';
 import { ask, object_with } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import { write } from '../../session/writing';
 import { is_session } from '../reading';
+import { path_of } from '../sessions';
 import type { AgentTeam, TargetRole } from '../types';
-import { path_of } from './binding';
 import type { AgentManager } from './manager';
 
 const are_roles = object_with<{ target_roles: TargetRole[]; default_id?: number }>({
@@ -45,7 +45,7 @@ export function sync_selected_team(manager: AgentManager) {
  */
 export async function change_session(manager: AgentManager, changes: RequestArgs): Promise<void> {
   const uuid = manager.session_uuid;
-  if (!uuid) return;
+  if (!uuid) return keep_choices(manager);
   const change = write_change(manager, uuid, changes, manager._last_change);
   manager._last_change = change;
   await change;
@@ -56,6 +56,43 @@ export async function change_session(manager: AgentManager, changes: RequestArgs
     manager._sync_selected_target_role();
   });
 }
+
+/** What a session is made with. */
+export function chosen_settings(manager: AgentManager): RequestArgs {
+  const { agent, selected_team, selected_level, selected_target_role } = manager;
+  return {
+    ...(selected_team && { team_config_id: selected_team.id }),
+    ...(selected_team && selected_level && { effort_level: selected_level }),
+    ...(agent?.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
+    ...(agent?.builds_views && selected_target_role && { target_role_id: selected_target_role.id }),
+  };
+}
+/** Those that were chosen while the session was being made. */
+export async function send_later_choices(manager: AgentManager, sent: RequestArgs): Promise<void> {
+  const chosen = chosen_settings(manager);
+  const later = Object.entries({ team_config_id: null, ...chosen }).filter(
+    ([name, value]) => value !== (sent[name] ?? null),
+  );
+  if (later.length) await change_session(manager, Object.fromEntries(later));
+}
+
+/** A conversation that has not begun shows them again when the user comes back to it. */
+const keep_choices = action((manager: AgentManager) => {
+  manager.unsent.choices = {
+    team: manager.selected_team,
+    level: manager.selected_level,
+    plan_mode: manager.selected_plan_mode,
+    target_role: manager.selected_target_role,
+  };
+});
+export const restore_choices = action((manager: AgentManager) => {
+  const { choices } = manager.unsent;
+  if (!choices) return;
+  manager.selected_team = choices.team;
+  manager.selected_level = choices.level;
+  manager.selected_plan_mode = choices.plan_mode;
+  manager.selected_target_role = choices.target_role;
+});
 
 async function write_change(
   manager: AgentManager,

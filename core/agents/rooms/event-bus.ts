@@ -5,7 +5,7 @@ import { ask } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { type Clock, real_clock } from '../clock';
 import { Polling } from '../polling';
-import { is_messages, type RoomMessages } from '../reading';
+import { is_messages, type RoomMessages, read_entries } from '../reading';
 import type { ConversationEntry } from '../types';
 
 /** Who hears of a room's messages. */
@@ -13,7 +13,7 @@ interface RoomListener {
   readonly connection: Connection;
   readonly clock?: Clock;
   _on_messages(messages: readonly ConversationEntry[]): void;
-  _on_poll?(answered: boolean): void;
+  _on_poll?(failure?: Failure): void;
   _on_plan_ref?(plan: RoomMessages['plan_ref']): void;
   _on_plan_refs?(plans: RoomMessages['plan_refs']): void;
 }
@@ -64,16 +64,16 @@ export class ChatEventBus {
     const answer = await ask(connection, path, since ? { since } : {}, is_messages, { abort: request });
     if (!this.is_connected) return;
     runInAction(() => {
-      const answered = !(answer instanceof Failure);
-      if (answered) this.take(answer);
-      this.manager._on_poll?.(answered);
+      const failure = answer instanceof Failure ? answer : undefined;
+      if (!(answer instanceof Failure)) this.take(answer);
+      this.manager._on_poll?.(failure);
     });
   }
 
   private take(answer: RoomMessages) {
     if ('plan_ref' in answer) this.manager._on_plan_ref?.(answer.plan_ref);
     if ('plan_refs' in answer) this.manager._on_plan_refs?.(answer.plan_refs);
-    const messages = answer.messages.filter(Boolean);
+    const messages = read_entries(answer.messages);
     if (messages.length) {
       this.manager._on_messages(messages);
       const newest = messages.map(cursor_of).sort().at(-1)!;

@@ -2,6 +2,7 @@ import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import type { PickedFile } from '../../fields/types';
 import type { LiveContext } from '../../screens/screen/chat';
 import { sameId } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask, is_done, is_text, list_of, object_with } from '../../session/reading';
@@ -11,7 +12,7 @@ import { type WriteMethod, type WriteOptions, write } from '../../session/writin
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { client_id, merge_messages } from '../entries';
-import { is_room, is_rooms } from '../reading';
+import { is_room, is_rooms, read_rooms } from '../reading';
 import type {
   ChatAnchor,
   ChatAttachment,
@@ -27,9 +28,13 @@ import type {
   PlanPlace,
   PlanSummary,
 } from '../types';
+import { new_key, room_key } from '../unsent/keys';
+import { OwnMessage } from '../unsent/written';
 import { handleViewLinkAction } from '../view-links';
 import { ChatEventBus } from './event-bus';
-import { Outbox } from './outbox';
+import { has_left_inbox, tell_removal } from './membership';
+import type { RoomMessage } from './outbox';
+import { Seen } from './seen';
 
 const capabilities: ChatCapabilities = {
   mentions: true,
@@ -48,6 +53,9 @@ const capabilities: ChatCapabilities = {
 const are_named = list_of(object_with<ChatUser>({ name: is_text }));
 const path_of = (uuid: string) => `/chat/sessions/${encodeURIComponent(uuid)}`;
 const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
+
+/** The text belongs to the composer again. */
+const refusal = { refused: true };
 
 interface SendOptions {
   mentions?: ComposerSubmitOptions['mentions'];
@@ -68,6 +76,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @observable accessor loading = false;
   @observable accessor loading_sessions = false;
   @observable accessor load_failed = false;
+  /** A room is being made. */
+  @observable accessor creating = false;
   /** The open room's messages are being read for the first time. */
   @observable accessor loading_session = false;
   @observable accessor focus_message_id: number | null = null;
@@ -80,9 +90,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private rooms_read = false;
   private posts = 0;
   private load: Promise<unknown> | undefined;
+  private new_room: Promise<ChatRoomSession | Failure> | undefined;
   private creation: Promise<string | undefined> | undefined;
   private readonly loads = latestOnly();
-  private readonly outbox = new Outbox(this);
+  private readonly seen = new Seen(this);
 
   constructor(screen: ChatScreen, { anchor }: { anchor?: ChatAnchor } = {}) {
     super(screen.connection);
@@ -113,6 +124,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
   get capabilities(): ChatCapabilities {
     return capabilities;
   }
+  protected get unsent_key() {
+    const { active_session_uuid: room, anchor_kind, view_id, record_id } = this;
+    return room ? room_key(room) : new_key(`room ${anchor_kind} ${view_id} ${record_id}`);
+  }
   protected get known_plan() {
     return this.room_plan_ref;
   }
@@ -132,7 +147,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.loading = loading;
   }
   /** A message is on its way, or no longer. */
-  _posting(change: 1 | -1) {
+  private posting(change: 1 | -1) {
     this.posts += change;
     this.set_loading(this.posts > 0);
   }
@@ -148,9 +163,12 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @action set_active(uuid: string | null) {
     // A room that is opened again shows what is known of it until it has been read.
     if (uuid === this.active_session_uuid) return;
+    const written = this.unsent;
+    const has_begun = !this.active_session_uuid && this.anchor_kind !== 'standalone';
     this.active_session_uuid = uuid;
+    if (has_begun) this.unsent.take_over(written);
     this.loading_session = !!uuid;
-    this.entries = this.outbox.entries_of(uuid);
+    this.transcript = [];
     this.room_plan_ref = null;
     this.room_plan_refs = [];
   }
@@ -159,17 +177,26 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.sync_record_unread();
   }
   @action merge_messages(messages: readonly ConversationEntry[]) {
-    this.entries = merge_messages(this.entries, messages);
+    this.transcript = merge_messages(this.transcript, messages);
+    this.unsent.arrived(messages);
   }
   /** The open room was asked for its messages. */
-  @action _on_poll(answered: boolean) {
+  @action _on_poll(failure?: Failure) {
     this.loading_session = false;
-    this.load_failed = !answered;
+    this.load_failed = !!failure;
+    if (!failure) this.seen.settle();
+    else if (failure.kind === 'refused') in_background(this.look_for_room());
   }
   _on_messages(messages: readonly ConversationEntry[]) {
     this.merge_messages(messages);
-    // What arrives in an open room has been seen: it must not be unread in the list afterwards.
-    if (!this.loading_session && messages.some(({ role }) => role !== 'user')) void this.mark_read();
+    if (messages.some(({ role }) => role !== 'user')) this.seen.arrived();
+  }
+  /** The view tells whether the newest message is on the screen. Without a view, all that arrives counts as read. */
+  @action set_at_newest(at_newest: boolean) {
+    this.seen.follow(at_newest);
+  }
+  get has_unseen(): boolean {
+    return this.seen.has_unseen;
   }
   @action _on_plan_ref(plan?: PlanPlace | null) {
     this.room_plan_ref = plan || null;
@@ -217,8 +244,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (is_current())
       runInAction(() => {
         this.loading_sessions = false;
-        this.load_failed = rooms instanceof Failure;
-        if (!(rooms instanceof Failure)) take(rooms);
+        // Of an open room, its own polls tell.
+        if (!this.event_bus) this.load_failed = rooms instanceof Failure;
+        if (!(rooms instanceof Failure)) take(read_rooms(rooms));
         if (!this.active_session_uuid) this.loading_session = false;
       });
     return this.sessions;
@@ -226,26 +254,36 @@ export class ChatRoomManager extends Conversation implements ChatController {
 
   /** The rooms of the anchor. One of them is active: the first, unless another has been chosen. */
   load_sessions(): Promise<readonly ChatRoomSession[]> {
-    if (!this.active_session_uuid) this.loading_session = true;
+    if (!this.active_session_uuid && !this.rooms_read) this.loading_session = true;
     const load = this.read_list('/chat/rooms', this.list_params, rooms => {
       this.rooms_read = true;
+      const active = rooms.find(({ uuid }) => uuid === this.active_session_uuid);
+      if (this.active_session && !active) tell_removal(this.connection);
       this.sessions = rooms;
       this.sync_record_unread();
-      const active = rooms.find(({ uuid }) => uuid === this.active_session_uuid);
       if (rooms.length && !(active && this.event_bus)) this.activate((active ?? rooms[0]!).uuid);
     });
     this.load = load;
     return load;
   }
 
-  /** The user's rooms. None becomes active by itself; an open one stays, unless it has just left the list. */
+  /** The user's rooms. None becomes active by itself; an open one stays, unless the user is no longer in it. */
   load_inbox(archived = false): Promise<readonly ChatRoomSession[]> {
     this._inbox_archived = !!archived;
     return this.read_list('/chat/inbox', { archived: archived ? 1 : 0 }, rooms => {
       const has_left = this.active_session && !rooms.some(({ uuid }) => uuid === this.active_session_uuid);
       this.sessions = rooms;
-      if (has_left) this.activate(null);
+      if (has_left) in_background(this.look_for_room());
     });
+  }
+  /** A room that is refused, or missing in its list, may have been put away elsewhere, or closed to the user. */
+  private async look_for_room(): Promise<void> {
+    const { active_session_uuid: room, connection } = this;
+    if (this.anchor_kind !== 'standalone') await this.load_sessions();
+    else if (room && (await has_left_inbox(connection, room)) && room === this.active_session_uuid) {
+      tell_removal(connection);
+      this.activate(null);
+    }
   }
   _reload_sessions(): Promise<readonly ChatRoomSession[]> {
     return this._inbox_archived === null ? this.load_sessions() : this.load_inbox(this._inbox_archived);
@@ -268,22 +306,24 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.stop_following();
     runInAction(() => {
       this.set_active(uuid);
-      if (uuid) this.mark_session_read_local(uuid);
+      this.seen.opened(uuid);
     });
-    if (!uuid || this.closed) return;
-    this.event_bus = new ChatEventBus(this, uuid);
-    void this.mark_read();
+    if (uuid && !this.closed) this.event_bus = new ChatEventBus(this, uuid);
   }
   async mark_read(): Promise<void> {
     const uuid = this.active_session_uuid;
-    if (uuid) await this.write('POST', `${path_of(uuid)}/read`, {}, { silent: true });
+    if (uuid) await this.seen.tell(uuid);
   }
 
   async create_session(
     name: string | null = null,
     options: { participant_ids?: number[] } = {},
   ): Promise<unknown> {
-    return plain_answer(await this.make_room(name, options.participant_ids));
+    // Who presses twice wants one room.
+    this.new_room ??= this.make_room(name, options.participant_ids).finally(() => {
+      this.new_room = undefined;
+    });
+    return plain_answer(await this.new_room);
   }
   private async make_room(
     name: string | null = null,
@@ -291,8 +331,13 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if_lost: WriteOptions['if_lost'] = 'uncertain',
   ) {
     const body = this.create_body(name, participant_ids);
+    runInAction(() => (this.creating = true));
     const room = await write(this, 'POST', '/chat/rooms', body, is_room, { if_lost });
+    runInAction(() => (this.creating = false));
     if (room instanceof Failure) return room;
+    // A list that was asked for before doesn't know it.
+    this.loads();
+    this.set_loading_sessions(false);
     this.prepend_session(room);
     this.activate(room.uuid);
     return room;
@@ -320,6 +365,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   async archive_session(uuid: string, archived = true, tab = false): Promise<unknown> {
     const answer = await this.write('POST', `${path_of(uuid)}/archive`, { archived });
     this._inbox_archived = tab;
+    if (!(answer instanceof Failure) && archived && uuid === this.active_session_uuid) this.activate(null);
     return this.reload_after(answer);
   }
 
@@ -332,43 +378,43 @@ export class ChatRoomManager extends Conversation implements ChatController {
   async send(text: string, { mentions = null, attachment_ids }: SendOptions = {}): Promise<unknown> {
     const content = text.trim();
     if (!content) return undefined;
-    const room = await this.room_for_message();
-    if (!room || is_session_over(this)) return { refused: true };
     const id = client_id('cmsg');
-    const now = new Date().toISOString();
-    // The newest message stands last, also on a phone whose clock is behind.
-    const newest = this.active_session_uuid === room ? this.entries.at(-1)?.timestamp : undefined;
-    const timestamp = newest && newest > now ? newest : now;
-    const asks_agent = !!mentions?.agents?.length;
-    const context = asks_agent ? this._live_context() : null;
-    const answer = await this.outbox.send({
-      room,
-      since: this.event_bus?.last_since,
-      entry: {
-        id,
-        db_id: null,
-        kind: 'human',
-        role: 'user',
-        content,
-        content_type: 'text',
-        timestamp,
-        cursor_ts: timestamp,
-      },
-      body: {
-        content,
-        client_msg_id: id,
-        mentions,
-        ...(attachment_ids?.length && { attachment_ids }),
-        ...(context && { context }),
-      },
-    });
-    if ((asks_agent || attachment_ids?.length) && this.active_session_uuid === room)
-      await this.event_bus?.flush();
+    const timestamp = new Date().toISOString();
+    const context = mentions?.agents?.length ? this._live_context() : null;
+    const body = {
+      content,
+      client_msg_id: id,
+      mentions,
+      ...(attachment_ids?.length && { attachment_ids }),
+      ...(context && { context }),
+    };
+    const entry = { id, db_id: null, kind: 'human', role: 'user', content, content_type: 'text' };
+    const echo = { ...entry, timestamp, cursor_ts: timestamp };
+    const message = new OwnMessage<RequestArgs>(id, body, [echo], this.event_bus?.last_since);
+    this.unsent.add(message);
+    const answer = await this.deliver(message);
+    if (answer === refusal) message.drop();
     return answer;
   }
   async resend_entry({ id }: ConversationEntry): Promise<unknown> {
-    const message = this.outbox.get(id);
-    return message?.entry.delivery === 'failed' ? this.outbox.send(message) : undefined;
+    const message = this.unsent.failed(id);
+    return message && this.deliver(message as RoomMessage);
+  }
+  private async deliver(message: RoomMessage): Promise<unknown> {
+    runInAction(() => (message.status = 'sending'));
+    this.posting(1);
+    try {
+      const room = await this.room_for_message();
+      if (!room || is_session_over(this)) return refusal;
+      this.unsent_store.in_conversation(room_key(room)).add(message);
+      const answer = await this.unsent_store.outbox.send(room, message, this.clock);
+      const { mentions, attachment_ids } = message.body as SendOptions;
+      if ((mentions?.agents?.length || attachment_ids?.length) && this.active_session_uuid === room)
+        await this.event_bus?.flush();
+      return answer;
+    } finally {
+      this.posting(-1);
+    }
   }
 
   /** Rooms that are being read are waited for: the message must not start a second room beside them. */

@@ -4,107 +4,127 @@ import { ask } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { write } from '../../session/writing';
-import { pause } from '../clock';
-import { is_message, is_messages } from '../reading';
+import { type Clock, pause, real_clock } from '../clock';
+import { is_message, is_messages, read_entries, read_entry } from '../reading';
 import type { ConversationEntry } from '../types';
-import type { ChatRoomManager } from './manager';
+import { room_key } from '../unsent/keys';
+import type { UnsentStore } from '../unsent/store';
+import type { OwnMessage, Written } from '../unsent/written';
 
 /** After so many milliseconds without an answer, a message counts as lost. */
 const patience = 20_000;
 
 /** A message on its way to a room. */
-interface Outgoing {
-  room: string;
-  /** As it shows until the server has stored it. */
-  entry: ConversationEntry;
-  body: RequestArgs;
-  /** What the room's polls had seen when it was written: it can only be found after that. */
-  since?: string | null;
-}
+export type RoomMessage = OwnMessage<RequestArgs>;
 
 const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}/messages`;
 
 /**
- * Sends messages one after the other, so that they arrive in the order in which they were written. One whose answer
- * was lost is looked for in its room; when it isn't there it goes out again under the same id, which the server
- * stores once. This goes on after the conversation was closed, until the session ends.
+ * Sends a person's messages, those of each room one after the other, so that they arrive in the order in which they
+ * were written. One whose answer was lost is looked for in its room; when it isn't there it goes out again under the
+ * same id, which the server stores once. This goes on after the conversation was closed, until the session ends.
  */
 export class Outbox {
-  private readonly queues = new Map<string, Promise<unknown>>();
-  private readonly messages = new Map<string, Outgoing>();
+  private readonly busy = new Set<string>();
+  /** Who waits for the first try. */
+  private readonly waiting = new Map<RoomMessage, (answer: unknown) => void>();
 
-  constructor(private readonly manager: ChatRoomManager) {}
+  constructor(private readonly store: UnsentStore) {}
 
-  /** The messages of a room that the server has not stored yet. */
-  entries_of(room: string | null): ConversationEntry[] {
-    return [...this.messages.values()].filter(each => each.room === room).map(each => each.entry);
+  private written(room: string): Written {
+    return this.store.in_conversation(room_key(room));
   }
-  get(id?: string): Outgoing | undefined {
-    return this.messages.get(id ?? '');
+  /** The oldest that is to go out by itself. */
+  private next(room: string): RoomMessage | undefined {
+    const is_due = ({ status }: OwnMessage) => status === 'sending' || status === 'waiting';
+    return this.written(room).messages.find(is_due) as RoomMessage | undefined;
   }
 
   /** Answers as soon as the first try is over, or at once behind a message that still waits for the network. */
-  send(message: Outgoing): Promise<unknown> {
-    const { room } = message;
-    this.show(message, undefined);
-    return new Promise(resolve => {
-      const before = this.queues.get(room);
-      if (before && this.entries_of(room).some(entry => entry.delivery === 'waiting')) {
-        this.show(message, 'waiting');
-        resolve({ error: 'retry' });
-      }
-      const work = Promise.resolve(before).then(() => this.deliver(message, resolve));
-      const queue = work.finally(() => {
-        if (this.queues.get(room) === queue) this.queues.delete(room);
-      });
-      this.queues.set(room, queue);
-    });
+  send(room: string, message: RoomMessage, clock: Clock): Promise<unknown> {
+    // The room may have been found, and its messages sent, before this one's turn came.
+    if (message.status === 'sent') return Promise.resolve(message.entries[0]);
+    const is_held_up = this.next(room)?.status === 'waiting';
+    runInAction(() => (message.status = is_held_up ? 'waiting' : 'sending'));
+    const answer = is_held_up
+      ? Promise.resolve({ error: 'retry' })
+      : new Promise(resolve => this.waiting.set(message, resolve));
+    void this.work(room, clock);
+    return answer;
+  }
+  /** With what still waits in the room. */
+  go_on(room: string, clock = real_clock) {
+    void this.work(room, clock);
   }
 
-  private show(message: Outgoing, delivery: ConversationEntry['delivery']) {
-    message.entry = { ...message.entry, delivery };
-    this.messages.set(message.entry.id!, message);
-    if (this.manager.active_session_uuid === message.room) this.manager.merge_messages([message.entry]);
+  private answer(message: RoomMessage, answer: unknown) {
+    this.waiting.get(message)?.(plain_answer(answer));
+    this.waiting.delete(message);
   }
 
-  private async deliver(message: Outgoing, resolve: (answer: unknown) => void): Promise<void> {
-    const { connection, clock } = this.manager;
-    let answer = await this.post(message);
-    for (let delay = 2000; is_lost(answer); delay = Math.min(delay * 2, 30_000)) {
-      const since = message.since ? { since: message.since } : {};
-      const room = await ask(connection, path_of(message.room), since, is_messages);
-      if (!(room instanceof Failure))
-        answer = room.messages.find(each => each?.id === message.entry.id) ?? (await this.post(message));
-      if (!is_lost(answer)) break;
-      if (message.entry.delivery !== 'waiting') tell_failure(connection, 'unreachable');
-      this.show(message, 'waiting');
-      resolve(plain_answer(answer));
-      await pause(clock, delay);
-      if (is_session_over(this.manager)) return;
-    }
-    if (answer instanceof Failure) this.show(message, 'failed');
-    else this.settle(message, answer);
-    resolve(plain_answer(answer));
-  }
-
-  private async post({ room, body }: Outgoing): Promise<ConversationEntry | Failure> {
-    const { manager } = this;
-    manager._posting(1);
+  private async work(room: string, clock: Clock): Promise<void> {
+    if (this.busy.has(room)) return;
+    this.busy.add(room);
     try {
-      const options = { patience, if_lost: 'caller' } as const;
-      return await write(manager, 'POST', path_of(room), body, is_message, options);
+      await this.send_all(room, clock);
     } finally {
-      manager._posting(-1);
+      this.busy.delete(room);
+    }
+  }
+  private async send_all(room: string, clock: Clock): Promise<void> {
+    let pauses = 0;
+    for (let message = this.next(room); message; message = this.next(room)) {
+      const is_first = !message.tries;
+      const answer = await this.attempt(room, message);
+      if (is_session_over(this.store)) {
+        return this.hold_up(room, answer);
+      }
+      if (!is_lost(answer)) {
+        pauses = 0;
+        this.settle(message, answer);
+      } else if (!is_first) {
+        // One lost answer alone is looked after at once.
+        if (message.status === 'sending') tell_failure(this.store.connection, 'unreachable');
+        this.hold_up(room, answer);
+        await pause(clock, Math.min(2000 * 2 ** pauses++, 30_000));
+      }
+    }
+  }
+
+  /** From the second time on, it is looked for first. */
+  private async attempt(room: string, message: RoomMessage): Promise<ConversationEntry | Failure> {
+    const { store } = this;
+    if (message.tries++) {
+      const since = message.since ? { since: message.since } : {};
+      const read = await ask(store.connection, path_of(room), since, is_messages);
+      if (is_lost(read)) return read;
+      // Why a room can't be read, the answer to the message tells.
+      const found =
+        !(read instanceof Failure) && read_entries(read.messages).find(({ id }) => id === message.id);
+      if (found) return found;
+    }
+    const answer = await write(store, 'POST', path_of(room), message.body, is_message, {
+      patience,
+      if_lost: 'caller',
+    });
+    return answer instanceof Failure ? answer : read_entry(answer);
+  }
+
+  private hold_up(room: string, answer: unknown) {
+    for (const message of this.written(room).messages as RoomMessage[]) {
+      if (message.status === 'sending') runInAction(() => (message.status = 'waiting'));
+      this.answer(message, answer);
     }
   }
   /** The server's message takes the place of the one shown, also under another id. */
-  private settle({ room, entry }: Outgoing, stored: ConversationEntry) {
-    const { manager } = this;
-    this.messages.delete(entry.id!);
-    if (manager.active_session_uuid !== room) return;
+  private settle(message: RoomMessage, answer: ConversationEntry | Failure) {
     runInAction(() => {
-      manager.entries = manager.entries.filter(({ id }) => id !== entry.id || id === stored.id);
-      manager.merge_messages([stored]);
+      if (answer instanceof Failure) message.status = 'failed';
+      else {
+        message.entries = [answer];
+        message.status = 'sent';
+      }
     });
+    this.answer(message, answer);
   }
 }

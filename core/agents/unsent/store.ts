@@ -1,0 +1,175 @@
+import { action, reaction, runInAction } from 'mobx';
+import { read_json } from '../../expr/common/json';
+import type { PickedFile } from '../../fields/types';
+import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import type { Connection } from '../../session/connection/connection';
+import { begin_in_session, is_session_over } from '../../session/session-owner';
+import { Outbox } from '../rooms/outbox';
+import { room_of } from './keys';
+import { type KeptWritten, Written } from './written';
+
+/** Letters that the device keeps for one person, and for one file: phones read no longer entries. */
+const longest_entry = 500_000;
+const longest_file = 1_000_000;
+
+/**
+ * What one person has written on one server and hasn't arrived: kept on the device by conversation. It outlives the
+ * view, the app's end, and a session that ends until the same person signs in again.
+ */
+export class UnsentStore {
+  readonly outbox = new Outbox(this);
+  private readonly conversations = new Map<string, Written>();
+  private readonly entry: string;
+  private readonly storage: Connection['storage'];
+  private stored = '';
+  private readonly stored_files = new Set<string>();
+  private writes: Promise<unknown> = Promise.resolve();
+  readonly loaded: Promise<void>;
+  /** Until then the device knows more than this object. */
+  private may_save = false;
+
+  constructor(
+    readonly connection: Connection,
+    readonly person: string,
+  ) {
+    begin_in_session(this);
+    this.storage = connection.storage;
+    this.entry = connection.storageKey(`brimora_unsent_${person}`);
+    this.loaded = person ? this.load() : Promise.resolve();
+  }
+
+  in_conversation(key: string): Written {
+    let written = this.conversations.get(key);
+    if (!written) {
+      const made = (written = new Written());
+      this.conversations.set(key, made);
+      if (this.person)
+        reaction(
+          () => made.kept,
+          () => this.save(),
+        );
+    }
+    return written;
+  }
+  /** Sends what an app that was ended, or an earlier session, has left. Agents are asked only by the user. */
+  go_on() {
+    in_background(
+      this.loaded.then(() => {
+        for (const key of this.conversations.keys()) {
+          const room = room_of(key);
+          if (room) this.outbox.go_on(room);
+        }
+      }),
+    );
+  }
+  get is_empty(): boolean {
+    return [...this.conversations.values()].every(written => written.is_empty);
+  }
+  /** The person gives it up. */
+  @action discard() {
+    for (const written of this.conversations.values()) written.discard();
+  }
+
+  /** As text: the newest conversations, as far as there is room. */
+  private get kept(): string {
+    let left = longest_entry;
+    const parts: string[] = [];
+    for (const [key, written] of [...this.conversations].reverse()) {
+      const { kept } = written;
+      if (!kept) continue;
+      const part = `${JSON.stringify(key)}:${JSON.stringify(kept)}`;
+      left -= part.length;
+      if (left >= 0) parts.unshift(part);
+    }
+    return parts.length ? `{${parts.join()}}` : '';
+  }
+
+  private async load(): Promise<void> {
+    const known = read_json(await this.read(this.entry));
+    if (isRecord(known)) {
+      for (const [key, part] of Object.entries(known)) {
+        // A conversation whose beginning was cut short has not begun.
+        const written = this.in_conversation(key.split('#')[0]!);
+        written.restore(part as KeptWritten, !!room_of(key));
+      }
+      await this.load_files();
+    }
+    this.may_save = true;
+    this.save();
+  }
+  /** At once, so that nothing is lost with an app that is ended; what is typed during a write goes with the next. */
+  private save() {
+    if (!this.may_save) return;
+    this.writes = this.writes.then(async () => {
+      const { kept } = this;
+      if (kept === this.stored) return;
+      this.stored = kept;
+      await this.save_files();
+      await this.write(this.entry, kept);
+    });
+  }
+
+  // Files that the server doesn't have yet lie in entries of their own: they are long, and don't change.
+  private get files() {
+    return [...this.conversations.values()].flatMap(({ files }) => files);
+  }
+  private entry_of(key: string) {
+    return `${this.entry}_${key}`;
+  }
+  private async load_files() {
+    for (const file of this.files) {
+      if (file.id || file.source) continue;
+      this.stored_files.add(file.key);
+      const source = read_json(await this.read(this.entry_of(file.key)));
+      if (isRecord(source)) file.source = source as unknown as PickedFile;
+      else runInAction(() => (file.error = 'Choose the file again.'));
+    }
+  }
+  private async save_files() {
+    const wanted = new Map(this.files.filter(({ source }) => source).map(file => [file.key, file.source!]));
+    for (const key of this.stored_files) {
+      if (wanted.has(key)) continue;
+      this.stored_files.delete(key);
+      await this.write(this.entry_of(key), '');
+    }
+    for (const [key, source] of wanted) {
+      if (this.stored_files.has(key) || source.data.length > longest_file) continue;
+      this.stored_files.add(key);
+      await this.write(this.entry_of(key), JSON.stringify(source));
+    }
+  }
+
+  // A device without room for it still lets people write.
+  private async read(name: string): Promise<string> {
+    try {
+      return (await this.storage.getItem(name)) || '';
+    } catch {
+      return '';
+    }
+  }
+  private async write(name: string, text: string) {
+    try {
+      await (text ? this.storage.setItem(name, text) : this.storage.removeItem(name));
+    } catch (error) {
+      console.warn('What was written could not be kept on the device', String(error));
+    }
+  }
+}
+
+const stores = new WeakMap<Connection, Map<string, UnsentStore>>();
+
+/** What the person who is signed in has written. */
+export function unsent_of(connection: Connection): UnsentStore {
+  const { user_context } = connection;
+  const person = String((user_context && user_context.base_values.id) || '');
+  let own = stores.get(connection);
+  if (!own) stores.set(connection, (own = new Map()));
+  const key = `${person} ${connection.api_path}`;
+  let store = own.get(key);
+  // Whoever comes back finds it as it was. Without a name, the next one may be somebody else.
+  if (!store || (!person && is_session_over(store)))
+    own.set(key, (store = new UnsentStore(connection, person)));
+  else if (is_session_over(store)) begin_in_session(store);
+  return store;
+}
