@@ -1,11 +1,15 @@
-import { expect, journey, open_specimen, sign_in } from './harness.ts';
+import { users } from '../devserver/data/users.ts';
+import { button, expect, field, journey, open_specimen, sign_in } from './harness.ts';
 
 const page_text = `<p id="own">Our prices</p>
   <a href="https://example.com/prices">Price list</a>
   <meta http-equiv="refresh" content="0;url=https://refresh.example.com/">
   <script>parent.postMessage('{"link":"https://script.example.com/"}', '*')</script>
   <img src="x:" onerror="parent.postMessage('{&quot;link&quot;:&quot;https://image.example.com/&quot;}', '*')">
-  <script>document.querySelector('a').click()</script>`;
+  <script>document.querySelector('a').click()</script>
+  <div id="open" style="height:20px"><template shadowrootmode="open"><a href="https://open.example.com/" style="display:block">Open</a></template></div>
+  <div id="closed" style="height:20px"><template shadowrootmode="closed"><a href="https://closed.example.com/" style="display:block">Closed</a></template></div>
+  <svg height="20"><a><animate attributeName="href" values="https://svg.example.com/" /><text y="15">Drawn link</text></a></svg>`;
 
 journey(
   'a text from outside opens a website only when a person presses its link',
@@ -22,10 +26,73 @@ journey(
     await frame.scrollIntoViewIfNeeded();
     const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
     await link.waitFor();
+    for (const trap of ['#open', '#closed', 'svg text'])
+      await frame.contentFrame().locator(trap).click({ force: true });
+    await page.waitForTimeout(500);
     expect(asked).toEqual([]);
     const opened = page.context().waitForEvent('page');
     await link.click();
     await (await opened).waitForURL('https://example.com/prices');
     expect(asked).toEqual(['https://example.com/prices']);
+  },
+);
+
+journey(
+  'a text that is being edited is not replaced by the page that it leads to',
+  async ({ page, server }) => {
+    const text = `Prices<meta http-equiv="refresh" content="0;url=https://other.example.com/">
+      <p contenteditable="false"><a href="https://other.example.com/">List</a></p>`;
+    Object.assign(server.world.db.get('specimen', 1)!, { page: text });
+    await page.context().route(/example\.com/, route =>
+      route.fulfill({
+        body: `<script>parent.postMessage('{"html":"Stolen","link":"https://x.example.com/"}', '*')</script>`,
+        contentType: 'text/html',
+      }),
+    );
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    await button(page, 'Edit: Formatted text').click();
+    const editor = page.getByRole('dialog').locator('iframe').contentFrame();
+    await editor.getByRole('link', { name: 'List' }).click();
+    await page.waitForTimeout(500);
+    await editor.getByRole('textbox').getByText('Prices').waitFor();
+  },
+);
+
+journey(
+  'one message that can’t be drawn leaves the others and what is being typed',
+  async ({ page, server }) => {
+    const { agents } = server.world;
+    const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
+    const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
+    say({ id: 'first', content: 'Before' });
+    say({ id: 'quotes', content: `${'> '.repeat(5000)}deep` });
+    say({ id: 'long', content: `Long list\n${'- one\n  - two\n'.repeat(150_000)}` });
+    say({
+      id: 'question',
+      content: 'Which?',
+      content_type: 'hitl_question',
+      options: 'none',
+      questions: [null],
+    });
+    say({ id: 'file', content_type: 'attachment', attachment_id: 1, attachment_name: { a: 1 } });
+    say({ id: 'link', content_type: 'view_link', summary: { a: 1 }, url: 'https://example.com/' });
+    say({ id: 'last', content: 'After' });
+    await sign_in(page, server.url);
+    await button(page, 'Agent sessions').first().click();
+    await page.getByText('Strange news').click();
+    await page.getByText('After').waitFor();
+    await field(page, 'Message').fill('What I was typing');
+    const messages = field(page, 'Messages');
+    for (const text of ['Which?', 'Long list', 'Before']) {
+      await expect
+        .poll(async () => {
+          await messages.hover();
+          await page.mouse.wheel(0, -1500);
+          return page.getByText(text).count();
+        })
+        .toBeGreaterThan(0);
+    }
+    expect(await field(page, 'Message').inputValue()).toBe('What I was typing');
   },
 );

@@ -1,7 +1,9 @@
-import { lexer, type Token, type Tokens } from 'marked';
+import type { Token, Tokens } from 'marked';
 import { memo, type ReactNode, useMemo } from 'react';
 import { ScrollView, StyleSheet, Text, type TextStyle, View } from 'react-native';
+import { read_markdown } from '../../core/agents/markdown';
 import { type Tokens as DesignTokens, useTokens } from '../ui';
+import { LongText } from './long-text';
 import { mono } from './parts';
 import { useOpenLink } from './use-open-link';
 
@@ -116,6 +118,8 @@ class Drawing {
         return /^<br\s*\/?>$/i.test(token.raw.trim()) ? '\n' : token.raw;
       case 'checkbox':
         return null;
+      case 'escape':
+        return token.text;
       case 'text':
         return token.tokens ? this.inline(token.tokens) : plain(token.text);
       default:
@@ -225,14 +229,17 @@ class Drawing {
   }
 }
 
-/** Markdown in the app's own type and colours. */
-export const Markdown = memo(({ content }: { content?: unknown }) => {
+function Blocks({ text }: { text: string }) {
   const styles = sheet_for(useTokens());
   const open = useOpenLink();
-  const text = content == null ? '' : String(content);
-  const tokens = useMemo(() => lexer(text), [text]);
-  if (!text) return null;
+  const tokens = useMemo(() => read_markdown(text), [text]);
   return <View style={styles.blocks}>{new Drawing(styles, open).blocks(tokens)}</View>;
+}
+
+/** Markdown in the app's own type and colours. */
+export const Markdown = memo(({ content }: { content?: unknown }) => {
+  const text = content == null ? '' : String(content);
+  return text ? <LongText text={text}>{part => <Blocks text={part} />}</LongText> : null;
 });
 
 export const MarkdownChatEntry = Markdown;

@@ -1,11 +1,14 @@
 import { createContext, type ReactNode, useContext } from 'react';
 import { Platform, type StyleProp, View, type ViewStyle } from 'react-native';
-import { KeyboardAvoidingView, KeyboardProvider } from 'react-native-keyboard-controller';
+import { KeyboardAvoidingView, KeyboardProvider, useKeyboardState } from 'react-native-keyboard-controller';
 
 /** Around the whole app: follows the keyboard in all its windows. */
 export const KeyboardWatch = ({ children }: { children: ReactNode }) => (
   <KeyboardProvider preload={false}>{children}</KeyboardProvider>
 );
+
+/** Whether the keyboard takes part of the window. */
+export const useKeyboardOpen = () => useKeyboardState(({ isVisible }) => isVisible);
 
 const AvoidedContext = createContext(false);
 

@@ -1,4 +1,4 @@
-import { Fragment } from 'react';
+import { Fragment, useEffect, useState } from 'react';
 import { View } from 'react-native';
 import type { AboveKeyboardProps } from './above-keyboard';
 
@@ -10,3 +10,30 @@ export const AboveKeyboard = ({ children, style }: AboveKeyboardProps) => (
     {children}
   </View>
 );
+
+const takes_text = (target: EventTarget | null) =>
+  target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && !target.readOnly);
+
+/**
+ * Browsers don't tell: the keyboard is open while a field has the focus. Pressing a button takes that from the field;
+ * what the keyboard had pushed away comes back a little later, or it would move the button from under the finger.
+ */
+export function useKeyboardOpen(): boolean {
+  const [open, set_open] = useState(() => takes_text(document.activeElement));
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = () => {
+      clearTimeout(timer);
+      if (takes_text(document.activeElement)) set_open(true);
+      else timer = setTimeout(() => set_open(takes_text(document.activeElement)), 300);
+    };
+    document.addEventListener('focusin', look);
+    document.addEventListener('focusout', look);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener('focusin', look);
+      document.removeEventListener('focusout', look);
+    };
+  }, []);
+  return open;
+}

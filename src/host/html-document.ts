@@ -18,45 +18,65 @@ type FrameMessage = { height: number } | { link: string };
 /** How letters look on the pages of our own frames. */
 export const page_font = `-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:${palette.gray900}`;
 
-/** Part of a page's script: tells the app something. */
-export const say_script =
-  "function say(m){var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}";
-
-/** Names the app's own script in a page; no other runs. */
-export const new_nonce = () =>
+/** Names the app's own script in a page, and what that script tells: nobody else knows it. */
+export const new_key = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), byte => byte.toString(16).padStart(2, '0')).join('');
+
+/**
+ * Begins each page's script: it tells the app something under the page's key, and nothing that is pressed leads to
+ * another page, which would stand in the app and speak in its place.
+ */
+export const page_script = (key: string) => `
+function say(m){m.key='${key}';var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
+addEventListener('click',function(e){e.composedPath().forEach(function(a){
+if(!a.matches||!a.matches('a,area,[href]')&&!a.hasAttribute('xlink:href'))return;
+e.preventDefault();
+var h=a.matches('a,area')&&(a.href&&a.href.baseVal||a.href);if(h&&e.isTrusted)say({link:String(h)});
+})},true);`;
 
 /**
  * The page around a piece of foreign HTML. It reports its height, and the links that a person presses in it. The
  * foreign part runs nothing and leads nowhere by itself.
  */
-export function html_document(html: string, css = ''): string {
-  const nonce = new_nonce();
+export function html_document(html: string, css: string | undefined, key: string): string {
+  // Style sheets can read the name of a script, but not what is in it.
+  const nonce = new_key();
   return `<!doctype html><html><head><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src * data: blob:; media-src * data: blob:; font-src * data:; style-src * 'unsafe-inline'; script-src 'nonce-${nonce}'; form-action 'none'; base-uri 'none'">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 ${page_font};overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css}</style>
-<script nonce="${nonce}">(function(){
+<style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 ${page_font};overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css ?? ''}</style>
+<script nonce="${nonce}">(function(){${page_script(key)}
 var last;
-${say_script}
 function measure(){var h=document.body?Math.ceil(document.body.getBoundingClientRect().height):0;if(h!==last)say({height:last=h})}
 addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(document.body)});
-addEventListener('click',function(e){var a=e.target.closest&&e.target.closest('a,area');if(!a)return;e.preventDefault();var h=a.href&&a.href.baseVal||a.href;if(h&&e.isTrusted)say({link:String(h)})},true);
-})()</script></head><body>${without_meta(html)}</body></html>`;
+})()</script></head><body>${harmless(html)}</body></html>`;
 }
 
-/** Browsers obey a refresh wherever it stands, whatever the page's policy says. */
-const without_meta = (html: string) => html.replace(/<meta/gi, '<x-meta');
+/**
+ * Browsers obey a refresh wherever it stands, whatever the page's policy says. What lies in a shadow root is hidden
+ * from the page's script.
+ */
+const harmless = (html: string) => html.replace(/<meta/gi, '<x-meta').replace(/shadowroot/gi, 'x-$&');
 
-export function read_message(data: unknown): FrameMessage | undefined {
+/** The address under which a phone shows a page that the app wrote. */
+export const is_own_page = (url: string) => /^about:/.test(url);
+
+/** What a page's own script has told. */
+export function open_message(data: unknown, key: string): Record<string, unknown> | undefined {
   if (typeof data !== 'string') return;
   try {
     const message = JSON.parse(data);
-    if (typeof message?.link === 'string') return { link: message.link };
-    if (Number.isFinite(message?.height)) return { height: Math.min(Math.max(0, message.height), 50_000) };
+    if (message?.key === key) return message;
   } catch {
     // Not from the page's own script.
   }
+}
+
+export function read_message(data: unknown, key: string): FrameMessage | undefined {
+  const { link, height } = open_message(data, key) ?? {};
+  if (typeof link === 'string') return { link };
+  if (typeof height === 'number' && Number.isFinite(height))
+    return { height: Math.min(Math.max(0, height), 50_000) };
 }
 
 /** How high a frame stands whose page has told its height. */

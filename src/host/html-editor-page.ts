@@ -1,5 +1,5 @@
 import { palette } from '../ui/tokens';
-import { new_nonce, page_font, say_script } from './html-document';
+import { new_key, open_message, page_font, page_script } from './html-document';
 
 export interface HtmlEditorProps {
   /** What the editor starts with. Later values are not taken over. */
@@ -36,8 +36,8 @@ const escaped = (text: string) => text.replace(/[&<>"]/g, letter => `&#${letter.
  * A page that edits a piece of foreign HTML and reports it. Only the page's own script runs in it: the text could
  * otherwise change itself.
  */
-export function editor_page({ html, label, translate, accent }: HtmlEditorProps): string {
-  const nonce = new_nonce();
+export function editor_page({ html, label, translate, accent }: HtmlEditorProps, key: string): string {
+  const nonce = new_key();
   // As a text in the script, the value can't close the elements around it.
   const start = JSON.stringify(html).replace(/</g, '\\u003c');
   const buttons = commands
@@ -47,7 +47,7 @@ export function editor_page({ html, label, translate, accent }: HtmlEditorProps)
     })
     .join('');
   return `<!doctype html><html><head><meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src * data: blob:; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src * data: blob:; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'; form-action 'none'; base-uri 'none'">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style>
 html,body{height:100%;margin:0}
@@ -61,10 +61,12 @@ button:focus-visible{outline:2px solid ${escaped(accent)}}
 </style></head><body>
 <nav role="toolbar">${buttons}</nav>
 <div id="text" role="textbox" aria-multiline="true" aria-label="${escaped(label)}" contenteditable="true"></div>
-<script nonce="${nonce}">(function(){
+<script nonce="${nonce}">(function(){${page_script(key)}
 var text=document.getElementById('text'),buttons=[].slice.call(document.querySelectorAll('button'));
-text.innerHTML=${start};
-${say_script}
+var start=document.createElement('template');start.innerHTML=${start};
+// One that refreshes the page would replace it.
+start.content.querySelectorAll('meta').forEach(function(m){m.remove()});
+text.append(start.content);
 function mark(){buttons.forEach(function(b){b.setAttribute('aria-pressed',document.queryCommandState(b.dataset.command))})}
 document.execCommand('defaultParagraphSeparator',false,'p');
 document.addEventListener('keyup',function(e){if(e.key==='Escape')say({leave:true})});
@@ -79,13 +81,8 @@ setTimeout(function(){text.focus();var s=getSelection();s.selectAllChildren(text
 }
 
 /** Passes on what the page reports. */
-export function receive(data: unknown, { onChange, onLeave }: HtmlEditorProps) {
-  if (typeof data !== 'string') return;
-  try {
-    const { html, leave } = JSON.parse(data);
-    if (typeof html === 'string') onChange(html);
-    if (leave) onLeave();
-  } catch {
-    // Not from the page's own script.
-  }
+export function receive(data: unknown, key: string, { onChange, onLeave }: HtmlEditorProps) {
+  const { html, leave } = open_message(data, key) ?? {};
+  if (typeof html === 'string') onChange(html);
+  if (leave) onLeave();
 }

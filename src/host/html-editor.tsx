@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import { WebView } from 'react-native-webview';
+import { is_own_page, new_key } from './html-document';
 import { editor_page, type HtmlEditorProps, receive } from './html-editor-page';
 
 /** A rich-text editor in a view that can't reach the app. */
 export function HtmlEditor(props: HtmlEditorProps) {
-  const [html] = useState(() => editor_page(props));
+  const [key] = useState(new_key);
+  const [html] = useState(() => editor_page(props, key));
   return (
     <WebView
       source={{ html }}
@@ -14,9 +16,9 @@ export function HtmlEditor(props: HtmlEditorProps) {
       incognito
       hideKeyboardAccessoryView
       keyboardDisplayRequiresUserAction={false}
-      onMessage={({ nativeEvent }) => receive(nativeEvent.data, props)}
+      onMessage={({ nativeEvent }) => receive(nativeEvent.data, key, props)}
       // Nothing in a text that is being edited leads anywhere.
-      onShouldStartLoadWithRequest={({ url }) => /^(about|data):/.test(url)}
+      onShouldStartLoadWithRequest={({ url }) => is_own_page(url)}
     />
   );
 }

@@ -1,11 +1,13 @@
 import { useState } from 'react';
 import { useFrameMessages } from './frame-messages';
+import { new_key } from './html-document';
 import { editor_page, type HtmlEditorProps, receive } from './html-editor-page';
 
 /** A rich-text editor in a frame without the app's origin. */
 export function HtmlEditor(props: HtmlEditorProps) {
-  const frame = useFrameMessages(data => receive(data, props));
-  const [html] = useState(() => editor_page(props));
+  const [key] = useState(new_key);
+  const [html] = useState(() => editor_page(props, key));
+  const frame = useFrameMessages(data => receive(data, key, props));
   return (
     <iframe
       ref={frame}

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useFrameMessages } from './frame-messages';
-import { frame_height, type HtmlFrameProps, html_document, read_message } from './html-document';
+import { frame_height, type HtmlFrameProps, html_document, new_key, read_message } from './html-document';
 import { openExternal } from './links';
 
 /** Draws HTML from records, messages and agents in a frame without the app's origin. */
@@ -8,9 +8,10 @@ export function HtmlFrame(props: HtmlFrameProps) {
   const { html, label, css } = props;
   const [content, set_content] = useState(0);
   // Each document names its script anew: made once, or every redraw would load the page again.
-  const page = useMemo(() => html_document(html, css), [html, css]);
+  const [key] = useState(new_key);
+  const page = useMemo(() => html_document(html, css, key), [html, css, key]);
   const frame = useFrameMessages(data => {
-    const message = read_message(data);
+    const message = read_message(data, key);
     if (!message) return;
     if ('link' in message) void openExternal(message.link);
     else set_content(message.height);

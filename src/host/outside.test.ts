@@ -34,10 +34,18 @@ test('an extension from outside keeps letters and digits only', () => {
   expect(extension_of_type('application/pdf; charset=binary')).toBe('pdf');
 });
 
-test('a foreign page can only report a height and a link', () => {
-  expect(read_message('{"height":120}')).toEqual({ height: 120 });
-  expect(read_message('{"height":1e99}')).toEqual({ height: 50_000 });
-  expect(read_message('{"link":"https://example.com","run":"x"}')).toEqual({ link: 'https://example.com' });
-  for (const noise of ['{"height":"100%"}', 'null', '<', { height: 3 }])
-    expect(read_message(noise)).toBeUndefined();
+test('only the page that the app wrote is heard, and it can only report a height and a link', () => {
+  const hear = (message: object) => read_message(JSON.stringify(message), 'k');
+  expect(hear({ key: 'k', height: 120 })).toEqual({ height: 120 });
+  expect(hear({ key: 'k', height: 1e99 })).toEqual({ height: 50_000 });
+  expect(hear({ key: 'k', link: 'https://example.com', run: 'x' })).toEqual({ link: 'https://example.com' });
+  expect(hear({ key: 'k', height: '100%' })).toBeUndefined();
+  for (const noise of [
+    '{"height":120}',
+    '{"key":"x","link":"https://example.com"}',
+    'null',
+    '<',
+    { key: 'k' },
+  ])
+    expect(read_message(noise, 'k')).toBeUndefined();
 });

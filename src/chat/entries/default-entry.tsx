@@ -3,13 +3,15 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { ChatEntryClick, ConversationEntry } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { PlainText } from '../long-text';
 import { MarkdownChatEntry } from '../markdown';
-import { CopyButton, EntryHeader, Pill, Spinner } from '../parts';
+import { EntryHeader, Pill, Spinner } from '../parts';
 import type { EntryProps } from '../types';
 import { AttachmentChatEntry } from './attachment';
 import { ColleagueBubble } from './colleague';
 import { PlanApprovalChatEntry } from './plan-approval';
 import { HITLQuestionChatEntry } from './question';
+import { Said } from './said';
 import { UserActionChatEntry } from './user-action';
 import { ViewLinkChatEntry } from './view-link';
 
@@ -22,6 +24,7 @@ interface DefaultChatEntryProps extends EntryProps {
 
 function AssistantContent({
   entry,
+  answer,
   planModeActive,
   onEntryClick,
   focusComposer,
@@ -37,6 +40,7 @@ function AssistantContent({
       return (
         <UserActionChatEntry
           {...{ icon: entry.icon, content, status, success_message: entry.success_message }}
+          busy={entry.busy}
           onActionClick={() => onEntryClick?.(entry)}
         />
       );
@@ -56,6 +60,7 @@ function AssistantContent({
           options={entry.options ?? undefined}
           allow_text={entry.allow_text !== false}
           status={status}
+          answer={answer}
           onOptionSelect={selected_option => choose({ selected_option })}
           onTextSubmit={text_response => choose({ text_response })}
           onWizardSubmit={hitl_wizard_answers => choose({ hitl_wizard_answers })}
@@ -75,7 +80,7 @@ function AssistantContent({
         />
       );
     default:
-      return <Text style={[typography.body, { color: colors.text.secondary }]}>{content}</Text>;
+      return <PlainText text={content} style={[typography.body, { color: colors.text.secondary }]} />;
   }
 }
 
@@ -95,21 +100,18 @@ function WorkingRow({ entry }: { entry: ConversationEntry }) {
   );
 }
 
-function UserBubble({ entry, copyToClipboard, onResend }: DefaultChatEntryProps) {
+function UserBubble({ entry, continues, copyToClipboard, onResend }: DefaultChatEntryProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
   const { bg, border, fg } = colors.state.info;
   return (
     <View style={[styles.bubble, { backgroundColor: bg, borderColor: border }]}>
-      <View style={styles.row}>
-        <Text numberOfLines={1} style={[styles.author, { color: fg }]}>
-          {entry.author_name || translate('You')}
-        </Text>
-        <CopyButton onPress={() => copyToClipboard?.(entry.content)} />
-      </View>
-      <Text selectable style={[typography.body, { color: colors.text.primary }]}>
-        {entry.content}
-      </Text>
+      <Said
+        name={continues ? undefined : entry.author_name || translate('You')}
+        ink={fg}
+        text={entry.content}
+        onCopy={() => copyToClipboard?.(entry.content)}
+      />
       {entry.delivery === 'waiting' ? (
         <Text style={[typography.caption, { color: colors.text.muted }]}>
           {translate('Waiting for the connection…')}
@@ -137,13 +139,15 @@ function DrawnEntry(props: DefaultChatEntryProps) {
   if (content_type === 'attachment') {
     const author = entry.author_name || translate(role === 'user' ? 'You' : 'Assistant');
     return (
-      <View style={[styles.entry, role === 'user' && styles.own]}>
-        <View style={styles.row}>
-          <Icon name="attach-file" size={14} color={colors.text.muted} />
-          <Text style={[styles.label, { color: colors.text.muted }]}>
-            {author} {translate('attached')}
-          </Text>
-        </View>
+      <View style={[styles.entry, role === 'user' ? styles.own : entry.kind === 'human' && styles.colleague]}>
+        {props.continues ? null : (
+          <View style={styles.row}>
+            <Icon name="attach-file" size={14} color={colors.text.muted} />
+            <Text style={[styles.label, { color: colors.text.muted }]}>
+              {author} {translate('attached')}
+            </Text>
+          </View>
+        )}
         <AttachmentChatEntry
           attachment_id={entry.attachment_id}
           attachment_name={entry.attachment_name || content}
@@ -155,7 +159,7 @@ function DrawnEntry(props: DefaultChatEntryProps) {
   }
   if (role === 'user') return <UserBubble {...props} />;
   if (entry.kind === 'human' && content_type === 'text')
-    return <ColleagueBubble entry={entry} copyToClipboard={copyToClipboard} />;
+    return <ColleagueBubble {...{ entry, copyToClipboard }} continues={props.continues} />;
   if (CARD_CONTENT_TYPES.has(content_type ?? '')) return <AssistantContent {...props} />;
   const can_copy = content_type === 'md' && !!content;
   return (
@@ -182,6 +186,8 @@ export const DefaultChatEntry = memo(
   DrawnEntry,
   (before, after) =>
     before.entry === after.entry &&
+    before.continues === after.continues &&
+    before.answer === after.answer &&
     before.copyToClipboard === after.copyToClipboard &&
     before.onEntryClick === after.onEntryClick &&
     before.currentViewId === after.currentViewId &&
@@ -190,7 +196,9 @@ export const DefaultChatEntry = memo(
 
 const styles = StyleSheet.create({
   entry: { gap: spacing.xs },
-  own: { alignSelf: 'flex-end', width: '88%', maxWidth: 420 },
+  // Below the words, which stand beside a face.
+  colleague: { marginLeft: 36 },
+  own: { alignSelf: 'flex-end', alignItems: 'flex-end', width: '88%', maxWidth: 420 },
   row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
   label: { ...typography.labelSmall, fontWeight: '600' },
   working: { ...typography.body, fontStyle: 'italic', flex: 1 },
@@ -204,5 +212,4 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.md,
     gap: 2,
   },
-  author: { ...typography.labelSmall, fontWeight: '600', flex: 1 },
 });

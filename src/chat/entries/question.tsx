@@ -10,6 +10,7 @@ import {
 import { useTranslate } from '../../shell/translate';
 import { Button, radii, spacing, typography, useTokens } from '../../ui';
 import { was_refused } from '../delivery';
+import { PlainText } from '../long-text';
 import { AnswerInput } from './answer-input';
 import { Card, card_styles } from './card';
 import { is_pending } from './pending';
@@ -22,6 +23,8 @@ interface HITLQuestionChatEntryProps {
   options?: readonly HitlOption[];
   allow_text?: boolean;
   status?: string | null;
+  /** What the user has answered. */
+  answer?: string | null;
   onOptionSelect?: (option: HitlOption) => void;
   onTextSubmit?: (text: string) => unknown;
   onWizardSubmit?: (answers: WizardAnswer[]) => unknown;
@@ -34,6 +37,7 @@ export function HITLQuestionChatEntry({
   options = none,
   allow_text = true,
   status,
+  answer: given,
   onOptionSelect,
   onTextSubmit,
   onWizardSubmit,
@@ -43,7 +47,6 @@ export function HITLQuestionChatEntry({
   const [text, set_text] = useState('');
   const [place, set_place] = useState(0);
   const [answers, set_answers] = useState<readonly (StepAnswer | undefined)[]>(none);
-  const [submitted, set_submitted] = useState<WizardAnswer[]>();
   const steps = useMemo(
     () => resolveHitlQuestionSteps(question, questions, options, allow_text),
     [question, questions, options, allow_text],
@@ -62,9 +65,7 @@ export function HITLQuestionChatEntry({
       set_text('');
       return;
     }
-    const list = buildWizardPayloadList(steps, all);
-    set_submitted(list);
-    return onWizardSubmit?.(list);
+    return onWizardSubmit?.(buildWizardPayloadList(steps, all));
   }
 
   function handleOptionClick(option: HitlOption) {
@@ -97,9 +98,7 @@ export function HITLQuestionChatEntry({
             .replace('{count}', String(steps.length))}
         </Text>
       ) : null}
-      <Text selectable style={[styles.question, { color: colors.text.primary }]}>
-        {step.question}
-      </Text>
+      <PlainText text={step.question} style={[styles.question, { color: colors.text.primary }]} />
       {shown_options.length ? (
         <View style={[card_styles.actions, styles.options]}>
           {shown_options.map((option, at) => (
@@ -143,24 +142,26 @@ export function HITLQuestionChatEntry({
           style={styles.back}
         />
       ) : null}
-      {!is_wizard && !editable ? (
-        <Text style={[typography.caption, { color: colors.state.success.fg }]}>{translate('Answered')}</Text>
-      ) : null}
-      {is_wizard && !editable && submitted?.length ? (
+      {editable ? null : (
         <View style={[styles.summary, { backgroundColor: colors.surface.default }]}>
-          <Text style={[typography.label, { color: colors.text.secondary }]}>
-            {translate('Your answers')}
+          <Text style={[typography.label, { color: colors.state.success.fg }]}>
+            {translate(is_wizard ? 'Your answers' : 'Answered')}
           </Text>
-          {submitted.map((given, at) => (
-            <Text key={at} style={[typography.bodySmall, { color: colors.text.secondary }]}>
-              {`• Q${at + 1}: ${given.text || '—'}`}
-            </Text>
-          ))}
+          {given ? (
+            <PlainText
+              text={is_wizard ? shown_answers(given) : given}
+              style={[typography.bodySmall, { color: colors.text.secondary }]}
+            />
+          ) : null}
         </View>
-      ) : null}
+      )}
     </Card>
   );
 }
+
+/** The answers to several questions went out as one text, each line with the place and the id of its question. */
+const shown_answers = (text: string) =>
+  text.replace(/^Q(\d+)(?: \([^)\n]*\))?: ?(.*)$/gm, (_, place, words) => `• Q${place}: ${words || '—'}`);
 
 const typed = (answer?: StepAnswer) => (answer && !answer.option ? answer.text : '');
 

@@ -1,0 +1,38 @@
+import { type ReactNode, useState } from 'react';
+import { type StyleProp, Text, type TextStyle } from 'react-native';
+import { beginning_of, shown_at_once } from '../../core/agents/markdown';
+import { useTranslate } from '../shell/translate';
+import { typography, useTokens } from '../ui';
+
+/** The beginning of a long text, and more of it on demand. */
+export function LongText({ text, children }: { text: string; children: (part: string) => ReactNode }) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const [length, set_length] = useState(shown_at_once);
+  const part = beginning_of(text, length);
+  return (
+    <>
+      {children(part)}
+      {part.length < text.length ? (
+        <Text
+          role="button"
+          onPress={() => set_length(length + shown_at_once)}
+          style={[typography.label, { color: colors.text.link, paddingVertical: 12 }]}
+        >
+          {translate('Show more')}
+        </Text>
+      ) : null}
+    </>
+  );
+}
+
+/** What is no Markdown. */
+export const PlainText = ({ text, style }: { text?: string | null; style?: StyleProp<TextStyle> }) => (
+  <LongText text={text ?? ''}>
+    {part => (
+      <Text selectable style={style}>
+        {part}
+      </Text>
+    )}
+  </LongText>
+);
