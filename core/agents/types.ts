@@ -3,6 +3,7 @@ import type { PickedFile } from '../fields/types';
 import type { Screen } from '../screens/screen/screen';
 import type { FilterDomain } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
+import type { Written } from './unsent/written';
 
 /** One choice of a question. */
 export interface HitlOption {
@@ -394,6 +395,8 @@ export interface ChatController {
   readonly connection: Connection;
   readonly capabilities: ChatCapabilities;
   readonly entries: readonly ConversationEntry[];
+  /** What the user has written here and the server doesn't show yet: the next message too. */
+  readonly unsent: Written;
   /** Agents: a run is in progress. Rooms: a message is on its way. */
   readonly loading: boolean;
   readonly chat_scope: ChatScope | null;

@@ -1,52 +1,49 @@
+import { observer } from 'mobx-react-lite';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
-import type { MentionSuggestion } from '../../../core';
+import type { DraftFile, MentionSuggestion } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { elevation, Icon, IconButton, radii, spacing, to_edge, typography, useTokens } from '../../ui';
 import { Spinner } from '../parts';
-import type { Chip } from './attachments';
 
 /** The files of the next message. */
-export function AttachmentChips({
-  chips,
-  onRemove,
-}: {
-  chips: readonly Chip[];
-  onRemove: (id: string) => void;
-}) {
-  const { colors } = useTokens();
-  const translate = useTranslate();
-  if (!chips.length) return null;
-  return (
-    <View style={styles.chips}>
-      {chips.map(({ tmp_id, name, uploading, error }) => {
-        const { bg, fg, border } = error
-          ? colors.state.error
-          : { bg: colors.surface.muted, fg: colors.text.secondary, border: colors.border.default };
-        return (
-          <View
-            key={tmp_id}
-            role={error ? 'alert' : undefined}
-            aria-label={error ? `${name}: ${error}` : name}
-            style={[styles.chip, { backgroundColor: bg, borderColor: border }]}
-          >
-            {uploading ? <Spinner size={14} /> : <Icon name="attach-file" size={14} color={fg} />}
-            <Text numberOfLines={1} ellipsizeMode="middle" style={[styles.name, { color: fg }]}>
-              {name}
-            </Text>
-            <IconButton
-              name="close"
-              size={16}
-              color={fg}
-              label={translate('Remove file')}
-              containerStyle={{ margin: to_edge(16) }}
-              onPress={() => onRemove(tmp_id)}
-            />
-          </View>
-        );
-      })}
-    </View>
-  );
-}
+export const AttachmentChips = observer(
+  ({ files, onRemove }: { files: readonly DraftFile[]; onRemove: (file: DraftFile) => void }) => {
+    const { colors } = useTokens();
+    const translate = useTranslate();
+    if (!files.length) return null;
+    return (
+      <View style={styles.chips}>
+        {files.map(file => {
+          const { key, name, uploading, error } = file;
+          const { bg, fg, border } = error
+            ? colors.state.error
+            : { bg: colors.surface.muted, fg: colors.text.secondary, border: colors.border.default };
+          return (
+            <View
+              key={key}
+              role={error ? 'alert' : undefined}
+              aria-label={error ? `${name}: ${error}` : name}
+              style={[styles.chip, { backgroundColor: bg, borderColor: border }]}
+            >
+              {uploading ? <Spinner size={14} /> : <Icon name="attach-file" size={14} color={fg} />}
+              <Text numberOfLines={1} ellipsizeMode="middle" style={[styles.name, { color: fg }]}>
+                {name}
+              </Text>
+              <IconButton
+                name="close"
+                size={16}
+                color={fg}
+                label={translate('Remove file')}
+                containerStyle={{ margin: to_edge(16) }}
+                onPress={() => onRemove(file)}
+              />
+            </View>
+          );
+        })}
+      </View>
+    );
+  },
+);
 
 /** Whom an "@" may mean, above the composer. */
 export function MentionList({

@@ -1,18 +1,18 @@
+import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
-import { type ChatAttachment, type ConversationEntry, isSessionRunStale } from '../../../core';
+import { type ConversationEntry, type Draft, isSessionRunStale } from '../../../core';
 import { isRecord } from '../../../core/session/answers';
 import { useGrowingInput } from '../../host/growing-input';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
 import { was_refused } from '../delivery';
 import type { SurfaceController } from '../types';
-import { useAttachments } from './attachments';
+import { add_file, ready_files } from './attachments';
 import { find_awaited } from './awaited';
 import { AttachmentChips, MentionList } from './chips';
-import { useDraft } from './drafts';
-import { type NamedMentions, useMentions } from './mentions';
+import { buildMentions, useMentions } from './mentions';
 import { SessionControls, target_required } from './session-controls';
 
 export type FocusSlot = RefObject<(() => void) | null>;
@@ -40,16 +40,11 @@ export const UnifiedComposer = observer(
     const translate = useTranslate();
     const { colors } = useTokens();
     const input = useRef<TextInput>(null);
-    const draft = useDraft(controller, () => ({
-      text: latest_text.current,
-      chips: files.chips.filter(({ id }) => id),
-      mentions: mentions.chosen(),
-    }));
-    const [text, set_text] = useState(draft.text);
-    const latest_text = useRef(text);
-    latest_text.current = text;
-    const mentions = useMentions(controller, draft.mentions);
-    const files = useAttachments(controller, draft.chips);
+    // What is being written outlives this view, and the app.
+    const { unsent } = controller;
+    const { text, files } = unsent;
+    const set_text = (now: string) => runInAction(() => (unsent.text = now));
+    const mentions = useMentions(controller);
 
     useEffect(() => {
       if (!composerFocusRef) return;
@@ -76,7 +71,7 @@ export const UnifiedComposer = observer(
       !!text.trim() &&
       !locked &&
       !too_long &&
-      !files.uploading &&
+      !files.some(({ uploading }) => uploading) &&
       (!!approval || ((!loading || sends_in_turn) && !target_required(controller)));
     const hint = translate(
       !approval
@@ -101,10 +96,11 @@ export const UnifiedComposer = observer(
       });
 
     /** A message that shows in the transcript is looked after there, also when it could not be sent. */
-    async function was_withdrawn(words: string, attachments: ChatAttachment[], named: NamedMentions) {
+    async function was_withdrawn(words: string, draft: Draft) {
+      const attachments = ready_files(draft.files);
       const answer = await controller
         .submit(words, {
-          ...(capabilities?.mentions && { mentions: named }),
+          ...(capabilities?.mentions && { mentions: buildMentions(words, draft.mentions) }),
           ...(capabilities?.composeAttachments && {
             attachment_ids: attachments.map(({ id }) => id),
             attachments,
@@ -117,16 +113,10 @@ export const UnifiedComposer = observer(
     async function submit() {
       const words = text.trim();
       if (!sendable) return;
-      const { chips, ready } = files;
-      const { named, give_back } = mentions.take(approval ? '' : words);
-      set_text('');
-      files.clear();
+      const draft = unsent.take_draft();
       mentions.close();
-      const came_back = approval ? was_refused(reply(approval, words)) : was_withdrawn(words, ready, named);
-      if (!(await came_back) || latest_text.current) return;
-      set_text(text);
-      files.give_back(chips);
-      give_back();
+      const came_back = approval ? was_refused(reply(approval, words)) : was_withdrawn(words, draft);
+      if (await came_back) unsent.give_back(draft);
     }
 
     const stopping = capabilities?.cancel && busy && !approval;
@@ -139,7 +129,7 @@ export const UnifiedComposer = observer(
             input.current?.focus();
           }}
         />
-        <AttachmentChips chips={files.chips} onRemove={files.remove} />
+        <AttachmentChips files={files} onRemove={file => unsent.remove_file(file)} />
         <View
           style={[
             styles.row,
@@ -157,7 +147,7 @@ export const UnifiedComposer = observer(
               label={translate('Add file')}
               disabled={locked || !!approval}
               containerStyle={styles.side}
-              onPress={() => void files.add()}
+              onPress={() => void add_file(controller)}
             />
           ) : null}
           <TextInput

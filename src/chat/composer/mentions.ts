@@ -1,5 +1,6 @@
+import { runInAction } from 'mobx';
 import { useRef, useState } from 'react';
-import type { ChatController, MentionSuggestion } from '../../../core';
+import type { ChatController, Mention, MentionSuggestion } from '../../../core';
 
 /** Where the caret stands after an edit: inputs report their selection too late, or not at all. */
 export function caret_after(before: string, now: string): number {
@@ -14,15 +15,8 @@ export function caret_after(before: string, now: string): number {
 /** What was typed behind the "@" that the caret stands at. */
 export const mention_query = (text: string) => /(?:^|\s)@([\w.-]*)$/.exec(text)?.[1];
 
-export type Mention = Pick<MentionSuggestion, 'type' | 'id' | 'label'>;
-
-export interface NamedMentions {
-  users: number[];
-  agents: number[];
-}
-
 /** The people and agents that the text still names. */
-export function buildMentions(text: string, mentions: readonly Mention[]): NamedMentions {
+export function buildMentions(text: string, mentions: readonly Mention[]) {
   const named = mentions.filter(({ label }) => text.includes(`@${label}`));
   const ids = (agents: boolean) =>
     named.filter(({ type }) => (type === 'agent') === agents).map(({ id }) => id);
@@ -32,11 +26,10 @@ export function buildMentions(text: string, mentions: readonly Mention[]): Named
 const nobody: readonly MentionSuggestion[] = [];
 
 /** Suggests whom an "@" may mean, and remembers who was chosen. */
-export function useMentions(controller: ChatController, first: readonly Mention[] = []) {
+export function useMentions(controller: ChatController) {
   const [items, set_items] = useState(nobody);
   const open_at = useRef(-1);
   const caret = useRef(0);
-  const chosen = useRef([...first]);
   const newest = useRef(0);
 
   function close() {
@@ -54,7 +47,6 @@ export function useMentions(controller: ChatController, first: readonly Mention[
   return {
     items,
     close,
-    chosen: () => [...chosen.current],
     set_caret: (place: number) => (caret.current = place),
     typed(before: string, now: string) {
       if (!controller.capabilities?.mentions) return;
@@ -73,16 +65,11 @@ export function useMentions(controller: ChatController, first: readonly Mention[
       const start = `${text.slice(0, open_at.current)}@${name} `;
       const rest = text.slice(caret.current);
       caret.current = start.length;
-      if (!chosen.current.some(other => other.type === type && other.id === id))
-        chosen.current.push({ type, id, label: name });
+      const { unsent } = controller;
+      if (!unsent.mentions.some(other => other.type === type && other.id === id))
+        runInAction(() => (unsent.mentions = [...unsent.mentions, { type, id, label: name }]));
       close();
       return start + rest;
-    },
-    /** Whom the text names; they are forgotten, unless it comes back. */
-    take(text: string) {
-      const taken = chosen.current;
-      chosen.current = [];
-      return { named: buildMentions(text, taken), give_back: () => chosen.current.push(...taken) };
     },
   };
 }

@@ -68,6 +68,11 @@ function Control({
   );
 }
 
+interface SessionControlsProps {
+  controller: ChatController;
+  disabled: boolean;
+}
+
 interface PickerProps {
   title: string;
   note?: string;
@@ -111,7 +116,7 @@ function Picker({ title, note, choices, chosen, onChoose, onClose }: PickerProps
   );
 }
 
-function LevelControl({ controller, disabled }: { controller: ChatController; disabled: boolean }) {
+const LevelControl = observer(({ controller, disabled }: SessionControlsProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const offered = controller.agent?.levels?.length ? controller.agent.levels : levels;
@@ -139,12 +144,7 @@ function LevelControl({ controller, disabled }: { controller: ChatController; di
       })}
     </View>
   );
-}
-
-interface SessionControlsProps {
-  controller: ChatController;
-  disabled: boolean;
-}
+});
 
 /** Who works on an agent session, how hard, and where the result goes. */
 export const SessionControls = observer(({ controller, disabled }: SessionControlsProps) => {
