@@ -4,7 +4,7 @@ import type { PickedFile } from '../fields/types';
 import type { FileHandler } from '../screens/types';
 import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
-import { Failure, plain_answer } from '../session/failures';
+import { Failure, failure_text, plain_answer } from '../session/failures';
 import { ask, is_anything, is_download } from '../session/reading';
 import { type Owner, this_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
@@ -50,6 +50,12 @@ export class SessionAttachmentHandler {
   }
 }
 
+function reason_of({ connection }: Owner, failure: Failure): string {
+  if (failure.kind === 'refused' && failure.error !== failure.kind) return failure.error;
+  if (failure.kind === 'unreachable') return failure_text(connection.locale, 'unreachable');
+  return 'Upload failed: no attachment id returned';
+}
+
 /** Sends a file to where a conversation keeps it. Rejects with a message that can be shown. */
 export async function upload_attachment(
   owner: Owner,
@@ -61,6 +67,6 @@ export async function upload_attachment(
   const data = 'data' in file && file.data ? file.data : await readFile(file, 'data_url');
   const body = { name, filename: name, type, data };
   const answer = await write(owner, 'POST', path, body, is_upload, { if_lost: 'caller' });
-  if (answer instanceof Failure) throw new Error('Upload failed: no attachment id returned');
+  if (answer instanceof Failure) throw new Error(reason_of(owner, answer));
   return { id: Number(isRecord(answer) ? answer.id : answer), name, type };
 }

@@ -128,7 +128,7 @@ test('a record with something new to read is marked until its room is opened', a
   expect(marked()).toEqual([3]);
   const about = list.get_chat_manager(3);
   await about.load_sessions();
-  expect(marked()).toEqual([]);
+  await until(() => !marked().length);
   about.dispose();
 });
 

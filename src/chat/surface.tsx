@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react';
+import { type ReactNode, useCallback, useContext, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { ActivityIndicator, type FlatList, StyleSheet, Text, View } from 'react-native';
 import {
   type ChatDisplayItem,
@@ -15,6 +15,7 @@ import {
   ErrorState,
   elevation,
   Overlay,
+  OverWindowsContext,
   radii,
   spacing,
   typography,
@@ -24,7 +25,11 @@ import {
 import { useActivityLevel } from './activity/level';
 import { AttachmentsListPanel } from './attachments-panel';
 import { type FocusSlot, UnifiedComposer, type UnifiedComposerProps } from './composer/composer';
+import { beside } from './entries/beside';
 import { ChatEntry, item_key } from './entries/entry';
+import { FilesContext, keep_files } from './entries/picture';
+import { FoldedContext, useFolding } from './folding';
+import { NotUpToDate } from './not-up-to-date';
 import { Spinner } from './parts';
 import { PlanBar } from './plan-bar';
 import { ChatScopeBar } from './scope-bar';
@@ -32,11 +37,13 @@ import { BackgroundTaskSessionBanner } from './tasks/banner';
 import { BackgroundTasksBar } from './tasks/bar';
 import { BackgroundTaskPanel } from './tasks/panel';
 import { Bar, SmallButton } from './tasks/parts';
-import { ToNewest, useReadingBack } from './to-newest';
+import { near, ToNewest, useReadingBack, useSeen } from './to-newest';
 import { useChatCopy } from './use-chat-copy';
 
 interface ChatSurfaceProps extends Omit<UnifiedComposerProps, 'composerFocusRef'> {
   header?: ReactNode;
+  /** Below the header, as long as there is room for it. */
+  details?: ReactNode;
   onEntryClick?: (click: ChatEntryClick) => unknown;
 }
 
@@ -72,6 +79,11 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
   const list = useRef<FlatList<ChatDisplayItem>>(null);
   const newest_entry = entries.at(-1)?.id;
   const { reading, onScroll } = useReadingBack(newest_entry);
+  useSeen(controller, reading);
+  // A browser keeps in view what was there, not what has come.
+  useLayoutEffect(() => {
+    if (newest_entry && reading.since === false) list.current?.scrollToOffset({ offset: 0, animated: false });
+  }, [newest_entry, reading]);
   const newest = rows[0];
   const own = newest && 'role' in newest && newest.role === 'user' ? newest.id : undefined;
   // Whoever reads back and then writes wants to see what becomes of it.
@@ -108,24 +120,31 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
         rows={rows}
         // Counted from the oldest: a new message must not give its neighbours another identity.
         row_key={(row, place) => item_key(row, rows.length - 1 - place)}
-        render_row={(entry, place) => (
-          <View style={styles.entry}>
-            <ChatEntry
-              {...{ entry, defaultLevel, onLevelChange, planModeActive, currentViewId }}
-              {...common}
-              running={busy && place === 0}
-            />
-          </View>
-        )}
+        render_row={(entry, place) => {
+          const neighbours = beside(rows, place, -1);
+          return (
+            <View style={[styles.entry, neighbours.continues && styles.continued]}>
+              <ChatEntry
+                {...{ entry, defaultLevel, onLevelChange, planModeActive, currentViewId }}
+                {...common}
+                {...neighbours}
+                running={busy && place === 0}
+              />
+            </View>
+          );
+        }}
         extraData={busy}
         initialNumToRender={12}
         maxToRenderPerBatch={8}
         windowSize={9}
         removeClippedSubviews={false}
-        maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: 80 }}
+        maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: near }}
         label={translate('Messages')}
         contentContainerStyle={styles.entries}
       />
+      {controller.load_failed && !loading_session ? (
+        <NotUpToDate onPress={retry.onPress} style={styles.behind} />
+      ) : null}
       <ToNewest
         reading={reading}
         newest={newest_entry}
@@ -136,7 +155,7 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
 });
 
 /** One conversation, whoever it is with. Its owner starts and ends the controller. */
-export const ChatSurface = observer(({ header, onEntryClick, ...composer }: ChatSurfaceProps) => {
+export const ChatSurface = observer(({ header, details, onEntryClick, ...composer }: ChatSurfaceProps) => {
   const { controller } = composer;
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -150,9 +169,15 @@ export const ChatSurface = observer(({ header, onEntryClick, ...composer }: Chat
     [controller],
   );
 
-  return (
-    <AboveKeyboard style={styles.fill}>
-      {header}
+  const files = useMemo(
+    () => keep_files(id => controller.attachment_handler.get_by_id(id, true)),
+    [controller],
+  );
+  const { text_height, onLayout } = useFolding();
+  const over_windows = useContext(OverWindowsContext);
+  const bars = (
+    <>
+      {details}
       <ChatScopeBar controller={controller} />
       {capabilities.backgroundTasks ? <BackgroundTasksBar controller={controller} /> : null}
       {capabilities.plans && controller.plan_ref ? <PlanBar controller={controller} /> : null}
@@ -166,22 +191,35 @@ export const ChatSurface = observer(({ header, onEntryClick, ...composer }: Chat
           }
         />
       ) : null}
-      <Transcript {...{ controller, onEntryClick, focus }} />
-      {busy && capabilities.cancel ? (
-        <View style={[styles.busy, styles.column]}>
-          <Spinner size={14} />
-          <Text style={[typography.labelSmall, { color: colors.text.muted }]}>
-            {translate('Generating…')}
-          </Text>
-        </View>
-      ) : null}
-      <View style={[styles.foot, { borderColor: colors.border.subtle }]}>
-        <View style={styles.column}>
-          {controller.is_background_task_session ? (
-            <BackgroundTaskSessionBanner controller={controller} />
-          ) : (
-            <UnifiedComposer {...composer} composerFocusRef={focus} />
-          )}
+    </>
+  );
+
+  return (
+    <AboveKeyboard style={styles.fill}>
+      <View style={styles.fill} onLayout={onLayout}>
+        {header}
+        {text_height === undefined ? bars : null}
+        <FilesContext value={files}>
+          <Transcript {...{ controller, onEntryClick, focus }} />
+        </FilesContext>
+        {busy && capabilities.cancel ? (
+          <View style={[styles.busy, styles.column]}>
+            <Spinner size={14} />
+            <Text style={[typography.labelSmall, { color: colors.text.muted }]}>
+              {translate('Generating…')}
+            </Text>
+          </View>
+        ) : null}
+        <View style={[styles.foot, { borderColor: colors.border.subtle }]}>
+          <View style={styles.column}>
+            {controller.is_background_task_session ? (
+              <BackgroundTaskSessionBanner controller={controller} />
+            ) : (
+              <FoldedContext value={text_height}>
+                <UnifiedComposer {...composer} composerFocusRef={focus} />
+              </FoldedContext>
+            )}
+          </View>
         </View>
       </View>
       {capabilities.backgroundTasks ? <BackgroundTaskPanel controller={controller} /> : null}
@@ -193,27 +231,30 @@ export const ChatSurface = observer(({ header, onEntryClick, ...composer }: Chat
           onClose={() => controller.close_attachments_panel()}
         />
       ) : null}
-      {preview ? (
-        <Overlay open label={preview.name} onClose={() => controller.close_attachment_preview()}>
-          <View style={[styles.preview, { backgroundColor: colors.surface.raised }]}>
-            <Text numberOfLines={2} style={[typography.title, { color: colors.text.primary }]}>
-              {preview.name}
-            </Text>
-            <Button
-              title={translate('Download / Open')}
-              onPress={() => {
-                download(preview.id, preview.name);
-                controller.close_attachment_preview();
-              }}
-            />
-            <Button
-              variant="transparent"
-              title={translate('Close')}
-              onPress={() => controller.close_attachment_preview()}
-            />
-          </View>
-        </Overlay>
-      ) : null}
+      {/* It may have been opened from the list of files, which stays open. */}
+      <OverWindowsContext value={over_windows || !!controller.attachments_panel}>
+        {preview ? (
+          <Overlay open label={preview.name} onClose={() => controller.close_attachment_preview()}>
+            <View style={[styles.preview, { backgroundColor: colors.surface.raised }]}>
+              <Text numberOfLines={2} style={[typography.title, { color: colors.text.primary }]}>
+                {preview.name}
+              </Text>
+              <Button
+                title={translate('Download / Open')}
+                onPress={() => {
+                  download(preview.id, preview.name);
+                  controller.close_attachment_preview();
+                }}
+              />
+              <Button
+                variant="transparent"
+                title={translate('Close')}
+                onPress={() => controller.close_attachment_preview()}
+              />
+            </View>
+          </Overlay>
+        ) : null}
+      </OverWindowsContext>
     </AboveKeyboard>
   );
 });
@@ -224,6 +265,7 @@ const reading_width = 760;
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   column: { width: '100%', maxWidth: reading_width, alignSelf: 'center' },
+  behind: { position: 'absolute', top: 0 },
   empty: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: spacing.md },
   entries: { paddingVertical: spacing.md },
   entry: {
@@ -233,6 +275,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.lg,
     paddingVertical: spacing.sm,
   },
+  continued: { paddingTop: 0 },
   busy: {
     flexDirection: 'row',
     alignItems: 'center',

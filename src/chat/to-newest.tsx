@@ -1,27 +1,47 @@
-import { action, observable } from 'mobx';
+import { action, observable, reaction } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { NativeScrollEvent, NativeSyntheticEvent } from 'react-native';
-import { StyleSheet, View } from 'react-native';
+import { AppState, StyleSheet, View } from 'react-native';
+import { in_foreground } from '../host/app-state';
 import { useTranslate } from '../shell/translate';
 import { elevation, IconButton, useTokens } from '../ui';
+import type { SurfaceController } from './types';
 
-/** So far up that the newest message is out of sight. */
+/** So near to the foot, the newest message is on the screen, and the next one is brought into view. */
+export const near = 80;
+/** So far up that the way back is worth a button. */
 const far = 300;
 
 interface Reading {
-  /** The newest message when the reader went back to older ones; false while they are at the foot. */
+  /** The newest message when the reader left the foot; false while they are there. */
   since: unknown;
+  is_far: boolean;
 }
 
 /** Tells whether somebody reads older messages, without drawing the list again. */
 export function useReadingBack(newest: unknown) {
-  const [reading] = useState(() => observable<Reading>({ since: false }, {}, { deep: false }));
+  const [reading] = useState(() => observable<Reading>({ since: false, is_far: false }, {}, { deep: false }));
   const onScroll = action(({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
-    const is_far = nativeEvent.contentOffset.y > far;
-    if (is_far !== (reading.since !== false)) reading.since = is_far ? (newest ?? true) : false;
+    const { y } = nativeEvent.contentOffset;
+    if (y <= near) reading.since = false;
+    else if (reading.since === false) reading.since = newest ?? true;
+    reading.is_far = y > far;
   });
   return { reading, onScroll };
+}
+
+/** What arrives counts as read when it is on the screen of an app that is in front. */
+export function useSeen(controller: SurfaceController, reading: Reading) {
+  useEffect(() => {
+    const tell = () => controller.set_at_newest?.(reading.since === false && in_foreground());
+    const stop = reaction(() => reading.since, tell, { fireImmediately: true });
+    const subscription = AppState.addEventListener('change', tell);
+    return () => {
+      stop();
+      subscription.remove();
+    };
+  }, [controller, reading]);
 }
 
 /** The way back to the foot of a conversation. A dot says that something new stands there. */
@@ -29,8 +49,8 @@ export const ToNewest = observer(
   ({ reading, newest, onPress }: { reading: Reading; newest: unknown; onPress: () => void }) => {
     const { colors } = useTokens();
     const translate = useTranslate();
-    if (reading.since === false) return null;
-    const has_new = reading.since !== newest;
+    const has_new = reading.since !== false && reading.since !== newest;
+    if (!has_new && !reading.is_far) return null;
     const label = translate('Newest messages');
     return (
       <View style={[styles.place, { backgroundColor: colors.surface.raised }]}>

@@ -1,4 +1,5 @@
 import type { ChatController, ChatEntryClick, ConversationEntry, SessionEvent } from '../../core';
+import type { Beside } from './entries/beside';
 import type { CopyText } from './use-chat-copy';
 
 /** How cards read what happens in the sessions of other agents. False, where the server doesn't know the session. */
@@ -8,7 +9,7 @@ export interface SessionReaders {
 }
 
 /** What a transcript hands to each of its entries. */
-export interface EntryProps extends SessionReaders {
+export interface EntryProps extends SessionReaders, Beside {
   copyToClipboard?: CopyText;
   planModeActive?: boolean;
   onEntryClick?: (click: ChatEntryClick) => unknown;
@@ -23,6 +24,9 @@ export type SurfaceController = ChatController & {
   on_open_session?: ((uuid: string, path: string) => void) | null;
   /** The room that is open. */
   readonly active_session_uuid?: string | null;
+  /** Whether the newest message is on the screen. */
+  set_at_newest?(at_newest: boolean): void;
+  readonly attachment_handler: { get_by_id(id: number, as_url?: boolean): Promise<string | undefined> };
   /** Reads a room again. */
   read_again?(): Promise<unknown>;
   _get_session_detail?: SessionReaders['fetchSession'];

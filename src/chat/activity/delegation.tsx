@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { ConversationEntry, DelegationGroup as DelegationItem } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { NotUpToDate } from '../not-up-to-date';
 import { mono, Pill, Spinner } from '../parts';
 import type { EntryProps } from '../types';
 import { Thought } from './feedback';
@@ -28,7 +29,7 @@ export function DelegationGroup({ entry, Transcript, ...common }: DelegationGrou
   const inner = entry.inner_entries ?? [];
   const { fetchSession, fetchSessionEvents, planModeActive, onEntryClick } = common;
   const { summary, done } = useLiveActivity(entry, fetchSessionEvents);
-  const { entries, loading, failed } = useSessionTranscript(
+  const { entries, loading, failed, read_again } = useSessionTranscript(
     expanded ? child_session_uuid : null,
     fetchSession,
     !done,
@@ -37,12 +38,17 @@ export function DelegationGroup({ entry, Transcript, ...common }: DelegationGrou
   const expandable = inner.length > 0 || !!child_session_uuid;
   const live_line = delegationLiveLine(summary, done, translate);
   const thought = done ? null : summary.last_thought;
-  const waiting = loading || (!done && !entries?.length);
+  const waiting = loading || (!done && !entries?.length && !failed);
   const muted = { color: colors.text.muted };
 
   function body() {
     if (entries?.length)
-      return <Transcript {...{ entries, fetchSession, fetchSessionEvents, planModeActive, onEntryClick }} />;
+      return (
+        <>
+          {failed ? <NotUpToDate onPress={read_again} /> : null}
+          <Transcript {...{ entries, fetchSession, fetchSessionEvents, planModeActive, onEntryClick }} />
+        </>
+      );
     return (
       <>
         {inner.map((row, place) => (
@@ -55,7 +61,9 @@ export function DelegationGroup({ entry, Transcript, ...common }: DelegationGrou
               {translate(done ? 'Loading full transcript…' : 'Waiting for teammate…')}
             </Text>
           </View>
-        ) : failed || entries ? (
+        ) : failed ? (
+          <NotUpToDate missing onPress={read_again} />
+        ) : entries ? (
           <Text style={[styles.gone, muted]}>
             {translate(
               inner.length ? 'Full transcript no longer available.' : 'Transcript no longer available.',

@@ -64,6 +64,8 @@ interface LoadedTranscript {
   entries?: ConversationEntry[];
   loading: boolean;
   failed: boolean;
+  /** After a failure. */
+  read_again(): void;
 }
 
 /** Another session's transcript, read again and again while `live`. Nothing is read without a uuid. */
@@ -72,7 +74,9 @@ export function useSessionTranscript(
   fetchSession: SessionReaders['fetchSession'],
   live: boolean,
 ): LoadedTranscript {
-  const [loaded, set_loaded] = useState<LoadedTranscript & { uuid?: string | null }>({
+  const [tries, set_tries] = useState(0);
+  const read_again = () => set_tries(tries + 1);
+  const [loaded, set_loaded] = useState<Omit<LoadedTranscript, 'read_again'> & { uuid?: string | null }>({
     loading: false,
     failed: false,
   });
@@ -96,12 +100,13 @@ export function useSessionTranscript(
       // Answers may cross on a slow network; an older one shows nothing new.
       if (ended || request < shown) return;
       shown = request;
+      // What could not be read is no empty conversation: what was there stays.
       set_loaded(({ entries }) =>
-        answer === undefined
+        !answer
           ? { uuid, entries, loading: false, failed: true }
           : {
               uuid,
-              entries: normalizeReloadEntries((answer || undefined)?.conversation),
+              entries: normalizeReloadEntries(answer.conversation),
               loading: false,
               failed: false,
             },
@@ -112,8 +117,8 @@ export function useSessionTranscript(
       ended = true;
       stop();
     };
-  }, [uuid, can_read, live]);
+  }, [uuid, can_read, live, tries]);
 
-  if (!uuid || !can_read || loaded.uuid === uuid) return loaded;
-  return { loading: true, failed: false };
+  if (!uuid || !can_read || loaded.uuid === uuid) return { ...loaded, read_again };
+  return { loading: true, failed: false, read_again };
 }

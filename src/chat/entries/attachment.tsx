@@ -2,7 +2,8 @@ import { memo } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { ChatEntryClick } from '../../../core';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
-import { resolveFileType } from './file-types';
+import { resolveCategory, resolveFileType } from './file-types';
+import { Picture } from './picture';
 
 /** The sign of a file's type. */
 export function FileTile({ name, type }: { name?: string | null; type?: string | null }) {
@@ -26,11 +27,12 @@ export const AttachmentChatEntry = memo(
   ({ attachment_id, attachment_name, mime_type, onClick }: AttachmentChatEntryProps) => {
     const { colors } = useTokens();
     const name = attachment_name ?? '';
-    return (
+    const press = () => onClick?.({ attachment_id, attachment_name: name, content_type: 'attachment' });
+    const row = (
       <Pressable
         role="button"
         aria-label={name}
-        onPress={() => onClick?.({ attachment_id, attachment_name: name, content_type: 'attachment' })}
+        onPress={press}
         style={({ pressed }) => [
           styles.row,
           {
@@ -55,6 +57,12 @@ export const AttachmentChatEntry = memo(
         <Icon name="file-download" size={20} color={colors.text.muted} />
       </Pressable>
     );
+    if (!attachment_id || resolveCategory(name, mime_type) !== 'image') return row;
+    return (
+      <Picture id={attachment_id} name={name} onPress={press}>
+        {row}
+      </Picture>
+    );
   },
 );
 
@@ -67,6 +75,7 @@ const styles = StyleSheet.create({
     borderRadius: radii.lg,
     padding: spacing.sm,
     paddingRight: spacing.md,
+    width: '100%',
     maxWidth: 420,
   },
   tile: { width: 40, height: 40, borderRadius: radii.md, alignItems: 'center', justifyContent: 'center' },

@@ -15,18 +15,24 @@ interface UserActionChatEntryProps {
   content?: string | null;
   status?: string | null;
   success_message?: string;
+  /** The user has agreed; whether it is done is not known yet. */
+  busy?: boolean;
   onActionClick?: () => void;
 }
 
 /** Something that an agent offers to do once the user agrees. */
 export const UserActionChatEntry = memo(
-  ({ icon, content, status, success_message, onActionClick }: UserActionChatEntryProps) => {
+  ({ icon, content, status, success_message, busy, onActionClick }: UserActionChatEntryProps) => {
     const translate = useTranslate();
     const { colors } = useTokens();
     const pending = is_pending(status);
     const tone = tones.get(status) ?? 'info';
     const { fg } = colors.state[tone];
-    const text = pending ? content : status === 'done' ? success_message : '';
+    const text = pending
+      ? content
+      : status === 'done'
+        ? success_message || translate('Action executed successfully')
+        : '';
     return (
       <Card tone={tone}>
         <View style={card_styles.row}>
@@ -35,7 +41,13 @@ export const UserActionChatEntry = memo(
         </View>
         {pending ? (
           <View style={card_styles.actions}>
-            <Button size="sm" variant="transparent_border" title={translate('Ok')} onPress={onActionClick} />
+            <Button
+              size="sm"
+              variant="transparent_border"
+              title={translate('Ok')}
+              loading={busy}
+              onPress={onActionClick}
+            />
           </View>
         ) : null}
       </Card>

@@ -4,7 +4,7 @@ import { useContext, useEffect, useMemo, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { ChatRoomManager, NavigationContext, SessionContext } from '../../../core';
 import { in_background } from '../../../core/session/background';
-import { poll_in_foreground } from '../../host/app-state';
+import { list_interval, poll_in_foreground } from '../../host/app-state';
 import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
@@ -15,9 +15,6 @@ import { useRecordHref } from './record-href';
 import { RoomList } from './room-list';
 import { RoomPane } from './room-pane';
 import { is_own_room } from './room-row';
-
-/** How often the list shows what is new, while it is looked at. */
-const list_interval = 15_000;
 
 interface RoomsInboxScreenProps {
   route: { params?: { open?: string } };
@@ -55,12 +52,11 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
   }, [open, may_chat, manager]);
 
   useEffect(() => {
-    if (!in_use || (is_open && manager.active_session)) return;
-    const load = () => in_background(manager.load_inbox(archived));
-    return poll_in_foreground(load, is_open ? undefined : list_interval);
-  }, [manager, archived, in_use, is_open]);
+    if (!in_use) return;
+    return poll_in_foreground(() => in_background(manager.load_inbox(archived)), list_interval);
+  }, [manager, archived, in_use]);
   useReconnect(() => {
-    if (in_use && !is_open) in_background(manager.load_inbox(archived));
+    if (in_use) in_background(manager.load_inbox(archived));
   });
 
   useEffect(() => {
@@ -82,21 +78,21 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
   if (!is_open) return <RoomList manager={manager} archived={archived} onArchivedChange={set_archived} />;
   return (
     <>
-      <RoomPane manager={manager} header={<OpenRoomHeader manager={manager} />} />
+      <RoomPane
+        manager={manager}
+        header={<OpenRoomHeader manager={manager} />}
+        details={<AboutRecord manager={manager} />}
+      />
       <PlanPanelView controller={manager} />
     </>
   );
 });
 
-/** The way back, what the room is about, and who is in it. */
+/** The way back, and who is in the room. */
 const OpenRoomHeader = observer(({ manager }: { manager: ChatRoomManager }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const navigation = useContext(NavigationContext);
   const room = manager.active_session;
-  const is_about_record = !!room?.kind && !is_own_room(room);
-  const href = useRecordHref()(room);
-  const { bg, fg } = colors.state.info;
   const back = (
     <IconButton
       name="arrow-back"
@@ -105,31 +101,36 @@ const OpenRoomHeader = observer(({ manager }: { manager: ChatRoomManager }) => {
       onPress={() => manager.switch_session(null)}
     />
   );
+  if (room) return <ChatRoomHeader manager={manager} canInvite={is_own_room(room)} back={back} />;
   return (
-    <>
-      {room ? (
-        <ChatRoomHeader manager={manager} canInvite={is_own_room(room)} back={back} />
-      ) : (
-        <View style={styles.strip}>
-          {back}
-          <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Inbox')}</Text>
-        </View>
-      )}
-      {is_about_record ? (
-        <View style={[styles.banner, { backgroundColor: bg }]}>
-          <Icon name="description" size={18} color={fg} />
-          <Text numberOfLines={1} style={[typography.bodySmall, styles.fill, { color: fg }]}>
-            {room.record_link?.record_name || translate('Record conversation')}
-          </Text>
-          {href ? (
-            <Pressable role="link" onPress={() => navigation.push(href)} style={styles.link}>
-              <Text style={[typography.label, { color: colors.primary }]}>{translate('Open record')}</Text>
-              <Icon name="open-in-new" size={16} color={colors.primary} />
-            </Pressable>
-          ) : null}
-        </View>
+    <View style={styles.strip}>
+      {back}
+      <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Inbox')}</Text>
+    </View>
+  );
+});
+
+const AboutRecord = observer(({ manager }: { manager: ChatRoomManager }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const navigation = useContext(NavigationContext);
+  const room = manager.active_session;
+  const href = useRecordHref()(room);
+  if (!room?.kind || is_own_room(room)) return null;
+  const { bg, fg } = colors.state.info;
+  return (
+    <View style={[styles.banner, { backgroundColor: bg }]}>
+      <Icon name="description" size={18} color={fg} />
+      <Text numberOfLines={1} style={[typography.bodySmall, styles.fill, { color: fg }]}>
+        {room.record_link?.record_name || translate('Record conversation')}
+      </Text>
+      {href ? (
+        <Pressable role="link" onPress={() => navigation.push(href)} style={styles.link}>
+          <Text style={[typography.label, { color: colors.primary }]}>{translate('Open record')}</Text>
+          <Icon name="open-in-new" size={16} color={colors.primary} />
+        </Pressable>
       ) : null}
-    </>
+    </View>
   );
 });
 

@@ -75,6 +75,7 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
           variant="transparent"
           icon={<Icon name="add" size={18} color={colors.primary} />}
           title={translate('New chat')}
+          loading={manager.creating}
           onPress={() => void manager.create_session().catch(() => undefined)}
         />
       </ScrollView>

@@ -4,6 +4,7 @@ import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
+import { list_interval, poll_in_foreground } from '../../host/app-state';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, palette, useTokens } from '../../ui';
@@ -45,8 +46,11 @@ function RecordChat({ screen, record_id }: { screen: Screen; record_id: number }
   const translate = useTranslate();
   const manager = screen.get_chat_manager(record_id);
   useEffect(() => {
-    in_background(manager.load_sessions());
-    return () => manager.dispose();
+    const stop = poll_in_foreground(() => in_background(manager.load_sessions()), list_interval);
+    return () => {
+      stop();
+      manager.dispose();
+    };
   }, [manager]);
   useReconnect(() => {
     if (manager.load_failed) in_background(manager.load_sessions());

@@ -17,6 +17,7 @@ import {
   useTokens,
   VirtualList,
 } from '../../ui';
+import { NotUpToDate } from '../not-up-to-date';
 import { InputDialog } from './input-dialog';
 import { useRecordHref } from './record-href';
 import { is_own_room, RoomRow } from './room-row';
@@ -117,10 +118,12 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
           variant="transparent"
           icon={<Icon name="add" size={20} color={colors.primary} />}
           title={translate('New room')}
+          loading={manager.creating}
           style={styles.end}
           onPress={() => set_new_name('')}
         />
       </View>
+      {load_failed && sessions.length ? <NotUpToDate onPress={() => void refresh()} /> : null}
       <VirtualList
         rows={sessions}
         row_key={({ uuid }) => uuid}

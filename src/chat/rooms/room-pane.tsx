@@ -1,10 +1,17 @@
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useRef } from 'react';
-import type { ChatRoomManager, ChatUser } from '../../../core';
+import { type ReactNode, useContext, useEffect, useRef } from 'react';
+import { type ChatRoomManager, type ChatUser, NotificationStoreContext } from '../../../core';
+import { in_background } from '../../../core/session/background';
 import { PeopleContext } from '../entries/colleague';
 import { ChatSurface } from '../surface';
 
 const nobody: readonly ChatUser[] = [];
+
+interface RoomPaneProps {
+  manager: ChatRoomManager;
+  header: ReactNode;
+  details?: ReactNode;
+}
 
 /**
  * Another room is another conversation, with a composer of its own. A room that is made for what is being written
@@ -17,14 +24,36 @@ function useConversationKey(uuid: string | null): number {
   return last.current.key;
 }
 
+/** A mention that was read here waits in the bell no longer. */
+function useReadMentions(manager: ChatRoomManager) {
+  const store = useContext(NotificationStoreContext);
+  const { active_session_uuid: room, loading_session, has_unseen } = manager;
+  const has_read = !!room && !loading_session && !has_unseen;
+  const waiting = store?.unread_count;
+  useEffect(() => {
+    if (!has_read || !waiting) return;
+    const is_read = () => manager.active_session_uuid === room && !manager.has_unseen;
+    // The bell may know of a message before the room shows it.
+    const look = async () => {
+      if (!manager.event_bus) return;
+      await manager.event_bus.flush();
+      if (is_read()) await store?.markRoomAsRead(room);
+    };
+    in_background(look());
+  }, [manager, store, room, has_read, waiting]);
+}
+
 /** The open room of a manager. */
-export const RoomPane = observer(({ manager, header }: { manager: ChatRoomManager; header: ReactNode }) => (
-  <PeopleContext value={manager.active_session?.participants ?? nobody}>
-    <ChatSurface
-      key={useConversationKey(manager.active_session_uuid)}
-      controller={manager}
-      placeholder="Message… use @ to mention"
-      header={header}
-    />
-  </PeopleContext>
-));
+export const RoomPane = observer(({ manager, ...around }: RoomPaneProps) => {
+  useReadMentions(manager);
+  return (
+    <PeopleContext value={manager.active_session?.participants ?? nobody}>
+      <ChatSurface
+        key={useConversationKey(manager.active_session_uuid)}
+        controller={manager}
+        placeholder="Message… use @ to mention"
+        {...around}
+      />
+    </PeopleContext>
+  );
+});

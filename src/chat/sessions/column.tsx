@@ -50,41 +50,43 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
     ]);
 
   const header = (
-    <>
-      <View style={[styles.header, { borderColor: colors.border.subtle }]}>
-        <IconButton name="arrow-back" color="primary" label={translate('Back')} onPress={onBack} />
-        <View style={styles.titles}>
-          <View style={styles.line}>
-            <Text
-              role="heading"
-              numberOfLines={1}
-              style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
-            >
-              {session_metadata?.title || session.title || translate('New conversation')}
-            </Text>
-            <SessionStatusBadge
-              session={session_metadata ?? (session as AgentSessionRecord)}
-              showLabel={false}
-            />
-          </View>
-          <Text numberOfLines={1} style={[typography.labelSmall, { color: colors.text.muted }]}>
-            {name} · {translate(boundLabel(session as AgentSessionRecord))}
+    <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+      <IconButton name="arrow-back" color="primary" label={translate('Back')} onPress={onBack} />
+      <View style={styles.titles}>
+        <View style={styles.line}>
+          <Text
+            role="heading"
+            numberOfLines={1}
+            style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
+          >
+            {session_metadata?.title || session.title || translate('New conversation')}
           </Text>
+          <SessionStatusBadge
+            session={session_metadata ?? (session as AgentSessionRecord)}
+            showLabel={false}
+          />
         </View>
-        <IconButton
-          name="archive"
-          color="muted"
-          label={translate('Archive')}
-          onPress={() => onArchive(session.uuid)}
-        />
-        <IconButton name="delete-outline" color="muted" label={translate('Delete')} onPress={ask_to_delete} />
+        <Text numberOfLines={1} style={[typography.labelSmall, { color: colors.text.muted }]}>
+          {name} · {translate(boundLabel(session as AgentSessionRecord))}
+        </Text>
       </View>
-      <TouchedRecordsList agent_manager={manager} />
-    </>
+      <IconButton
+        name="archive"
+        color="muted"
+        label={translate('Archive')}
+        onPress={() => onArchive(session.uuid)}
+      />
+      <IconButton name="delete-outline" color="muted" label={translate('Delete')} onPress={ask_to_delete} />
+    </View>
   );
   return (
     <>
-      <ChatSurface controller={manager} header={header} placeholder="Message the agent…" />
+      <ChatSurface
+        controller={manager}
+        header={header}
+        details={<TouchedRecordsList agent_manager={manager} />}
+        placeholder="Message the agent…"
+      />
       <PlanPanelView controller={manager} />
     </>
   );

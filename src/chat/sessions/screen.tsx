@@ -13,6 +13,7 @@ import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
 import { Failure } from '../../../core/session/failures';
 import { ask } from '../../../core/session/reading';
+import { list_interval, poll_in_foreground } from '../../host/app-state';
 import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
@@ -27,6 +28,7 @@ import {
   useTokens,
   VirtualList,
 } from '../../ui';
+import { NotUpToDate } from '../not-up-to-date';
 import { AgentPicker } from './agent-picker';
 import { useAgents } from './agents';
 import { SessionColumn } from './column';
@@ -92,6 +94,8 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
   const [tab, set_tab] = useState<Tab>(SESSION_TABS[0]);
   const [picking, set_picking] = useState(false);
   const [detail, set_detail] = useState<Detail>();
+  const [pulled, set_pulled] = useState(false);
+  const has_detail = !!detail;
   const { token } = connection;
 
   useEffect(() => {
@@ -100,14 +104,17 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
   }, [store, connection, tab]);
   // Again on each return: agents go on while their sessions are out of sight.
   useEffect(() => {
-    if (token && focused) void store.load_sessions();
-  }, [store, connection, tab, token, focused]);
+    if (!token || !focused || has_detail) return;
+    return poll_in_foreground(() => void store.load_sessions(), list_interval);
+  }, [store, connection, tab, token, focused, has_detail]);
 
-  function refresh() {
-    void store.load_sessions();
+  async function refresh() {
     if (!agents.length) void load();
+    set_pulled(true);
+    await store.load_sessions();
+    set_pulled(false);
   }
-  useReconnect(refresh);
+  useReconnect(() => void refresh());
 
   const show = (session: AgentSessionRecord) =>
     set_detail({ key: session.uuid, session, agent: agent_of(session.agent_id) });
@@ -130,12 +137,8 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     navigation.setParams?.({ open: undefined });
   }, [open, loaded, token]);
 
-  function close() {
-    set_detail(undefined);
-    void store.load_sessions();
-  }
+  const close = () => set_detail(undefined);
 
-  const has_detail = !!detail;
   useEffect(() => {
     if (!has_detail || !focused) return;
     return on_back(() => {
@@ -233,6 +236,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
           }}
         />
       </View>
+      {error && sessions.length ? <NotUpToDate onPress={() => void refresh()} /> : null}
       <VirtualList
         rows={sessions}
         row_key={({ uuid }) => uuid}
@@ -244,14 +248,14 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
             <EmptyState
               icon="cloud-off"
               title={translate("The server can't be reached")}
-              action={{ title: translate('Try again'), onPress: refresh }}
+              action={{ title: translate('Try again'), onPress: () => void refresh() }}
             />
           ) : (
             <EmptyState icon="smart-toy" title={translate('No sessions.')} />
           )
         }
-        refreshing={loading}
-        onRefresh={refresh}
+        refreshing={pulled}
+        onRefresh={() => void refresh()}
         label={translate('Agent sessions')}
       />
       <AgentPicker open={picking} agents={agents} onPick={onPickAgent} onClose={() => set_picking(false)} />

@@ -6,6 +6,7 @@ import { LoadingState, spacing, typography, useTokens } from '../../ui';
 import { useSessionTranscript } from '../activity/use-delegation';
 import { BottomSheet } from '../bottom-sheet';
 import { EntryList } from '../entries/entry';
+import { NotUpToDate } from '../not-up-to-date';
 import type { SurfaceController } from '../types';
 import { CancelTask, TaskFacts, TaskName } from './bar';
 
@@ -16,7 +17,7 @@ export const BackgroundTaskPanel = observer(({ controller }: { controller: Surfa
   const uuid = controller.background_task_panel;
   const task = controller.background_tasks?.find(each => each.uuid === uuid);
   const fetchSession = controller._get_session_detail?.bind(controller);
-  const { entries, failed } = useSessionTranscript(
+  const { entries, failed, read_again } = useSessionTranscript(
     uuid ? task?.child_session_uuid : null,
     fetchSession,
     isActiveTask(task),
@@ -46,7 +47,7 @@ export const BackgroundTaskPanel = observer(({ controller }: { controller: Surfa
         </Text>
       ) : null}
       <ScrollView style={styles.fill} contentContainerStyle={styles.content}>
-        {failed ? <Text style={muted}>{translate('Could not load the task transcript.')}</Text> : null}
+        {failed ? <NotUpToDate missing={!entries} onPress={read_again} /> : null}
         {!entries && !failed ? <LoadingState label={translate('Loading…')} /> : null}
         {entries && !entries.length ? <Text style={muted}>{translate('Nothing yet.')}</Text> : null}
         {entries?.length ? <EntryList entries={entries} fetchSession={fetchSession} /> : null}

@@ -1,0 +1,45 @@
+import { StyleSheet, Text, View } from 'react-native';
+import { spacing, typography, useTokens } from '../../ui';
+import { PlainText } from '../long-text';
+import { CopyButton } from '../parts';
+
+/** The words of a person, below their name unless the message before has it. */
+export function Said({
+  name,
+  ink,
+  text,
+  onCopy,
+}: {
+  name?: string;
+  ink: string;
+  text?: string | null;
+  onCopy: () => void;
+}) {
+  const { colors } = useTokens();
+  const words = <PlainText text={text} style={[typography.body, { color: colors.text.primary }]} />;
+  if (!name)
+    return (
+      <View style={[styles.row, styles.top]}>
+        <View style={styles.words}>{words}</View>
+        <CopyButton onPress={onCopy} />
+      </View>
+    );
+  return (
+    <>
+      <View style={styles.row}>
+        <Text numberOfLines={1} style={[styles.name, { color: ink }]}>
+          {name}
+        </Text>
+        <CopyButton onPress={onCopy} />
+      </View>
+      {words}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
+  top: { alignItems: 'flex-start' },
+  words: { flexGrow: 1, flexShrink: 1 },
+  name: { ...typography.labelSmall, fontWeight: '600', flex: 1 },
+});

@@ -1,0 +1,44 @@
+import { Pressable, type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
+import { useTranslate } from '../shell/translate';
+import { Icon, radii, spacing, typography, useTokens } from '../ui';
+
+interface NotUpToDateProps {
+  /** There is nothing from before. */
+  missing?: boolean;
+  onPress: () => void;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** Beside what was read before, when it could not be read again. */
+export function NotUpToDate({ missing, onPress, style }: NotUpToDateProps) {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { bg, fg, border } = colors.state.warning;
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      hitSlop={8}
+      style={[styles.note, { backgroundColor: bg, borderColor: border }, style]}
+    >
+      <Icon name="cloud-off" size={14} color={fg} />
+      <Text style={[typography.labelSmall, { color: fg }]}>
+        {translate(missing ? 'Not loaded. Press to try again.' : 'Not up to date. Press to try again.')}
+      </Text>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  note: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    alignSelf: 'center',
+    gap: spacing.xs,
+    margin: spacing.sm,
+    borderWidth: 1,
+    borderRadius: radii.pill,
+    paddingVertical: spacing.xs,
+    paddingHorizontal: spacing.md,
+  },
+});
