@@ -4,7 +4,7 @@ import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { a_draft, active, messages, open_sale, sale_form, sale_list, stored } from '../sales-testing';
+import { a_draft, active, messages, open_sale, sale_form, sale_list, stored } from '../record/testing';
 import type { ActionDefinition } from '../types';
 import { Action } from './action';
 

@@ -51,6 +51,8 @@ export interface RecordWork {
 export abstract class RecordData extends watched_members {
   id: RecordId;
   readonly _is_filter: boolean;
+  /** An editor draws single values on it: no rule and no script of the view is about it. */
+  is_scratch?: boolean;
   /** Position in the group when it was last loaded. */
   _original_idx: number | null;
   /** Set on rows that stand for a group of records: the domain of those records. */

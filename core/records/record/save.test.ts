@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { a_draft, active, messages, new_sale, open_sale, sale_list, sales, stored } from '../sales-testing';
+import { a_draft, active, messages, new_sale, open_sale, sale_list, sales, stored } from './testing';
 
 type Json = any;
 

@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
-import type { Screen } from '../screens/screen/screen';
-import { connection, open_view, server, until } from '../screens/testing';
-import type { Record } from './record/record';
+import type { Screen } from '../../screens/screen/screen';
+import { connection, open_view, server, until } from '../../screens/testing';
+import type { Record } from './record';
 
 // The development server's sales, as tests of records and actions use them.
 
