@@ -211,6 +211,27 @@ test('forms of events tell the calendar what was saved', async () => {
   ]);
 });
 
+test('what is typed while the form of an event is saved keeps the form open', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  calendar.view_event_detail([calendar.get_record_by_id(id)!]);
+  const form = await opened(calendar);
+  const type = (title: string) => form.active_record && form.active_record.set_value('title', title);
+  const save = () => form.default_save_action!.execute([form.active_record as never]);
+  type('Sent');
+  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const saving = save();
+  await until(() => requests('/data/save').length);
+  type('Typed later');
+  await saving;
+  expect([calendar.modal_childs.screens.size, server.world.db.get('task', id)!.title]).toEqual([1, 'Sent']);
+  await save();
+  expect([calendar.modal_childs.screens.size, server.world.db.get('task', id)!.title]).toEqual([
+    0,
+    'Typed later',
+  ]);
+});
+
 test('slots are selected with the keys that people hold', async () => {
   const calendar = await open_calendar(tasks);
   const click = (day: number, keys = {}) => {
