@@ -1,7 +1,7 @@
 import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { Failure } from '../session/failures';
-import { ask, is_text, object_with, optional, type Shape } from '../session/reading';
+import { ask, is_id, is_text, object_with, optional, type Shape } from '../session/reading';
 import { sound_row, sound_rows } from '../session/rows';
 import type {
   AgentDefinition,
@@ -36,7 +36,9 @@ export const is_tasks = object_with<{ tasks: BackgroundTaskRecord[]; session_run
 
 export const is_room = object_with<ChatRoomSession>({ uuid: is_text });
 export const is_rooms: Shape<ChatRoomSession[]> = is_list;
-export const is_message = object_with<ConversationEntry>({ id: is_text });
+/** Servers may number their messages. */
+export const is_message: Shape<ConversationEntry> = (value): value is ConversationEntry =>
+  isRecord(value) && !value.error && is_id(value.id);
 export interface RoomMessages {
   messages: ConversationEntry[];
   plan_ref?: PlanPlace | null;

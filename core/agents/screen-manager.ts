@@ -192,8 +192,7 @@ export class ScreenAgentManager extends AgentManager {
     return true;
   }
   async reload_screen(): Promise<boolean> {
-    await this.host.do_search();
-    await this.host.reload_field_childs();
+    await this.host.reload_data();
     return true;
   }
   async reload_view_after_model_apply(): Promise<boolean> {

@@ -1,11 +1,11 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Connection } from '../session/connection/connection';
-import { Failure, plain_answer } from '../session/failures';
+import { Failure, is_lost, plain_answer, tell_failure } from '../session/failures';
 import { latestOnly } from '../session/latest';
 import { ask, is_done, object_with } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import { write } from '../session/writing';
-import { is_session, is_sessions, read_sessions } from './reading';
+import { is_detail, is_session, is_sessions, read_detail, read_sessions } from './reading';
 import { path_of } from './sessions';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 
@@ -160,7 +160,15 @@ export class AgentSessionsStore {
     return this.settle(answer);
   }
   async archive_session(uuid: string): Promise<unknown> {
-    const answer = await write(this, 'PATCH', path_of(uuid), { status: 'archived' }, is_session);
+    const change = { status: 'archived' };
+    let answer = await write(this, 'PATCH', path_of(uuid), change, is_session, { if_lost: 'caller' });
+    if (is_lost(answer)) {
+      // It may have been done though no answer came.
+      const detail = await ask(this.connection, path_of(uuid), {}, is_detail);
+      const session = detail instanceof Failure ? null : read_detail(detail).session;
+      if (session?.status === 'archived') answer = session;
+      else tell_failure(this.connection, 'repeat');
+    }
     if (!(answer instanceof Failure)) {
       if (this.status_filter === 'active') this.drop(uuid);
       else this.merge(uuid, answer);

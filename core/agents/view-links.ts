@@ -3,7 +3,10 @@ import type { Domain } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../screens/types';
 import { add_screen } from '../session/add-screen';
+import { sameId } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
+import { screen_name } from '../session/screen-names';
+import { translated } from '../session/translated';
 import { PLAN_VIEW_KEY } from './sessions';
 import type { ChatEntryClick, ChatScreen, ConversationEntry } from './types';
 
@@ -21,17 +24,39 @@ const names_record = (link: ConversationEntry) => link.record_id !== null && lin
 const runs_code = (url: string) =>
   /^(javascript|data|vbscript|blob|file):/i.test(url.replace(/[\u0000-\u0020]/g, ''));
 
+/** As addresses carry a filter. */
+function filter_text(domain: Domain): string {
+  const bytes = new TextEncoder().encode(JSON.stringify(domain));
+  return btoa(String.fromCharCode(...bytes))
+    .replace(/\+/g, '-')
+    .replace(/\//g, '_')
+    .replace(/=+$/, '');
+}
+
+/** The app's own address of the view that the link names, with what it shows there. */
+function own_address({ routes }: Connection, link: ConversationEntry): string | undefined {
+  const route = routes.find(({ id }) => sameId(id, link.target_view_id));
+  if (!route) return undefined;
+  const path = route.path || `/${encodeURIComponent(screen_name(routes, route))}`;
+  if (names_record(link)) return `${path}?id==;${link.record_id}`;
+  return Array.isArray(link.domain) && link.domain.length
+    ? `${path}?_custom_filter=${filter_text(link.domain)}`
+    : path;
+}
+
+/** False when the link leads nowhere. */
 export function openTab(link: ConversationEntry | null | undefined, context: LinkContext): boolean {
-  const url = link?.url;
+  const { connection } = context;
+  // Agents give the address of a list without the filter that they speak of.
+  const is_complete = !!link?.url && (!!link.external || !/^\/[^?]*$/.test(link.url));
+  const url = (!is_complete && link && own_address(connection, link)) || link?.url;
   if (!url || runs_code(url)) return false;
   if (environment() === 'web') {
     globalThis.open?.(url, '_blank', 'noopener');
     return true;
   }
-  const { linkOpener } = context.connection;
-  if (typeof linkOpener !== 'function') return false;
-  linkOpener(url, link);
-  return true;
+  const { linkOpener } = connection;
+  return typeof linkOpener === 'function' && linkOpener(url, link) !== false;
 }
 
 export function buildModalSearch(link: ConversationEntry): SearchState {
@@ -94,9 +119,17 @@ export async function handleViewLinkAction(
   context: LinkContext,
   link: ChatEntryClick,
 ): Promise<Screen | boolean> {
+  const opened = await follow(context, link);
+  if (!opened) tell_dead_link(context.connection);
+  return opened;
+}
+async function follow(context: LinkContext, link: ChatEntryClick): Promise<Screen | boolean> {
   if (link.view_link_action === 'open_tab') return openTab(link, context);
   if (link.view_link_action === 'open_modal') return openViewModal(context, link);
   return link.view_link_action === 'apply_here' && applyHere(context, link);
+}
+export function tell_dead_link({ locale, notifications }: Connection) {
+  notifications.addSnack({ message: translated(locale, "This link can't be opened."), level: 'warning' });
 }
 
 interface PlanOptions {

@@ -97,8 +97,8 @@ test("an agent's links and plans open over the screen, and its files come and go
   form.fileHandler = ((_: Json, url: string, name: string) => void saved.push([url, name])) as Json;
   const data = `data:text/plain;base64,${btoa('Hello')}`;
   const file = { name: 'greeting.txt', type: 'text/plain', data } as Json;
-  server.world.faults.add({ path: '/attachment/*', status: 500, times: 1 });
-  await expect(manager.upload_prompt_attachment(file)).rejects.toThrow('no attachment id');
+  server.world.faults.add({ path: '/attachment/*', drop: 'before', times: 1 });
+  await expect(manager.upload_prompt_attachment(file)).rejects.toThrow("Can't reach the server");
   const attachment = await manager.upload_prompt_attachment(file);
   await manager.submit('approved', { attachment_ids: [attachment.id], attachments: [attachment] });
   const entry = manager.entries.findLast(each => each.content_type === 'attachment')!;

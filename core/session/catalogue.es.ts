@@ -213,6 +213,7 @@ export const spanish: { [english: string]: string } = {
   Cancel: 'Cancelar',
   Save: 'Guardar',
   Discard: 'Descartar',
+  "This link can't be opened.": 'Este enlace no se puede abrir.',
   'Some of your messages have not been sent. Discard them and sign out?':
     'Algunos de sus mensajes no se han enviado. ¿Descartarlos y cerrar sesión?',
   'Discard & refresh': 'Descartar y actualizar',

@@ -1,13 +1,16 @@
 import { useContext } from 'react';
-import { NavigationContext } from '../../core';
+import { NavigationContext, SessionContext } from '../../core';
+import { tell_dead_link } from '../../core/agents/view-links';
 import { openExternal } from '../host/links';
 import { is_own_path } from '../shell/router/link-opener';
 
 /** Opens what a message links to: the app's own addresses here, all others outside. */
 export function useOpenLink(): (url?: string | null) => void {
   const navigation = useContext(NavigationContext);
+  const connection = useContext(SessionContext);
   return url => {
-    if (url && is_own_path(url)) navigation.push(url);
-    else if (url) void openExternal(url);
+    if (url && is_own_path(url)) {
+      if (navigation.push(url) === false) tell_dead_link(connection);
+    } else if (url) void openExternal(url);
   };
 }

@@ -5,7 +5,7 @@ import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
-import { ask, is_done, is_text, list_of, object_with } from '../../session/reading';
+import { ask, is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
@@ -32,8 +32,9 @@ import { new_key, room_key } from '../unsent/keys';
 import { OwnMessage } from '../unsent/written';
 import { handleViewLinkAction } from '../view-links';
 import { ChatEventBus } from './event-bus';
-import { has_left_inbox, tell_removal } from './membership';
+import { place_in_inbox, tell_removal } from './membership';
 import type { RoomMessage } from './outbox';
+import { search_mentions, search_users } from './people';
 import { Seen } from './seen';
 
 const capabilities: ChatCapabilities = {
@@ -50,7 +51,6 @@ const capabilities: ChatCapabilities = {
   clear: false,
 };
 
-const are_named = list_of(object_with<ChatUser>({ name: is_text }));
 const path_of = (uuid: string) => `/chat/sessions/${encodeURIComponent(uuid)}`;
 const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
 
@@ -273,6 +273,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.read_list('/chat/inbox', { archived: archived ? 1 : 0 }, rooms => {
       const has_left = this.active_session && !rooms.some(({ uuid }) => uuid === this.active_session_uuid);
       this.sessions = rooms;
+      this.rooms_read = true;
       if (has_left) in_background(this.look_for_room());
     });
   }
@@ -280,7 +281,11 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private async look_for_room(): Promise<void> {
     const { active_session_uuid: room, connection } = this;
     if (this.anchor_kind !== 'standalone') await this.load_sessions();
-    else if (room && (await has_left_inbox(connection, room)) && room === this.active_session_uuid) {
+    else if (
+      room &&
+      (await place_in_inbox(connection, room)) === 'none' &&
+      room === this.active_session_uuid
+    ) {
       tell_removal(connection);
       this.activate(null);
     }
@@ -325,14 +330,12 @@ export class ChatRoomManager extends Conversation implements ChatController {
     });
     return plain_answer(await this.new_room);
   }
-  private async make_room(
-    name: string | null = null,
-    participant_ids?: number[],
-    if_lost: WriteOptions['if_lost'] = 'uncertain',
-  ) {
+  private async make_room(name: string | null = null, participant_ids?: number[]) {
     const body = this.create_body(name, participant_ids);
+    const known = this.rooms_read && !this._inbox_archived ? this.sessions : undefined;
     runInAction(() => (this.creating = true));
-    const room = await write(this, 'POST', '/chat/rooms', body, is_room, { if_lost });
+    const answer = await write(this, 'POST', '/chat/rooms', body, is_room, { if_lost: 'caller' });
+    const room = is_lost(answer) ? ((await this.find_made(name, known)) ?? answer) : answer;
     runInAction(() => (this.creating = false));
     if (room instanceof Failure) return room;
     // A list that was asked for before doesn't know it.
@@ -341,6 +344,20 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.prepend_session(room);
     this.activate(room.uuid);
     return room;
+  }
+  /** It may have been made though no answer came: then the list holds one of its name that wasn't there before. */
+  private async find_made(name: string | null, known?: readonly ChatRoomSession[]) {
+    const [path, args] =
+      this._inbox_archived === null ? ['/chat/rooms', this.list_params] : ['/chat/inbox', { archived: 0 }];
+    const rooms = known && (await ask(this.connection, path, args, is_rooms));
+    const is_read = rooms && !(rooms instanceof Failure);
+    const is_new = ({ uuid }: ChatRoomSession) => !known?.some(room => room.uuid === uuid);
+    const made =
+      is_read && read_rooms(rooms).find(room => is_new(room) && (room.name ?? '') === (name ?? ''));
+    if (made) return made;
+    if (!is_read) this.rooms_read = false;
+    tell_failure(this.connection, is_read ? 'repeat' : 'uncertain');
+    return undefined;
   }
 
   /** After a write: its answer may have been lost though it was done, so the list is read again in any case. */
@@ -363,7 +380,12 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.reload_after(await this.write('POST', `${room_path(uuid)}/participants`, { add, remove }));
   }
   async archive_session(uuid: string, archived = true, tab = false): Promise<unknown> {
-    const answer = await this.write('POST', `${path_of(uuid)}/archive`, { archived });
+    let answer = await this.write('POST', `${path_of(uuid)}/archive`, { archived }, { if_lost: 'caller' });
+    if (is_lost(answer)) {
+      const place = await place_in_inbox(this.connection, uuid);
+      if (place === (archived ? 'archived' : 'active')) answer = { done: true };
+      else tell_failure(this.connection, 'repeat');
+    }
     this._inbox_archived = tab;
     if (!(answer instanceof Failure) && archived && uuid === this.active_session_uuid) this.activate(null);
     return this.reload_after(answer);
@@ -435,14 +457,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.creation;
   }
   private async make_room_for_message(): Promise<string | undefined> {
-    const is_anchored = this.anchor_kind !== 'standalone';
-    const room = await this.make_room(null, undefined, is_anchored ? 'caller' : 'uncertain');
-    if (!(room instanceof Failure)) return room.uuid;
-    if (!is_lost(room) || !is_anchored) return undefined;
-    // It may have been made all the same.
-    await this.load_sessions();
-    if (!this.active_session_uuid) tell_failure(this.connection, 'repeat');
-    return this.active_session_uuid ?? undefined;
+    const room = await this.make_room();
+    return room instanceof Failure ? undefined : room.uuid;
   }
 
   async upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment> {
@@ -463,27 +479,11 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return is_about_record ? { ...context, active_record: this.record_id } : context;
   }
 
-  // People and agents to mention.
-  async search_users(query: string): Promise<ChatUser[]> {
-    const args = { query: query.trim() };
-    const users = await ask(this.connection, '/chat/mention/users', args, are_named);
-    return users instanceof Failure ? [] : users;
+  search_users(query: string): Promise<ChatUser[]> {
+    return search_users(this.connection, query);
   }
-  async search_mentions(query: string): Promise<MentionSuggestion[]> {
-    const text = query.trim().toLowerCase();
-    const { user_context } = this.connection;
-    const [users, agents] = await Promise.all([
-      this.search_users(query),
-      user_context && user_context.ai_enabled
-        ? ask(this.connection, '/chat/mention/agents', {}, are_named)
-        : [],
-    ]);
-    return [
-      ...(agents instanceof Failure ? [] : agents)
-        .filter(({ name }) => !text || name?.toLowerCase().includes(text))
-        .map(({ id, name }) => ({ type: 'agent' as const, id, label: name })),
-      ...users.map(({ id, name, email }) => ({ type: 'user' as const, id, label: name, email })),
-    ];
+  search_mentions(query: string): Promise<MentionSuggestion[]> {
+    return search_mentions(this.connection, query);
   }
 
   /** A decision about a plan answers falsely, or with an `error`, when it was not delivered. */

@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { is_record_dirty } from '../../records/record/edits';
+import { has_changes, is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import type { Screen } from './screen';
 
@@ -24,6 +24,14 @@ export function edited_records(screen: Screen): Record[] {
   return edited;
 }
 
+/** A search that takes no edit away: rows get theirs back, also where the search leaves them out. */
+export async function keeping_edits(screen: Screen, search: () => unknown): Promise<void> {
+  const { records } = screen.data;
+  await search();
+  await screen.running_search;
+  for (const record of records.filter(has_changes)) put_back(screen, record);
+}
+
 /** Gives an edited record its place back, or its edits to the record that has been read in its stead. */
 export function put_back(screen: Screen, edited: Record): void {
   const { data, single_record } = screen;
@@ -39,7 +47,7 @@ export function put_back(screen: Screen, edited: Record): void {
       void edited.set_state_attrs();
       screen.set_active_record(edited);
     });
-  } else if (edited.id <= 0) {
+  } else {
     data.addRecord({ existing_record: edited });
   }
 }

@@ -2,15 +2,14 @@ import type { Field } from '../../fields/field/field';
 import { Many2OneField } from '../../fields/many2one';
 import { MultiLinkField } from '../../fields/multi-link';
 import { seed_blank_record } from '../../records/group/loading';
-import { has_changes } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
-import { tellUnsent } from '../../session/network-failure';
+import { tell_failure } from '../../session/failures';
 import { translated } from '../../session/translated';
 import { has_edits } from '../../session/unsaved-work';
 import type { MaybeSearch, SearchOptions } from '../types';
-import { edited_records, put_back } from './carried-edits';
+import { edited_records, keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
 
@@ -54,10 +53,8 @@ async function search_again(
   if (!discard && screen.single_record && screen.active_record && screen.has_pending_changes()) {
     return reload_record(screen.active_record);
   }
-  const { records } = screen.data;
-  await screen.do_search(state, false, options);
-  await screen.running_search;
-  if (!discard) for (const record of records.filter(has_changes)) put_back(screen, record);
+  const search = () => screen.do_search(state, false, options);
+  await (discard ? search() : keeping_edits(screen, search));
 }
 
 /** A reload that a person asked for. Lists tell of their own failures. */
@@ -65,7 +62,7 @@ async function refresh(screen: Screen, discard = false): Promise<true> {
   try {
     await (discard ? reload_data(screen, true) : screen.reload_data());
   } catch {
-    if (screen.single_record) tellUnsent(screen.connection);
+    if (screen.single_record) tell_failure(screen.connection, 'unreachable');
   }
   return true;
 }

@@ -14,6 +14,7 @@ import type {
   SearchState,
   SmartFilter,
 } from '../types';
+import { keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
 
@@ -123,7 +124,8 @@ export function default_smart_filter_for(screen: Screen, given: MaybeSearch): Sm
 export function apply_smart_filter(screen: Screen, filter: SmartFilter | false | null | undefined): void {
   screen.active_smart_filter = filter || false;
   if (filter) screen.active_tab_domain = false;
-  in_background(search_here(screen, screen.search_state));
+  // An agent may apply it while the person types.
+  in_background(keeping_edits(screen, () => search_here(screen, screen.search_state)));
 }
 
 /** Choosing the active tab again clears it. */

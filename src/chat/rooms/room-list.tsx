@@ -63,15 +63,10 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
   async function create(typed: string) {
     set_new_name(undefined);
     choose(false);
-    const known = new Set(manager.sessions.map(({ uuid }) => uuid));
-    const name = typed.trim();
-    const answer = await manager.create_session(name || null);
-    await manager.load_inbox(false);
-    if (is_room(answer)) return;
-    // It may have been made though the answer was lost; otherwise the name waits for another try.
-    const made = manager.sessions.find(room => !known.has(room.uuid) && (room.name ?? '') === name);
-    if (made) manager.switch_session(made.uuid);
-    else set_new_name(typed);
+    if (archived) await manager.load_inbox(false);
+    const answer = await manager.create_session(typed.trim() || null);
+    // The name waits for another try.
+    if (!is_room(answer)) set_new_name(typed);
   }
   const ask_to_delete = ({ uuid }: ChatRoomSession) =>
     alert(translate('Delete this room?'), '', [

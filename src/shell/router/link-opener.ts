@@ -2,14 +2,15 @@ import type { Navigation } from '../../../core/session/contexts';
 import { openExternal } from '../../host/links';
 
 /** Opens web addresses and those of other apps. Everything that could run as code is ignored. */
-export function nativeLinkOpener(url?: string | null): void {
-  if (url && /^[a-z]+:\/\//i.test(url)) void openExternal(url);
+export function nativeLinkOpener(url?: string | null): boolean {
+  if (!url || !/^[a-z]+:\/\//i.test(url)) return false;
+  void openExternal(url);
+  return true;
 }
 
 /** The app's own addresses lead to its screens. */
 export const is_own_path = (url: string) => /^\/(?!\/)/.test(url);
 
-export const link_opener = (navigation: Navigation) => (url?: string | null) => {
-  if (url && is_own_path(url)) navigation.push(url);
-  else nativeLinkOpener(url);
-};
+/** It answers false to an address that leads nowhere. */
+export const link_opener = (navigation: Navigation) => (url?: string | null) =>
+  url && is_own_path(url) ? navigation.push(url) : nativeLinkOpener(url);

@@ -18,11 +18,12 @@ export function MobileNavigationProvider({
   const navigation = useMemo(
     () => ({
       push(path: string) {
-        if (!navigationRef.isReady()) return;
+        if (!navigationRef.isReady()) return false;
         const { route, params } = parsePath(path);
         // A name that no screen has leaves the navigation where it is.
-        if (!route || !navigationRef.getRootState()?.routeNames.includes(route)) return;
+        if (!route || !navigationRef.getRootState()?.routeNames.includes(route)) return false;
         navigationRef.navigate(route, params);
+        return true;
       },
     }),
     [navigationRef],
