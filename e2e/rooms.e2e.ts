@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { users } from '../devserver/data/users.ts';
 import { button, expect, field, journey, open_route, sign_in, the_bell } from './harness.ts';
 
 async function open_room(page: Page, name: string) {
@@ -10,6 +11,10 @@ async function say(page: Page, text: string) {
   await field(page, 'Message').fill(text);
   await button(page, 'Send').click();
 }
+
+const user = (id: number) => users.find(each => each.id === id)!;
+/** What the server knows them as. */
+const [ana, ben] = [user(1), user(4)];
 
 journey(
   'two people talk, with a mention and a file, also through a lost connection',
@@ -65,7 +70,6 @@ journey(
     await chat.waitFor({ state: 'detached' });
     expect(await button(page, 'Chat, unread').count()).toBe(0);
 
-    const ben = { id: 4, name: 'Ben Tanaka' } as Parameters<typeof rooms.inbox>[0];
     const room = rooms.inbox(ben, false).find(each => each.record_link)!;
     rooms.send(ben, room.uuid, { content: 'Then sign, @Ana Weller', mentions: { users: [1] } });
     await the_bell(page).click();
@@ -120,7 +124,6 @@ journey(
   'a conversation is found as it was left, and its newest message when reading back',
   async ({ page, server }) => {
     const { rooms } = server.world;
-    const ben = { id: 4, name: 'Ben Tanaka' } as Parameters<typeof rooms.inbox>[0];
     const { uuid } = rooms.open(ben, { anchor: 'standalone', name: 'Long talk', participant_ids: [1] });
     for (let i = 1; i <= 500; i++) rooms.send(ben, uuid, { content: `Message ${i}` });
     await sign_in(page, server.url);
@@ -144,3 +147,95 @@ journey(
     await expect.poll(() => button(page, 'Newest messages').count()).toBe(0);
   },
 );
+
+journey(
+  'a message below the edge shows at once, and is read once it was on the screen',
+  async ({ page, server }) => {
+    const { rooms, notifications } = server.world;
+    const { uuid } = rooms.open(ben, { anchor: 'standalone', name: 'Long talk', participant_ids: [1] });
+    for (let i = 1; i <= 40; i++) rooms.send(ben, uuid, { content: `Message ${i}` });
+    const is_unread = () => rooms.inbox(ana, false).find(room => room.uuid === uuid)!.unread;
+    const mentions = () =>
+      notifications.filter(each => each.user === 1 && !each.is_read && /mention/.test(each.title));
+    await sign_in(page, server.url);
+    await open_room(page, 'Long talk');
+    await expect.poll(is_unread).toBe(false);
+
+    await page.getByText('Message 39', { exact: true }).hover();
+    await page.mouse.wheel(0, -150);
+    await page.waitForTimeout(300);
+    rooms.send(ben, uuid, { content: 'Come, @Ana Weller', mentions: { users: [1] } });
+    await button(page, 'Newest messages, unread').waitFor();
+    await page.waitForTimeout(1000);
+    expect([is_unread(), mentions().length]).toEqual([true, 1]);
+    await button(page, 'Newest messages, unread').click();
+    await expect.poll(() => [is_unread(), mentions().length], { timeout: 10_000 }).toEqual([false, 0]);
+  },
+);
+
+journey('a file that could not be sent says why, and goes out on a second try', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_room(page, 'Warehouse desk');
+  server.world.faults.add({ path: '*/attachments', drop: 'before', times: 1 });
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Add file').click();
+  const pixel =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  await (await chooser).setFiles({
+    name: 'load.png',
+    mimeType: 'image/png',
+    buffer: Buffer.from(pixel, 'base64'),
+  });
+  await page.getByRole('alert', { name: /^load.png: Can't reach the server/ }).waitFor();
+  await say(page, 'Look');
+  await page.getByText('Send without the file?').waitFor();
+  await button(page, 'Cancel').click();
+  await button(page, 'Try again: load.png').click();
+  await page.getByRole('alert', { name: /^load.png/ }).waitFor({ state: 'detached' });
+  await button(page, 'Send').click();
+  await page.locator('[aria-label="load.png"] img').waitFor();
+});
+
+journey('what was begun before a plan came stays a message', async ({ page, server }) => {
+  const { rooms } = server.world;
+  rooms.pace = 0;
+  await sign_in(page, server.url);
+  await open_room(page, 'Warehouse desk');
+  await field(page, 'Message').fill('See you at two');
+  const [room] = rooms.inbox(ben, false).filter(each => each.name === 'Warehouse desk');
+  rooms.send(ben, room!.uuid, { content: 'a plan, please', mentions: { agents: [1] } });
+  const replies = page.getByRole('checkbox', { name: 'Reply to the plan' });
+  await replies.waitFor();
+  expect(await replies.isChecked()).toBe(false);
+  await button(page, 'Send').click();
+  await expect.poll(() => rooms.messages(ben, room!.uuid).messages.at(-1)!.content).toBe('See you at two');
+  await button(page, 'Approve').waitFor();
+});
+
+journey('with the keyboard open, half of what is left shows the conversation', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0003 -').click();
+  await button(page, 'Chat, unread').click();
+  await page.getByRole('dialog', { name: 'Chat' }).getByText('Who signs for this one?').waitFor();
+  await page.getByText('About: S-0003').waitFor();
+  await page.setViewportSize({ width: 360, height: 420 });
+  await field(page, 'Message').fill('a long text\n'.repeat(12));
+  await page.getByText('About: S-0003').waitFor({ state: 'detached' });
+  const { height } = (await page.getByLabel('Messages').boundingBox())!;
+  expect(height).toBeGreaterThan((420 - 56) / 2);
+});
+
+journey('a chat that is asked for twice is made once', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0003 -').click();
+  await button(page, 'Chat, unread').click();
+  const chat = page.getByRole('dialog', { name: 'Chat' });
+  await chat.getByText('Who signs for this one?').waitFor();
+  server.world.faults.add({ path: '/chat/rooms', method: 'POST', delay: 600 });
+  await button(page, 'New chat').dblclick();
+  await chat.locator('[aria-busy=true]').waitFor();
+  await page.getByText('No messages yet').waitFor();
+  expect(await chat.getByRole('tab').count()).toBe(2);
+});

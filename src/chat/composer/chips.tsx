@@ -5,45 +5,66 @@ import { useTranslate } from '../../shell/translate';
 import { elevation, Icon, IconButton, radii, spacing, to_edge, typography, useTokens } from '../../ui';
 import { Spinner } from '../parts';
 
-/** The files of the next message. */
-export const AttachmentChips = observer(
-  ({ files, onRemove }: { files: readonly DraftFile[]; onRemove: (file: DraftFile) => void }) => {
-    const { colors } = useTokens();
-    const translate = useTranslate();
-    if (!files.length) return null;
-    return (
-      <View style={styles.chips}>
-        {files.map(file => {
-          const { key, name, uploading, error } = file;
-          const { bg, fg, border } = error
-            ? colors.state.error
-            : { bg: colors.surface.muted, fg: colors.text.secondary, border: colors.border.default };
-          return (
-            <View
-              key={key}
-              role={error ? 'alert' : undefined}
-              aria-label={error ? `${name}: ${error}` : name}
-              style={[styles.chip, { backgroundColor: bg, borderColor: border }]}
-            >
-              {uploading ? <Spinner size={14} /> : <Icon name="attach-file" size={14} color={fg} />}
-              <Text numberOfLines={1} ellipsizeMode="middle" style={[styles.name, { color: fg }]}>
-                {name}
-              </Text>
-              <IconButton
-                name="close"
-                size={16}
-                color={fg}
-                label={translate('Remove file')}
-                containerStyle={{ margin: to_edge(16) }}
-                onPress={() => onRemove(file)}
-              />
-            </View>
-          );
-        })}
+interface ChipProps {
+  file: DraftFile;
+  onRetry: (file: DraftFile) => void;
+  onRemove: (file: DraftFile) => void;
+}
+
+const FileChip = observer(({ file, onRetry, onRemove }: ChipProps) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { name, uploading, error, source } = file;
+  const { bg, fg, border } = error
+    ? colors.state.error
+    : { bg: colors.surface.muted, fg: colors.text.secondary, border: colors.border.default };
+  const button = (icon: 'refresh' | 'close', label: string, onPress: (file: DraftFile) => void) => (
+    <IconButton
+      name={icon}
+      size={16}
+      color={fg}
+      label={`${translate(label)}: ${name}`}
+      containerStyle={{ margin: to_edge(24) }}
+      onPress={() => onPress(file)}
+    />
+  );
+  return (
+    <View
+      role={error ? 'alert' : undefined}
+      aria-label={error ? `${name}: ${translate(error)}` : name}
+      style={[styles.chip, error && styles.failed, { backgroundColor: bg, borderColor: border }]}
+    >
+      {uploading ? <Spinner size={14} /> : <Icon name="attach-file" size={14} color={fg} />}
+      <View style={styles.words}>
+        <Text numberOfLines={1} ellipsizeMode="middle" style={[styles.name, { color: fg }]}>
+          {name}
+        </Text>
+        {error ? (
+          <Text numberOfLines={3} style={[typography.caption, { color: fg }]}>
+            {translate(error)}
+          </Text>
+        ) : null}
       </View>
-    );
-  },
-);
+      {error && source ? button('refresh', 'Try again', onRetry) : null}
+      {button('close', 'Remove file', onRemove)}
+    </View>
+  );
+});
+
+/** The files of the next message. */
+export function AttachmentChips({
+  files,
+  ...actions
+}: Omit<ChipProps, 'file'> & { files: readonly DraftFile[] }) {
+  if (!files.length) return null;
+  return (
+    <View style={styles.chips}>
+      {files.map(file => (
+        <FileChip key={file.key} file={file} {...actions} />
+      ))}
+    </View>
+  );
+}
 
 /** Whom an "@" may mean, above the composer. */
 export function MentionList({
@@ -96,7 +117,9 @@ const styles = StyleSheet.create({
     paddingLeft: spacing.sm,
     paddingRight: spacing.md,
   },
-  name: { ...typography.labelSmall, maxWidth: 140 },
+  failed: { width: '100%', borderRadius: radii.md, paddingVertical: spacing.xs },
+  words: { flexShrink: 1, flexGrow: 1 },
+  name: { ...typography.labelSmall, maxWidth: 220 },
   mentions: {
     position: 'absolute',
     left: spacing.md,

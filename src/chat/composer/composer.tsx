@@ -1,19 +1,22 @@
 import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useContext, useEffect, useRef } from 'react';
 import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
 import { type ConversationEntry, type Draft, isSessionRunStale } from '../../../core';
 import { isRecord } from '../../../core/session/answers';
+import { alert } from '../../host/alerts';
 import { useGrowingInput } from '../../host/growing-input';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
 import { was_refused } from '../delivery';
+import { FoldedContext } from '../folding';
 import type { SurfaceController } from '../types';
-import { add_file, ready_files } from './attachments';
+import { add_file, ready_files, upload_file } from './attachments';
 import { find_awaited } from './awaited';
 import { AttachmentChips, MentionList } from './chips';
 import { buildMentions, useMentions } from './mentions';
-import { SessionControls, target_required } from './session-controls';
+import { useReply } from './replying';
+import { Control, SessionControls, target_required } from './session-controls';
 
 export type FocusSlot = RefObject<(() => void) | null>;
 
@@ -46,17 +49,25 @@ export const UnifiedComposer = observer(
     const set_text = (now: string) => runInAction(() => (unsent.text = now));
     const mentions = useMentions(controller);
 
+    const { capabilities, loading } = controller;
+    const busy = controller.generating ?? loading;
+    const { question, approval } = find_awaited(controller);
+    const { to: answered, choose: choose_reply } = useReply(approval, !!text.trim() || files.length > 0);
+
+    // Whoever asks for the field from the approval wants to answer that.
+    const write_reply = useRef<() => void>(undefined);
+    write_reply.current = () => {
+      choose_reply(true);
+      input.current?.focus();
+    };
     useEffect(() => {
       if (!composerFocusRef) return;
-      composerFocusRef.current = () => input.current?.focus();
+      composerFocusRef.current = () => write_reply.current?.();
       return () => {
         composerFocusRef.current = null;
       };
     }, [composerFocusRef]);
 
-    const { capabilities, loading } = controller;
-    const busy = controller.generating ?? loading;
-    const { question, approval } = find_awaited(controller);
     const rich = !!(
       capabilities?.composeAttachments ||
       capabilities?.teamPicker ||
@@ -74,13 +85,14 @@ export const UnifiedComposer = observer(
       !files.some(({ uploading }) => uploading) &&
       (!!approval || ((!loading || sends_in_turn) && !target_required(controller)));
     const hint = translate(
-      !approval
+      !answered
         ? placeholder
-        : approval.plan_id
+        : answered.plan_id
           ? 'Reply to refine the plan, or use the buttons above…'
           : 'Type a reason to reject, or use the buttons above…',
     );
     useGrowingInput(input, text, hint);
+    const text_height = useContext(FoldedContext);
 
     function change(now: string) {
       mentions.typed(text, now);
@@ -110,12 +122,21 @@ export const UnifiedComposer = observer(
       return isRecord(answer) && !!answer.refused;
     }
 
-    async function submit() {
-      const words = text.trim();
+    function submit() {
       if (!sendable) return;
+      const missing = answered ? [] : files.filter(({ error }) => error);
+      if (!missing.length) return void send();
+      alert(translate('Send without the file?'), missing.map(({ name }) => name).join('\n'), [
+        { text: translate('Cancel'), style: 'cancel' },
+        { text: translate('Send'), onPress: () => void send() },
+      ]);
+    }
+
+    async function send() {
+      const words = text.trim();
       const draft = unsent.take_draft();
       mentions.close();
-      const came_back = approval ? was_refused(reply(approval, words)) : was_withdrawn(words, draft);
+      const came_back = answered ? was_refused(reply(answered, words)) : was_withdrawn(words, draft);
       if (await came_back) unsent.give_back(draft);
     }
 
@@ -129,7 +150,21 @@ export const UnifiedComposer = observer(
             input.current?.focus();
           }}
         />
-        <AttachmentChips files={files} onRemove={file => unsent.remove_file(file)} />
+        <AttachmentChips
+          files={files}
+          onRetry={file => upload_file(controller, file)}
+          onRemove={file => unsent.remove_file(file)}
+        />
+        {approval && (text.trim() || !answered) ? (
+          <Control
+            role="checkbox"
+            checked={!!answered}
+            icon={answered ? 'check-box' : 'check-box-outline-blank'}
+            label={translate(approval.plan_id ? 'Reply to the plan' : 'Reject with this reason')}
+            color={answered ? colors.primary : undefined}
+            onPress={() => choose_reply(!answered)}
+          />
+        ) : null}
         <View
           style={[
             styles.row,
@@ -145,7 +180,7 @@ export const UnifiedComposer = observer(
               size={22}
               color="muted"
               label={translate('Add file')}
-              disabled={locked || !!approval}
+              disabled={locked || !!answered}
               containerStyle={styles.side}
               onPress={() => void add_file(controller)}
             />
@@ -159,8 +194,12 @@ export const UnifiedComposer = observer(
             placeholder={hint}
             placeholderTextColor={colors.text.muted}
             onChangeText={change}
-            onSelectionChange={({ nativeEvent }) => mentions.set_caret(nativeEvent.selection.end)}
-            style={[styles.input, no_outline, { color: colors.text.primary }]}
+            style={[
+              styles.input,
+              no_outline,
+              { color: colors.text.primary },
+              text_height !== undefined && { maxHeight: Math.min(text_height, styles.input.maxHeight) },
+            ]}
           />
           {stopping ? (
             <SendButton
@@ -176,20 +215,25 @@ export const UnifiedComposer = observer(
               icon="send"
               label={translate('Send')}
               color={sendable ? colors.primary : undefined}
-              onPress={() => void submit()}
+              onPress={submit}
             />
           )}
         </View>
-        <View style={styles.foot}>
-          <SessionControls controller={controller} disabled={disabled} />
-          {rich && showCharacterCount ? (
-            <Text
-              style={[styles.counter, { color: too_long ? colors.state.error.fg : colors.text.placeholder }]}
-            >
-              {text.length}/{maxLength}
-            </Text>
-          ) : null}
-        </View>
+        {text_height === undefined || too_long || target_required(controller) ? (
+          <View style={styles.foot}>
+            <SessionControls controller={controller} disabled={disabled} />
+            {rich && showCharacterCount ? (
+              <Text
+                style={[
+                  styles.counter,
+                  { color: too_long ? colors.state.error.fg : colors.text.placeholder },
+                ]}
+              >
+                {text.length}/{maxLength}
+              </Text>
+            ) : null}
+          </View>
+        ) : null}
       </View>
     );
   },

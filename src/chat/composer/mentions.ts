@@ -28,12 +28,12 @@ const nobody: readonly MentionSuggestion[] = [];
 /** Suggests whom an "@" may mean, and remembers who was chosen. */
 export function useMentions(controller: ChatController) {
   const [items, set_items] = useState(nobody);
-  const open_at = useRef(-1);
-  const caret = useRef(0);
+  /** Where the "@" and what was typed behind it stand: the caret may have moved on since. */
+  const typed_at = useRef<[start: number, end: number]>(undefined);
   const newest = useRef(0);
 
   function close() {
-    open_at.current = -1;
+    typed_at.current = undefined;
     newest.current++;
     set_items(nobody);
   }
@@ -47,29 +47,26 @@ export function useMentions(controller: ChatController) {
   return {
     items,
     close,
-    set_caret: (place: number) => (caret.current = place),
     typed(before: string, now: string) {
       if (!controller.capabilities?.mentions) return;
-      caret.current = caret_after(before, now);
-      const query = mention_query(now.slice(0, caret.current));
+      const caret = caret_after(before, now);
+      const query = mention_query(now.slice(0, caret));
       if (query === undefined) {
-        if (open_at.current >= 0) close();
+        if (typed_at.current) close();
         return;
       }
-      open_at.current = caret.current - query.length - 1;
+      typed_at.current = [caret - query.length - 1, caret];
       void search(query);
     },
     /** The text with the typed name replaced. */
     insert(text: string, { type, id, label }: MentionSuggestion): string {
       const name = label || (type === 'agent' ? 'agent' : 'user');
-      const start = `${text.slice(0, open_at.current)}@${name} `;
-      const rest = text.slice(caret.current);
-      caret.current = start.length;
+      const [start, end] = typed_at.current ?? [text.length, text.length];
       const { unsent } = controller;
       if (!unsent.mentions.some(other => other.type === type && other.id === id))
         runInAction(() => (unsent.mentions = [...unsent.mentions, { type, id, label: name }]));
       close();
-      return start + rest;
+      return `${text.slice(0, start)}@${name} ${text.slice(end)}`;
     },
   };
 }

@@ -28,7 +28,7 @@ function with_chosen<T extends Choice>(choices: readonly T[], chosen?: T | null)
   return chosen && !choices.some(({ id }) => id === chosen.id) ? [chosen, ...choices] : choices;
 }
 
-function Control({
+export function Control({
   icon,
   label,
   color,
