@@ -135,7 +135,7 @@ export interface ViewAgents {
 }
 
 /** How the server groups the rows of a board or chart. */
-export interface GroupingLevels {
+interface GroupingLevels {
   levels?: GraphLevels;
   metrics?: GraphMetric[];
   time_grain?: [unknown, { name: string; format: string }];

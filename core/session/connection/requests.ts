@@ -10,8 +10,6 @@ import type { Connection, Headers } from './connection';
 export interface DispatchOptions {
   /** GET: ask again, and keep the new answer. */
   reset_cache?: boolean;
-  /** GET: a refusal answers false; without this it answers an empty list, as if there were nothing. */
-  tell_refusal?: boolean;
   /** Failures are not told to the user: for polls, and for what nobody asked for. */
   silent?: boolean;
   /** Never answered from the device's own copies, which can't know what the server holds. */
@@ -236,7 +234,7 @@ export async function fetchGet(
     return {
       ok,
       status,
-      result: error && !opts?.tell_refusal ? [] : false,
+      result: error ? [] : false,
       refusal: error || generic_failure,
     };
   }

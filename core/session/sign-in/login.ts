@@ -152,7 +152,9 @@ export class Login {
   /** The modal closes only when the server has taken the request; else it keeps what was typed. */
   private async submit_request(busy: Screen, path: string, body: RequestArgs, thanks: string) {
     busy.set_processing(true);
-    const answer = await write(this_session(this.connection), 'POST', path, body, is_granted);
+    // Each sends a mail.
+    const options = { if_lost: 'uncertain' } as const;
+    const answer = await write(this_session(this.connection), 'POST', path, body, is_granted, options);
     busy.set_processing(false);
     if (answer instanceof Failure) return;
     this.screen?.modal_childs.clear();
