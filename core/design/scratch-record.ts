@@ -7,6 +7,7 @@ import type { Screen } from '../screens/screen/screen';
  */
 export function scratch_record(screen: Screen, on_edit?: (record: Record, names: string[]) => void): Record {
   const record = new Record({ id: -1 }, screen);
+  record.is_scratch = true;
   record._set_state_attrs({});
   record.server_on_change = async () => {};
   if (on_edit) record.set_on_change_callback(on_edit);

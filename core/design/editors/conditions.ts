@@ -1,16 +1,9 @@
 import { action, computed, observable, observableRef } from 'mobx';
-import { validateDate } from '../../expr/common/dates';
 import { expression_parsers } from '../../expr/parsers';
-import type { FormattedNode } from '../../expr/pyson/base';
-import { is_temporal, read_stored, type TemporalKind } from '../../expr/temporal';
-import type { Field } from '../../fields/field/field';
-import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
-import { is_text, object_with } from '../../session/reading';
 import { new_uuid } from '../../session/uuid';
 import { type DesignedScreen, main_of } from '../edited-screen';
-import { scratch_record } from '../scratch-record';
+import { Condition, type Errors } from './condition';
 import {
   type Comparison,
   type ConditionNode,
@@ -18,30 +11,15 @@ import {
   type Group,
   is_comparison,
   is_group,
-  is_side,
   type Option,
-  type ValueSource,
 } from './expression-parser';
-import { value_field } from './value-field';
 
 type GroupKind = 'And' | 'Or';
 type Component = Condition | ConditionGroup;
-type Errors = { error?: string };
 
-const incomplete = 'Please complete or remove this condition before continuing';
 const too_few = 'A group should have at least two conditions or groups';
 
 const empty_texts = ['', '[]', '{}', 'null', 'False', 'None'];
-const temporal_kinds = ['date', 'datetime', 'time'];
-const sources = [
-  { value: 'value', label: 'Value' },
-  { value: 'field', label: 'Field' },
-  { value: 'expression', label: 'Expression' },
-];
-const is_empty = (value: unknown) => value === null || value === undefined || value === '';
-
-const is_field = object_with<Field>({ name: is_text, type: is_text });
-const type_of = (field: Field) => (field.field_widget || field).type;
 
 /** What a component adds to the condition: null while it is blank. */
 const node_of = (component: Component): unknown => component.expr || component.partial_expr;
@@ -87,6 +65,10 @@ export class ConditionSet {
     } catch {
       return undefined;
     }
+  }
+  /** Whether it can be opened again once it was written. */
+  is_readable(node: ConditionNode): boolean {
+    return this.read(this.encoder.encode(node)) !== undefined;
   }
   @action set_root_component(element: ConditionSetElement) {
     this.root_component = element;
@@ -167,200 +149,6 @@ export class ConditionSetElement {
     if (!root) this.add_base_group().add_group(false, false, false);
     else if (root instanceof Condition && root.validate())
       this.add_base_group({ conditions: [root] }).add_group(false, false, false);
-  }
-}
-
-interface ConditionOptions {
-  expr?: Comparison | '';
-  condition_set: ConditionSet;
-  parent?: ConditionGroup | null;
-}
-
-/** One comparison: a field, an operator, and a value that is entered with the field's own widget. */
-export class Condition {
-  readonly _type = 'condition';
-  readonly key = new_uuid();
-  readonly partial_expr = null;
-  readonly condition_set: ConditionSet;
-  sequence = 0;
-  @observableRef accessor expr: Comparison | '';
-  @observableRef accessor parent: ConditionGroup | null;
-  @observable accessor s2_type: ValueSource;
-  @observableRef accessor _errors: Errors = {};
-  @observableRef accessor record!: Record;
-
-  constructor({ expr = '', condition_set, parent = null }: ConditionOptions) {
-    this.condition_set = condition_set;
-    this.expr = expr;
-    this.parent = parent;
-    this.s2_type = this.initial_s2_type;
-    this.setup_record();
-  }
-  get screen(): Screen {
-    return this.condition_set.screen;
-  }
-  private get parser(): ExpressionParser {
-    return this.condition_set.expression_parser;
-  }
-  get root_condition(): boolean {
-    return !this.parent;
-  }
-  @action set_expr(node: Comparison | '') {
-    this.expr = node;
-  }
-  @action set_parent(parent: ConditionGroup | null) {
-    this.parent = parent;
-  }
-  @action set_errors(errors: Errors) {
-    this._errors = errors;
-  }
-  @action set_s2_type(source: ValueSource) {
-    this.s2_type = source;
-  }
-
-  // What is compared
-
-  get live_expression() {
-    return this.expr ? this.expr.pyson() : {};
-  }
-  get operator_option(): Partial<Option> {
-    return (this.expr && this.expr.operator) || {};
-  }
-  get formatted_condition(): FormattedNode {
-    const shown = this.expr && this.expr.formatted_condition;
-    return shown && !is_temporal(shown) ? shown : {};
-  }
-  /** The side that names a field. A bare name stands for itself. */
-  private get s1(): FormattedNode {
-    const { field_name } = this.formatted_condition;
-    return isRecord(field_name) ? field_name : { field_name };
-  }
-  get s1_field_name(): string {
-    return String(this.s1.field_name ?? '');
-  }
-  private find_field({ base_field, field_name }: FormattedNode): Field | undefined {
-    return this.screen.fields.find(({ name }) => name === (base_field || field_name));
-  }
-  get s1_field(): Field | undefined | '' {
-    return this.formatted_condition.field_name ? this.find_field(this.s1) : '';
-  }
-  get s1_field_default_type(): string {
-    const field = this.s1_field;
-    return field ? type_of(field) : '';
-  }
-  get s1_field_type(): string {
-    return this.s1._type || this.s1_field_default_type;
-  }
-  get s1_default(): unknown {
-    return this.s1.default ?? '';
-  }
-  get s1_operator_options(): Option[] {
-    return this.s1_field
-      ? this.parser.get_operator_options(this.s1_field_type, this.formatted_condition)
-      : [];
-  }
-
-  // What it is compared with
-
-  get s2_value(): unknown {
-    return this.formatted_condition.value;
-  }
-  /** The value, where it is that of another field. */
-  private get s2(): FormattedNode | undefined {
-    const value = this.s2_value;
-    return isRecord(value) && value.field_name ? value : undefined;
-  }
-  get s2_is_pyson(): boolean {
-    return !!this.s2;
-  }
-  get s2_field_name(): string {
-    return String(this.s2?.field_name ?? '');
-  }
-  get s2_field(): Field | undefined | '' {
-    const { s2_value: field_name } = this;
-    return field_name ? this.find_field(this.s2 ?? { field_name }) : '';
-  }
-  get s2_options(): readonly Option[] {
-    return this.parser.s2_options ?? sources;
-  }
-  get initial_s2_type(): ValueSource {
-    const { get_s2_type } = this.parser;
-    return get_s2_type ? get_s2_type(this.s2_value) : this.s2_is_pyson ? 'field' : 'value';
-  }
-  /** A path into a related record ends in a field of another type. */
-  private get value_type(): string {
-    const field = this.s1_field;
-    const type = field && field.name === this.s1_field_name ? this.s1_field_default_type : this.s1_field_type;
-    return this.parser.get_value_field_type(type, this.operator_option.value ?? '');
-  }
-  /** The field whose widget enters the value, made anew at each read. */
-  get s1_field_copy(): Field | false {
-    const field = this.s1_field;
-    if (!field || this.operator_option.single_statement) return false;
-    return value_field(field, this.value_type, this.screen);
-  }
-  @action setup_record() {
-    this.record = scratch_record(this.screen, record => this.on_record_change(record));
-    const field = this.s1_field;
-    if (field) this.record.store({ [field.name]: this.s2_value || this.s1_default });
-  }
-
-  // Edits
-
-  on_record_change(record: Record, _names?: string[]) {
-    const field = this.s1_field;
-    if (!field) return;
-    const value = record.get_value(field.name);
-    const kind = this.s1_field_type as TemporalKind;
-    if (!temporal_kinds.includes(kind) || is_empty(value)) return this.on_value_change(value);
-    // Searches carry dates as the server writes them.
-    const in_search = this.parser === expression_parsers.domain;
-    const picked = read_stored(value, kind);
-    this.on_value_change(in_search ? validateDate(picked, kind) : picked);
-  }
-  /** `value` is a field where the comparison is with one. */
-  @action on_value_change(value: unknown) {
-    if (!this.expr) return;
-    if (this.s2_type === 'field' && is_field(value))
-      return this.expr.update_s2(this.parser.create_default_eval(value.name, type_of(value)));
-    // An emptied widget gives null, which no condition can compare with a number.
-    const cleared = is_empty(value) || value === false;
-    this.expr.update_s2(cleared ? this.parser.get_default_value(this.value_type) : value);
-  }
-  @action on_value_type_change(source: ValueSource) {
-    this.set_s2_type(source);
-    const field = this.s1_field;
-    if (source === 'value' && field)
-      this.record.set_value(field.name, this.parser.get_default_value(field.type));
-  }
-  @action on_field_change(field: Field) {
-    const value = this.parser.get_default_value(type_of(field));
-    const { expr } = this;
-    const side = expr && expr._condition_field_name;
-    if (expr && is_side(side) && this.parser.expr_fits_field?.(expr, field) !== false) {
-      this.set_s2_type('value');
-      side.update_s1(field.name);
-      side.update_s2(value);
-      expr.update_s2(value);
-      this.setup_record();
-    } else this.swap_expr(this.parser.create_default_expr(field.name, value, field));
-    this.validate();
-  }
-  on_operator_change(operator: string) {
-    if (this.expr) this.swap_expr(this.expr.replace(operator));
-  }
-  @action swap_expr(node: Comparison) {
-    this.set_expr(node);
-    this.set_s2_type(this.initial_s2_type);
-    this.setup_record();
-  }
-  validate(): boolean {
-    this.set_errors(this.expr ? {} : { error: incomplete });
-    return !!this.expr;
-  }
-  remove() {
-    if (this.parent) this.parent.remove_child(this);
-    else this.condition_set.root_component.set_root_component(null);
   }
 }
 

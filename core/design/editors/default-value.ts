@@ -1,6 +1,8 @@
 import { computed, observable, observableRef } from 'mobx';
+import { read_json } from '../../expr/common/json';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
+import { MultiSelectionField, SelectionField } from '../../fields/selection';
 import type { FieldDefinition } from '../../fields/types';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
@@ -32,7 +34,22 @@ export function parseDefault(type: string, value: unknown): unknown {
   if (type === 'integer' || type === 'many2one') return number_or_null(Number.parseInt(String(value), 10));
   if (type === 'float' || type === 'numeric') return number_or_null(Number.parseFloat(String(value)));
   if (type === 'boolean') return value === true || value === 'true' || value === '1';
-  return value;
+  return type === 'multi_selection' ? choices_in(value) : value;
+}
+
+/** Several choices are stored with commas between them, or by the server as the text of a list. */
+function choices_in(value: unknown): unknown {
+  const list = read_json(value);
+  return Array.isArray(list) ? list : String(value).split(',');
+}
+
+/** A default is text, whatever the options stand for. */
+function as_option(field: Field, value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(item => as_option(field, item));
+  const options =
+    field instanceof SelectionField || field instanceof MultiSelectionField ? field.selection_options : [];
+  const option = options.find(each => String(each.value) === String(value));
+  return option ? option.value : value;
 }
 
 /** The text under which a default is stored. */
@@ -107,7 +124,7 @@ export class DefaultValueEditorModel {
       this.record = scratch_record(screen, record => {
         this.notify?.(serializeDefault(this.ftype, record.get_value(field.name)));
       });
-      this.record.store({ [field.name]: parseDefault(this.ftype, this.initial) });
+      this.record.store({ [field.name]: as_option(field, parseDefault(this.ftype, this.initial)) });
     }
     return this.record ?? null;
   }

@@ -6,10 +6,12 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { MultiSelectionField, SelectionField } from '../../fields/selection';
 import { sketch } from '../../fields/testing';
+import type { Record as DataRecord } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
-import { type Condition, type ConditionGroup, ConditionSet } from './conditions';
+import type { Condition } from './condition';
+import { type ConditionGroup, ConditionSet } from './conditions';
 import { DefaultValueEditorModel, isFormulaDefault, parseDefault, serializeDefault } from './default-value';
 import { FormulaEditorModel } from './formula';
 import { scanTokens } from './formula-text';
@@ -33,7 +35,13 @@ const fields = [
   },
   { name: 'total', type: 'float', description: 'Total' },
   { name: 'day', type: 'date', description: 'Day' },
-  { name: 'party', type: 'many2one', description: 'Customer', target_model: 'party' },
+  {
+    name: 'party',
+    type: 'many2one',
+    description: 'Customer',
+    target_model: 'party',
+    domain: '[["id", "=", {total}]]',
+  },
 ];
 const { screen } = sketch(fields);
 const eval_of = (v: string, d: Json = '') => ({ __class__: 'Eval', v, d });
@@ -139,7 +147,148 @@ test('a value is chosen as in the form, whatever the form allows at the moment',
   choosers.set_value(choosers.selection_options, condition.record);
   expect(condition.s2_value).toEqual(['draft', 'done']);
   const of_party = root(new ConditionSet(screen, text(equal('party', 3, -1)))) as Condition;
-  expect(of_party.s1_field_copy).toMatchObject({ target_model: 'party' });
+  expect(of_party.s1_field_copy).toMatchObject({ target_model: 'party', domain: '' });
+});
+
+const of_each_type = sketch([
+  ...['char', 'text', 'integer', 'float', 'boolean', 'date', 'datetime', 'time'].map(type => ({
+    name: `a_${type}`,
+    type,
+  })),
+  { name: 'a_selection', type: 'selection', selection_options: [{ value: 1, label: 'One' }] },
+  { name: 'tags', type: 'multi_selection', selection_options: 'a:A\nb:B' },
+  { name: 'party', type: 'many2one', target_model: 'party' },
+  { name: 'parties', type: 'multi_link', target_model: 'party' },
+]);
+const picked: { [name: string]: Json } = {
+  a_char: 'say "{x}" {y',
+  a_text: 'a {b} c',
+  a_integer: 5,
+  a_float: 2.5,
+  a_boolean: true,
+  a_date: '2026-03-29',
+  a_datetime: '2026-03-29 10:00:00',
+  a_time: '08:30:00',
+  a_selection: 1,
+  tags: ['a'],
+  party: 3,
+  parties: [3, 4],
+};
+
+test.each(['pyson', 'domain'] as const)(
+  'whatever is chosen one after the other, a condition fits and can be opened again: %s',
+  language => {
+    const { screen: all } = of_each_type;
+    const set = new ConditionSet(all, '', language);
+    set.root_component.add_condition();
+    const condition = root(set) as Condition;
+    const options = () => condition.s1_operator_options;
+    const check = (...steps: Json[]) => {
+      const written = set.updated_expression;
+      const again = new ConditionSet(all, written, language);
+      const { operator_option, _errors } = condition;
+      const is_offered = !options().length || options().some(({ label }) => label === operator_option.label);
+      const is_list = !/ in", /.test(written) || / in", \[.*\]\]\]$/.test(written);
+      const seen = [again.decode_failed, again.updated_expression, is_offered, is_list, _errors.error];
+      expect(seen, `${steps.join(', ')}: ${written}`).toEqual([false, written, true, true, undefined]);
+    };
+    for (const field of all.fields) {
+      condition.on_field_change(field);
+      const operators = options().map(({ value }) => value);
+      for (const before of operators) {
+        for (const next of all.fields) {
+          condition.on_field_change(field);
+          condition.on_operator_change(before);
+          condition.on_field_change(next);
+          check(field.name, before, next.name);
+        }
+        condition.on_field_change(field);
+        for (const after of operators) {
+          condition.on_operator_change(before);
+          condition.on_operator_change(after);
+          check(field.name, before, after);
+          condition.record.set_value(field.name, picked[field.name]);
+          check(field.name, before, after, 'a value');
+        }
+        condition.on_value_type_change('value');
+        check(field.name, before, 'no value');
+      }
+    }
+  },
+);
+
+test.each(['America/Bogota', 'UTC', 'Asia/Kolkata'])('a picked moment is the one that holds: %s', zone => {
+  const before = process.env.TZ;
+  process.env.TZ = zone;
+  const { screen: all, record } = sketch(
+    ['date', 'datetime', 'time'].map(type => ({ name: `a_${type}`, type })),
+    picked,
+  );
+  for (const field of all.fields) {
+    const set = new ConditionSet(all);
+    set.root_component.add_condition();
+    const condition = root(set) as Condition;
+    condition.on_field_change(field);
+    condition.record.set_value(field.name, picked[field.name]);
+    const holds = (name: string) => {
+      condition.on_operator_change(name);
+      return record.eval_pyson_expr(set.updated_expression);
+    };
+    expect(['Equal', 'GreaterEqual', 'Greater', 'Less'].map(holds), field.name).toEqual([
+      true,
+      true,
+      false,
+      false,
+    ]);
+    const again = root(new ConditionSet(all, set.updated_expression)) as Condition;
+    expect(field.get_string_value(again.record)).toBe(field.get_string_value(record));
+  }
+  process.env.TZ = before;
+});
+
+test('"is one of" holds for a field with several values when one of them is there', () => {
+  const { screen: all, record } = of_each_type;
+  for (const name of ['tags', 'parties']) {
+    const set = new ConditionSet(all);
+    set.root_component.add_condition();
+    const condition = root(set) as Condition;
+    condition.on_field_change(all.get_field_by_name(name)!);
+    condition.on_operator_change('In');
+    condition.record.set_value(name, picked[name]);
+    const holds = (value: Json) => {
+      record.store({ [name]: value });
+      return record.eval_pyson_expr(set.updated_expression);
+    };
+    const [one] = picked[name] as Json[];
+    expect([holds([one, 'b']), holds(JSON.stringify([one])), holds(['b']), holds(null)]).toEqual([
+      true,
+      true,
+      false,
+      false,
+    ]);
+  }
+});
+
+test('a value may be that of another field, if both can be compared', () => {
+  const { screen: all } = of_each_type;
+  const set = new ConditionSet(all);
+  set.root_component.add_condition();
+  const condition = root(set) as Condition;
+  const compare = (name: string, operator: string, other: string) => {
+    condition.on_field_change(all.get_field_by_name(name)!);
+    condition.on_operator_change(operator);
+    condition.on_value_type_change('field');
+    condition.on_value_change(all.get_field_by_name(other)!);
+    const again = root(new ConditionSet(all, set.updated_expression)) as Condition;
+    return [again.s2_type, again.s2_field_name, condition._errors.error ?? ''];
+  };
+  expect(compare('a_char', 'In', 'tags')).toEqual(['field', 'tags', '']);
+  expect(compare('a_integer', 'Equal', 'a_char')).toEqual(['field', 'a_char', '']);
+  expect(compare('a_integer', 'Greater', 'a_char')).toEqual([
+    'value',
+    '',
+    expect.stringContaining('compared'),
+  ]);
 });
 
 test('a comparison that begins with a plain value gets a field', () => {
@@ -234,6 +383,35 @@ test('a default is entered as in a form', () => {
   expect(
     [{ id: 7 }, { id: 0 }, '12', -3, null].map(value => resolveCredentialId({ get_value: () => value }, 'x')),
   ).toEqual([7, null, 12, null, null]);
+});
+
+test.each([
+  ['a,b', ['a', 'b'], 'a,b,3'],
+  ['["b"]', ['b'], 'b,3'],
+  ['3', [3], '3'],
+  ['', [], '3'],
+])('a default of several choices opens as stored: %j', (value, chosen, written) => {
+  const selectionOptions = ['a', 'b', 3].map(option => ({ value: option, label: `Option ${option}` }));
+  const model = new DefaultValueEditorModel({ screen, ftype: 'multi_selection', value, selectionOptions });
+  const told: string[] = [];
+  model.setNotify(text => told.push(text));
+  const field = model.valueField as MultiSelectionField;
+  const shown = (field.get_value(model.valueRecord!) || []).map(option => option!.value);
+  expect(shown).toEqual(chosen);
+  field.set_value([...new Set([...shown, 3])], model.valueRecord!);
+  expect(told).toEqual([written]);
+});
+
+test('no rule and no script of the view is about a value that is tried out', () => {
+  const own = new DefaultValueEditorModel({ screen, fieldName: 'state', ftype: 'selection', value: 'done' });
+  const { valueField: field, valueRecord: record } = own as { valueField: Field; valueRecord: DataRecord };
+  expect(field.get_state_attrs(record)).toEqual({ invisible: false, readonly: false, required: false });
+  const script = vi.spyOn(field, 'on_change' as any);
+  field.set_value('draft', record);
+  expect(script).not.toHaveBeenCalled();
+  const formula = new FormulaEditorModel({ screen });
+  expect(formula.getResultField().is_readonly(formula.getTestRecord()!)).toBe(true);
+  formula.dispose();
 });
 
 // Models without a view

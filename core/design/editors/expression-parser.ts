@@ -14,8 +14,7 @@ export interface ExpressionParser {
   get_operator_options(field_type: string, formatted: FormattedNode): Option[];
   get_default_value(field_type: string): unknown;
   get_value_field_type(field_type: string, operator: string): string;
-  create_default_expr(field_name: string, value: unknown, field: Field): Comparison;
-  expr_fits_field?(node: Comparison, field: Field): boolean;
+  create_default_expr(field_name: string, value: unknown, field?: Field): Comparison;
   create_default_eval(field_name: string, field_type: string): unknown;
   create_default_group(operator: string, nodes: unknown[]): Group;
   replace_in_structure(root: unknown, former: ConditionNode, node: ConditionNode | null): unknown;
@@ -42,6 +41,10 @@ export interface Comparison extends Node {
   readonly formatted_condition: FormattedNode | Temporal;
   /** The side that should name the field. Conditions written elsewhere can have a plain value there. */
   readonly _condition_field_name: unknown;
+  /** What the field is compared with, before it is made ready to be shown. */
+  readonly _condition_value?: unknown;
+  /** The comparison that a negation is about. */
+  readonly _value?: unknown;
   replace(operator: string): Comparison;
   update_s2(value: unknown): void;
 }

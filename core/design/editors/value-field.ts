@@ -26,6 +26,11 @@ export const value_field = (field: Field, type: string, screen: Screen): Field =
       readonly_if: false,
       required_if: false,
       transition_condition: false,
+      // What may be chosen can depend on the record.
+      domain: false,
+      key_fields: false,
+      min_date: false,
+      max_date: false,
       on_change: false,
       on_change_method: false,
       external_label: false,

@@ -14,6 +14,7 @@ test.each([
   '[["parent", "=", {id}], ["party", "in", [{a.b}, 3]]]',
   '[["a", "=", null], ["b", "!=", null]]',
   '["OR"]',
+  '[["a", "=", "x {b} y"], ["b", "=", "\\"{\\""], ["c", "=", {d}]]',
 ])('reads and writes back %s', text => {
   expect(encode(decode(text))).toBe(text);
 });
@@ -32,7 +33,7 @@ test.each([
   expect(encode(decode(text))).toBe(written);
 });
 
-test.each(['', '  ', '[]', '{', '[["a", "where", 1]]', '[["a", "=", "x {b} y"]]', '5'])(
+test.each(['', '  ', '[]', '{', '[["a", "where", 1]]', '[["a", "=", "{b}"]]', '5'])(
   '%j is no domain',
   text => {
     expect(decode(text)).toBeNull();

@@ -94,6 +94,7 @@ const domain_default_values = new Map<string, () => unknown>([
   ['boolean', () => false],
   ['date', () => null],
   ['datetime', () => null],
+  ['time', () => null],
 ]);
 
 export const group_operators_options = [

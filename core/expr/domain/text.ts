@@ -74,6 +74,9 @@ export function parse_literal(text: string): unknown {
   }
 }
 
+/** Braces within a text are a part of it. */
+const texts_and_templates = /"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|\{[^{}]*\}/g;
+
 export class Decoder {
   constructor(
     readonly __context: unknown = {},
@@ -85,7 +88,11 @@ export class Decoder {
     try {
       if (!text?.trim()) return null;
       const kept: string[] = [];
-      const plain = text.trim().replace(/\{[^{}]*\}/g, span => `"__DOMEXPR_${kept.push(span) - 1}__"`);
+      const plain = text.trim().replace(texts_and_templates, span => {
+        // In quotes it is another value, which no tree can hold.
+        if (is_expression(span.slice(1, -1))) throw new Error(`A template in quotes: ${span}`);
+        return span.startsWith('{') ? `"__DOMEXPR_${kept.push(span) - 1}__"` : span;
+      });
       return this._to_ast(restore_placeholders(parse_literal(plain), kept));
     } catch {
       return null;

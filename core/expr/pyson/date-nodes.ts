@@ -73,6 +73,10 @@ export class DateNode extends PYSON {
   }
 }
 
+/** A time of day, as that time of the current one: what conditions compare has no times without a day. */
+export const time_of_day = (hour = 0, minute = 0, second = 0, microsecond = 0): DateTimeNode =>
+  new DateTimeNode(null, null, null, hour, minute, second, microsecond, 0, 0, 0, 0, 0, 0, 0, new DateNode());
+
 /** A node may turn out to be a date, a plain value may not. */
 const node_types = (value: unknown) => (value instanceof PYSON ? ['number', 'object'] : ['number']);
 

@@ -1,5 +1,5 @@
 import { PYSON } from './base';
-import { DateNode, DateTimeNode } from './date-nodes';
+import { DateNode, DateTimeNode, time_of_day } from './date-nodes';
 
 /** What a new comparison starts with, by field type. Each time anew: editors change it. */
 const pyson_default_values = new Map<string, () => unknown>([
@@ -8,6 +8,7 @@ const pyson_default_values = new Map<string, () => unknown>([
   ['many2one', () => -1],
   ['date', () => new DateNode()],
   ['datetime', () => new DateTimeNode()],
+  ['time', () => time_of_day()],
   ['multi_link', () => []],
   ['attachments', () => []],
   ['multi_selection', () => []],

@@ -1,6 +1,6 @@
 import { is_temporal } from '../temporal';
 import { copy_node, node_classes, PYSON } from './base';
-import { DateNode, DateTimeNode } from './date-nodes';
+import { DateNode, DateTimeNode, time_of_day } from './date-nodes';
 import { evaluate_text } from './evaluate';
 import { type Context, is_mapping, type Members } from './values';
 
@@ -19,7 +19,8 @@ export class Encoder {
     if (is_temporal(own)) {
       const [year, month, day] = [own.year(), own.month() + 1, own.date()];
       if (own.isDate) return new DateNode(year, month, day).pyson();
-      const time = [own.hours(), own.minutes(), own.seconds(), own.milliseconds() * 1000];
+      const time = [own.hours(), own.minutes(), own.seconds(), own.milliseconds() * 1000] as const;
+      if (own.isTime) return time_of_day(...time).pyson();
       return new DateTimeNode(year, month, day, ...time).pyson();
     }
     return is_plain_mapping(own) ? map_members(own, member => this.prepare(member)) : own;

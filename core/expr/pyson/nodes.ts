@@ -324,8 +324,11 @@ export class Get extends PYSON {
   }
 }
 
-const as_list = (value: unknown): unknown[] => {
-  if (Array.isArray(value)) return value;
+/** A side that stands for several values. */
+const holds_list = (value: unknown) => Array.isArray(default_of(value));
+
+const as_list = (value: unknown): unknown => {
+  if (Array.isArray(value) || holds_list(value)) return value;
   return value === null || value === undefined || value === '' ? [] : [value];
 };
 
@@ -347,7 +350,8 @@ export class In extends PYSON {
     this._key = key;
     this._obj = obj;
     const key_types = is_node(key) ? ['string', 'number'] : ['string', 'number', 'boolean'];
-    check(() => types_within(key, key_types), 'key must be a string or a number');
+    const is_key = () => holds_list(key) || types_within(key, key_types);
+    check(is_key, 'key must be a string or a number');
     check(() => is_object(obj), 'obj must be a dict or a list');
   }
   static override init_from_object({ k, v, s1, s2 }: Members): PYSON {
@@ -379,7 +383,8 @@ export class In extends PYSON {
   }
   override replace(name: string) {
     const first = Array.isArray(this._obj) && this._obj.length ? this._obj[0] : '';
-    return this.convert(name, { s1: this._key, k: this._key, s2: first, v: this._obj });
+    const s2 = holds_list(this._key) ? this._obj : first;
+    return this.convert(name, { s1: this._key, k: this._key, s2, v: this._obj });
   }
   @action override update_s2(value: unknown) {
     this._obj = as_list(value);

@@ -1,3 +1,4 @@
+import { read_json } from '../common/json';
 import { is_temporal, type Temporal } from '../temporal';
 
 /** A mapping whose members are only known by looking, such as a written node or the values of a record. */
@@ -45,9 +46,9 @@ export function equal(a: unknown, b: unknown): boolean {
       return a.length === b.length && a.every((item, index) => equal(item, b[index]));
     }
     if (!is_temporal(a) || !is_temporal(b)) return false;
-    return (
-      same_mark(a.isDate, b.isDate) && same_mark(a.isDateTime, b.isDateTime) && a.valueOf() === b.valueOf()
-    );
+    // A time is compared with that time of the current day.
+    const same_kind = a.isTime || b.isTime || same_mark(a.isDateTime, b.isDateTime);
+    return same_mark(a.isDate, b.isDate) && same_kind && a.valueOf() === b.valueOf();
   }
   if (typeof a === 'object') return equal_to_plain(a, b);
   if (typeof b === 'object') return equal_to_plain(b, a);
@@ -73,8 +74,16 @@ export function greater(a: unknown, b: unknown, or_equal: unknown): boolean {
 
 export const less = (a: unknown, b: unknown, or_equal: unknown) => greater(b, a, or_equal);
 
+/** What a field of several values holds: a list, or the text of one. */
+function list_in(value: unknown): unknown[] | undefined {
+  const list = typeof value === 'string' && value.startsWith('[') ? read_json(value) : value;
+  return Array.isArray(list) ? list : undefined;
+}
+
+/** Of several keys, one is enough. */
 export function is_in(key: unknown, value: unknown): boolean {
-  if (Array.isArray(value)) return value.includes(key);
+  const list = list_in(value);
+  if (list) return list.includes(key) || !!list_in(key)?.some(item => list.includes(item));
   return is_mapping(value) && Object.hasOwn(value, String(key));
 }
 

@@ -55,7 +55,7 @@ export function custom_on_change(
   field: Field,
   { value, record }: { value: unknown; record: DataRecord | undefined },
 ): void {
-  if (!record) return;
+  if (!record || record.is_scratch) return;
   const done = follow_up(field, value, record);
   if (field.on_change) record.note_script(done);
 }

@@ -38,6 +38,11 @@ const owning_states = new Map<string, boolean>();
 
 /** How the field stands on the record now. Runs on every draw: it sends nothing and changes nothing. */
 export function get_state_attrs(field: Field, record: DataRecord, depth: number): FieldState {
+  if (record.is_scratch) {
+    // Fields that only show a result are no fields of the view.
+    const is_result = !!field.readonly && !record.screen.fields.includes(field);
+    return { invisible: false, readonly: is_result, required: false };
+  }
   const holder = own(record.state_attrs, field.name)?.get_value();
   const flags: FieldState = holder
     ? { invisible: holder.invisible, readonly: holder.readonly, required: holder.required }

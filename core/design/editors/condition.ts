@@ -1,0 +1,306 @@
+import { action, observable, observableRef } from 'mobx';
+import { validateDate } from '../../expr/common/dates';
+import { expression_parsers } from '../../expr/parsers';
+import { pyson } from '../../expr/pyson';
+import type { FormattedNode } from '../../expr/pyson/base';
+import { is_temporal, read_stored, type TemporalKind } from '../../expr/temporal';
+import type { Field } from '../../fields/field/field';
+import type { Record } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import { isRecord } from '../../session/answers';
+import { is_text, object_with } from '../../session/reading';
+import { new_uuid } from '../../session/uuid';
+import { scratch_record } from '../scratch-record';
+import type { ConditionGroup, ConditionSet } from './conditions';
+import {
+  type Comparison,
+  type ExpressionParser,
+  is_comparison,
+  is_side,
+  type Option,
+  type ValueSource,
+} from './expression-parser';
+import { value_field } from './value-field';
+
+export type Errors = { error?: string };
+
+const incomplete = 'Please complete or remove this condition before continuing';
+const unfit = 'This value can not be compared in this way';
+
+const temporal_kinds = ['date', 'datetime', 'time'];
+/** Those of searches. Other conditions make lists by themselves. */
+const list_operators = ['in', 'not in'];
+const sources = [
+  { value: 'value', label: 'Value' },
+  { value: 'field', label: 'Field' },
+  { value: 'expression', label: 'Expression' },
+];
+const is_field = object_with<Field>({ name: is_text, type: is_text });
+const type_of = (field: Field) => (field.field_widget || field).type;
+const is_shown_node = object_with<{ formatted_condition: unknown }>({ formatted_condition: isRecord });
+const is_empty = (value: unknown) => value === null || value === undefined || value === '';
+
+function formatted_of(node: Comparison): FormattedNode {
+  const shown = node.formatted_condition;
+  return is_temporal(shown) ? {} : shown;
+}
+
+/** Also of a negated comparison. */
+function compared_value(node: Comparison): unknown {
+  if (is_comparison(node._value)) return compared_value(node._value);
+  return '_condition_value' in node ? node._condition_value : formatted_of(node).value;
+}
+
+/** The moment that a comparison is with, as a field holds it. What editors are told of it is the current day's. */
+function compared_moment({ encoder }: ConditionSet, node: Comparison): unknown {
+  const value = compared_value(node);
+  return is_temporal(value) ? value : pyson.decode(encoder.encode(value));
+}
+
+/** A moment that was picked in a field, as the language compares it. */
+function written_moment({ expression_parser }: ConditionSet, value: unknown, kind: TemporalKind) {
+  const picked = read_stored(value, kind);
+  // Searches carry dates as the server writes them.
+  if (expression_parser === expression_parsers.domain) return validateDate(picked, kind);
+  // Conditions count from now, which is in UTC.
+  return picked && kind === 'datetime' ? picked.clone().utc() : picked;
+}
+
+/** The comparison under another operator; nothing where that can't be written. */
+function under_operator(set: ConditionSet, node: Comparison, operator: string) {
+  try {
+    const changed = node.replace(operator);
+    return set.is_readable(changed) ? changed : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Answers whether the comparison has taken the value. `otherwise` is the default of its field. */
+function take_value(set: ConditionSet, node: Comparison, value: unknown, otherwise: unknown): boolean {
+  const former = compared_value(node);
+  node.update_s2(value);
+  if (set.is_readable(node)) return true;
+  // Both sides have to be of one kind, and that of a field is its default's.
+  const side = node._condition_field_name;
+  const kind = pyson.field_type_from_value(compared_value(node));
+  if (is_side(side)) side.update_s2(set.expression_parser.get_default_value(kind));
+  if (set.is_readable(node)) return true;
+  if (is_side(side)) side.update_s2(otherwise);
+  node.update_s2(former);
+  return false;
+}
+
+interface ConditionOptions {
+  expr?: Comparison | '';
+  condition_set: ConditionSet;
+  parent?: ConditionGroup | null;
+}
+
+/** One comparison: a field, an operator, and a value that is entered with the field's own widget. */
+export class Condition {
+  readonly _type = 'condition';
+  readonly key = new_uuid();
+  readonly partial_expr = null;
+  readonly condition_set: ConditionSet;
+  sequence = 0;
+  @observableRef accessor expr: Comparison | '';
+  @observableRef accessor parent: ConditionGroup | null;
+  @observable accessor s2_type: ValueSource;
+  @observableRef accessor _errors: Errors = {};
+  @observableRef accessor record!: Record;
+
+  constructor({ expr = '', condition_set, parent = null }: ConditionOptions) {
+    this.condition_set = condition_set;
+    this.expr = expr;
+    this.parent = parent;
+    this.s2_type = this.initial_s2_type;
+    this.setup_record();
+  }
+  get screen(): Screen {
+    return this.condition_set.screen;
+  }
+  private get parser(): ExpressionParser {
+    return this.condition_set.expression_parser;
+  }
+  get root_condition(): boolean {
+    return !this.parent;
+  }
+  @action set_expr(node: Comparison | '') {
+    this.expr = node;
+  }
+  @action set_parent(parent: ConditionGroup | null) {
+    this.parent = parent;
+  }
+  @action set_errors(errors: Errors) {
+    this._errors = errors;
+  }
+  @action set_s2_type(source: ValueSource) {
+    this.s2_type = source;
+  }
+
+  // What is compared
+
+  get live_expression() {
+    return this.expr ? this.expr.pyson() : {};
+  }
+  get operator_option(): Partial<Option> {
+    return (this.expr && this.expr.operator) || {};
+  }
+  get formatted_condition(): FormattedNode {
+    return this.expr ? formatted_of(this.expr) : {};
+  }
+  /** The side that names a field. A bare name stands for itself. */
+  private get s1(): FormattedNode {
+    const { field_name } = this.formatted_condition;
+    return isRecord(field_name) ? field_name : { field_name };
+  }
+  get s1_field_name(): string {
+    return String(this.s1.field_name ?? '');
+  }
+  private find_field({ base_field, field_name }: FormattedNode): Field | undefined {
+    return this.screen.fields.find(({ name }) => name === (base_field || field_name));
+  }
+  get s1_field(): Field | undefined | '' {
+    return this.formatted_condition.field_name ? this.find_field(this.s1) : '';
+  }
+  get s1_field_default_type(): string {
+    const field = this.s1_field;
+    return field ? type_of(field) : '';
+  }
+  get s1_field_type(): string {
+    return this.s1._type || this.s1_field_default_type;
+  }
+  get s1_default(): unknown {
+    return this.s1.default ?? '';
+  }
+  get s1_operator_options(): Option[] {
+    return this.s1_field
+      ? this.parser.get_operator_options(this.s1_field_type, this.formatted_condition)
+      : [];
+  }
+
+  // What it is compared with
+
+  get s2_value(): unknown {
+    const { value } = this.formatted_condition;
+    const [only, ...others] = Array.isArray(value) ? value : [];
+    // A single value among which to look may be that of another field.
+    return others.length || !is_shown_node(only) ? value : only.formatted_condition;
+  }
+  /** The same as a field holds it: what the editor shows of a date is the current day's. */
+  private get entered_value(): unknown {
+    const is_moment = this.expr && is_temporal(this.s2_value);
+    return is_moment ? compared_moment(this.condition_set, this.expr as Comparison) : this.s2_value;
+  }
+  /** The value, where it is that of another field. */
+  private get s2(): FormattedNode | undefined {
+    const value = this.s2_value;
+    return isRecord(value) && value.field_name ? value : undefined;
+  }
+  get s2_is_pyson(): boolean {
+    return !!this.s2;
+  }
+  get s2_field_name(): string {
+    return String(this.s2?.field_name ?? '');
+  }
+  get s2_field(): Field | undefined | '' {
+    const { s2_value: field_name } = this;
+    return field_name ? this.find_field(this.s2 ?? { field_name }) : '';
+  }
+  get s2_options(): readonly Option[] {
+    return this.parser.s2_options ?? sources;
+  }
+  get initial_s2_type(): ValueSource {
+    const { get_s2_type } = this.parser;
+    return get_s2_type ? get_s2_type(this.s2_value) : this.s2_is_pyson ? 'field' : 'value';
+  }
+  /** A path into a related record ends in a field of another type. */
+  private get value_type(): string {
+    const field = this.s1_field;
+    const type = field && field.name === this.s1_field_name ? this.s1_field_default_type : this.s1_field_type;
+    return this.parser.get_value_field_type(type, this.operator_option.value ?? '');
+  }
+  /** The field whose widget enters the value, made anew at each read. */
+  get s1_field_copy(): Field | false {
+    const field = this.s1_field;
+    if (!field || this.operator_option.single_statement) return false;
+    return value_field(field, this.value_type, this.screen);
+  }
+  @action setup_record() {
+    this.record = scratch_record(this.screen, record => this.on_record_change(record));
+    const field = this.s1_field;
+    if (field) this.record.store({ [field.name]: this.entered_value || this.s1_default });
+  }
+
+  // Edits
+
+  on_record_change(record: Record, _names?: string[]) {
+    const field = this.s1_field;
+    if (!field) return;
+    const value = record.get_value(field.name);
+    const kind = this.s1_field_type as TemporalKind;
+    const is_moment = temporal_kinds.includes(kind) && !is_empty(value);
+    this.on_value_change(is_moment ? written_moment(this.condition_set, value, kind) : value);
+  }
+  /** `value` is a field where the comparison is with one. */
+  @action on_value_change(value: unknown) {
+    if (!this.expr) return;
+    const is_taken = take_value(this.condition_set, this.expr, this.fitting_value(value), this.s1_default);
+    this.set_errors(is_taken ? {} : { error: unfit });
+  }
+  private fitting_value(value: unknown): unknown {
+    if (this.s2_type === 'field' && is_field(value))
+      return this.parser.create_default_eval(value.name, type_of(value));
+    const is_list = list_operators.includes(this.operator_option.value ?? '');
+    // An emptied widget gives null, which no condition can compare with a number.
+    if (is_empty(value) || value === false)
+      return is_list ? [] : this.parser.get_default_value(this.value_type);
+    return is_list && !Array.isArray(value) && this.s2_type === 'value' ? [value] : value;
+  }
+  @action on_value_type_change(source: ValueSource) {
+    this.set_s2_type(source);
+    if (source !== 'value') return;
+    this.on_value_change(null);
+    this.setup_record();
+  }
+  /** The operator stays where the new field has it. */
+  @action on_field_change(field: Field) {
+    const type = type_of(field);
+    const node = this.parser.create_default_expr(field.name, this.parser.get_default_value(type), field);
+    const options = this.parser.get_operator_options(type, formatted_of(node));
+    const labelled = (operator?: Partial<Option>) => options.find(({ label }) => label === operator?.label);
+    const wanted = labelled(this.operator_option) ?? labelled(node.operator) ?? options[0];
+    this.swap_expr((wanted && under_operator(this.condition_set, node, wanted.value)) || node);
+    this.validate();
+  }
+  @action on_operator_change(operator: string) {
+    const { expr, s1_field: field } = this;
+    if (!expr) return;
+    const fresh = () => {
+      const value = this.parser.get_default_value(this.s1_field_type);
+      return this.parser.create_default_expr(this.s1_field_name, value, field || undefined);
+    };
+    // What the former operator was about may say nothing under this one.
+    this.swap_expr(
+      under_operator(this.condition_set, expr, operator) ??
+        under_operator(this.condition_set, fresh(), operator) ??
+        expr,
+    );
+  }
+  @action swap_expr(node: Comparison) {
+    this.set_expr(node);
+    this.set_s2_type(this.initial_s2_type);
+    // An operator without a value leaves none behind that would fit this one.
+    if (!node.operator?.single_statement && is_empty(compared_value(node))) this.on_value_change(null);
+    this.setup_record();
+  }
+  validate(): boolean {
+    this.set_errors(this.expr ? {} : { error: incomplete });
+    return !!this.expr;
+  }
+  remove() {
+    if (this.parent) this.parent.remove_child(this);
+    else this.condition_set.root_component.set_root_component(null);
+  }
+}
