@@ -49,6 +49,8 @@ export function add_new_field(
   field.layout_screen?.place_field(field, sizes[type] ?? ui_defaults.field_default_meassures.default);
   field.ai_created = !!attributes.ai_created;
   field.ai_modified = !!attributes.ai_modified;
+  // Its form may take a while.
+  in_background(field.update_field_attributes(attributes, true, false));
   field.set_pending_changes(true);
   editor.add_pending_change(field, 'save', {}, 'validate_edition_record');
   return field;

@@ -2,6 +2,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import type { ContentAttachmentField } from '../fields/content';
 import type { Field } from '../fields/field/field';
+import type { One2ManyField } from '../fields/one2many/one2many';
+import type { Screen } from '../screens/screen/screen';
+import type { SpreadsheetScreen } from '../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { signedIn, snackTexts } from '../session/testing';
 import { anyScreenDirty } from '../session/unsaved-work';
@@ -265,4 +268,51 @@ test('a picture of the view is replaced: the former file goes when the definitio
     before.length,
     true,
   ]);
+});
+
+test('changed columns of an embedded list outlive a new set-up of the screen around it', async () => {
+  const { screen, editor } = await design(21);
+  const field = () => screen.fields.find(({ type }) => type === 'one2many') as One2ManyField;
+  const lines = () => field().list_screen;
+  field().initialize(screen.active_record as Json);
+  const embedded = async (former?: Screen) => {
+    await until(() => lines() && lines() !== former && lines()!.fields.length, 'the lines');
+    await settled(lines()!);
+    return lines() as SpreadsheetScreen;
+  };
+  const first = await embedded();
+  const width = (list: Screen) => list.visible_fields.filter(field => field.id)[1]!.width;
+  const order = (list: Screen) => list.visible_fields.flatMap(({ id, name }) => (id ? name : []));
+  const before = order(first);
+  first.move_column({ from: 1, to: 2 });
+  first.set_columns_changed({ 1: 100, 2: 333 }, 1000, true);
+  const renamed = first.get_field_by_name(before[2]!)!;
+  const { field_screen } = first.editor && (first.editor.openFieldScreen({ field_id: renamed.id }) as Json);
+  (await filled(field_screen)).set_value('description', 'Renamed');
+
+  await screen.reinitialize({ bypassFieldsCache: true });
+  await screen.running_setup;
+  const second = await embedded(first);
+  const moved = [before[1], before[0], ...before.slice(2)];
+  expect([order(second), width(second), second.get_field_by_name(before[2]!)!.description]).toEqual([
+    moved,
+    333,
+    'Renamed',
+  ]);
+  await editor.save_pending_changes();
+  expect(editor.has_pending_changes()).toBe(0);
+  expect(named('Renamed', Number(second.id))).toHaveLength(1);
+  const stored = view(Number(second.id)).fields.map(({ name }) => name);
+  expect(stored.filter(name => moved.includes(name))).toEqual(moved);
+});
+
+test("an agent's new field shows its attributes at once", async () => {
+  const { editor } = await design(party_form);
+  const field = editor.add_field('char', {
+    type: 'char',
+    name: 'vat',
+    description: 'VAT number',
+    required: true,
+  });
+  expect(field).toMatchObject({ description: 'VAT number', required: true });
 });

@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import type { Field } from '../fields/field/field';
+import { Field } from '../fields/field/field';
 import { is_group, is_notebook } from '../fields/kinds';
 import { ScreenLayout } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
@@ -21,11 +21,39 @@ export function changed_layout(editor: ScreenEditor, screen: DesignedScreen): Sc
   );
 }
 
+/** The list in whose place this one was embedded when the screen around them was set up anew. */
+function list_before(editor: ScreenEditor, screen: Screen): Screen | undefined {
+  if (!screen.field_instance) return undefined;
+  const owners = [...editor.registry.pending_changes.values()].map(({ object }) => object);
+  const lists = owners.map(owner => (owner instanceof Field ? owner.layout_screen : owner));
+  return lists.find(
+    (list): list is Screen =>
+      list instanceof SpreadsheetScreen && list !== screen && sameId(list.id, screen.id),
+  );
+}
+
+/** What was changed in the former list goes on in this one. */
+function take_over_list(editor: ScreenEditor, screen: Screen, former: Screen) {
+  const { registry } = editor;
+  for (const { object, method_name, args, validate } of [...registry.pending_changes.values()]) {
+    if (object === former) registry.add_pending_change(screen, method_name, args, validate, true);
+    if (!(object instanceof Field) || object.layout_screen !== former) continue;
+    const field =
+      screen.get_field_by_id(object.id) ?? screen.replace_field(false, { ...object.attributes }).new_field;
+    hand_over(editor, object, field);
+  }
+  if (screen instanceof SpreadsheetScreen && former instanceof SpreadsheetScreen)
+    screen.columns_map_args = former.columns_map_args;
+}
+
 /**
  * The screen has read its fields anew. Those with unsaved changes get their places back, and with a changed layout
  * the sections, whose own grids are a part of it.
  */
-export function put_back_fields(editor: ScreenEditor, screen: Screen, former: readonly Field[]): void {
+export function put_back_fields(editor: ScreenEditor, screen: Screen, given: readonly Field[]): void {
+  const list = list_before(editor, screen);
+  if (list) take_over_list(editor, screen, list);
+  const former = list?.fields ?? given;
   const changes = [...editor.registry.pending_changes.values()];
   const edited = new Set<object>(changes.map(({ object }) => object));
   const moved = !!changed_layout(editor, screen);
