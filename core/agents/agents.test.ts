@@ -295,6 +295,15 @@ test('of two settings changed at once both stay, and a refused one goes back', a
   expect(chosen()).toEqual([2, false]);
 });
 
+test('a session whose news can not be read says so until they can', async () => {
+  await manager.submit('a long task');
+  server.world.faults.add({ path: '*/events', drop: 'before', times: 1 });
+  await until(() => manager.is_behind);
+  await until(() => !manager.is_behind);
+  await idle();
+  expect(last().content).toContain('Nothing has changed');
+});
+
 test('an action of the agent is done once, and only said to be done when it was', async () => {
   await manager.submit('offer something');
   await idle();

@@ -142,7 +142,7 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
         label={translate('Messages')}
         contentContainerStyle={styles.entries}
       />
-      {controller.load_failed && !loading_session ? (
+      {(controller.load_failed || controller.is_behind) && !loading_session ? (
         <NotUpToDate onPress={retry.onPress} style={styles.behind} />
       ) : null}
       <ToNewest

@@ -24,6 +24,8 @@ export type SurfaceController = ChatController & {
   on_open_session?: ((uuid: string, path: string) => void) | null;
   /** The room that is open. */
   readonly active_session_uuid?: string | null;
+  /** What has happened in an agent's session since can't be read. */
+  readonly is_behind?: boolean;
   /** Whether the newest message is on the screen. */
   set_at_newest?(at_newest: boolean): void;
   readonly attachment_handler: { get_by_id(id: number, as_url?: boolean): Promise<string | undefined> };

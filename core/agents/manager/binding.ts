@@ -193,6 +193,7 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
   manager._disconnect();
   if (manager._closed) return;
   const bus = new AgentEventBus(manager, manager.session_uuid!, { initial_since });
+  bus.on('connectionStatus', ({ status }) => runInAction(() => (manager.is_behind = status === 'error')));
   manager.event_bus = bus.on('event', event => manager._on_event(event));
 }
 

@@ -54,6 +54,8 @@ export class AgentManager extends Conversation implements ChatController {
   @observableRef accessor run = new AgentRun();
   @observable accessor loading_session = false;
   @observable accessor load_failed = false;
+  /** The session's news could not be read: what shows may be old. */
+  @observable accessor is_behind = false;
   @observable accessor session_uuid: string | null = null;
   @observableRef accessor session_metadata: AgentSessionRecord | null = null;
   event_bus: AgentEventBus | undefined;

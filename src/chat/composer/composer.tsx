@@ -134,7 +134,10 @@ export const UnifiedComposer = observer(
 
     async function send() {
       const words = text.trim();
-      const draft = unsent.take_draft();
+      const { files: chosen, ...said } = unsent.take_draft();
+      // A reply carries no files: they stay for the next message.
+      if (answered) unsent.give_back({ text: '', mentions: [], files: chosen });
+      const draft = { ...said, files: answered ? [] : chosen };
       mentions.close();
       const came_back = answered ? was_refused(reply(answered, words)) : was_withdrawn(words, draft);
       if (await came_back) unsent.give_back(draft);
