@@ -1,6 +1,7 @@
 import { reaction } from 'mobx';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
+import { known_to_server } from '../records/record-ids';
 import type { Screen } from '../screens/screen/screen';
 import type { LayoutItem, Layouts, ViewAgents } from '../screens/types';
 import { succeeded } from '../session/answers';
@@ -85,7 +86,7 @@ export class ScreenAgentManager extends AgentManager {
   private get form_record_id(): number | null {
     const { host: screen, record } = this;
     const is_form = screen.type === 'form' && screen.single_record && !is_designed(screen);
-    return is_form && record && record.id > 0 ? record.id : null;
+    return is_form && record && known_to_server(record.id) ? record.id : null;
   }
 
   // Turns: a pause for an answer ends one, the answer begins the next.

@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
+import { known_to_server } from '../records/record-ids';
 import { FormScreen } from '../screens/form';
 import type { SaveOptions } from '../screens/types';
 import { in_background } from '../session/background';
@@ -46,7 +47,7 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
     const shown = (): Subject | null => {
       const record = this.initialized && this.active_record;
       if (!record) return null;
-      return record.id > 0 ? record.id : 'new';
+      return known_to_server(record.id) ? record.id : 'new';
     };
     const follow = (subject: Subject | null) => {
       // A view that is set up anew takes no edits away.

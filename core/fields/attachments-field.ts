@@ -4,6 +4,7 @@ import { own } from '../records/by-name';
 import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import { current_records } from '../records/record/replacing';
+import { known_to_server } from '../records/record-ids';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
 import { Failure } from '../session/failures';
@@ -184,7 +185,7 @@ export class AttachmentsField extends MultiLinkField {
     const body = {
       view_id: screen.view.id,
       field: this.name,
-      record_id: record.id > 0 ? record.id : null,
+      record_id: known_to_server(record.id) ? record.id : null,
       files: [{ name: file.name, type: file.type, data: await readFile(file, 'data_url') }],
     };
     const path = '/attachment/field_upload';

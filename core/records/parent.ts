@@ -1,12 +1,15 @@
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
+import { known_to_server } from './record-ids';
 import type { RecordId } from './types';
 
 /** What requests say of the record that a screen's own records belong to. */
 
 export function saved_parent({ parent }: Screen): { _parent?: { model: string; id: RecordId } } {
   const record = parent && parent.active_record;
-  return parent && record && record.id > 0 ? { _parent: { model: parent.model, id: record.id } } : {};
+  return parent && record && known_to_server(record.id)
+    ? { _parent: { model: parent.model, id: record.id } }
+    : {};
 }
 
 /** A dialog names the view that it was opened from, too. */

@@ -13,6 +13,7 @@ import * as requests from './group/requests';
 import { is_one2many } from './record/field-index';
 import { Record } from './record/record';
 import type { RecordGroupHost } from './record-group-host';
+import { saved_somewhere } from './record-ids';
 import { is_same_record } from './same-record';
 import { isSingleRecordView } from './single-record';
 import type {
@@ -193,7 +194,7 @@ export class RecordGroup {
   }
   /** The server no longer has these: they leave the count, too. */
   @action removeStored(removed: readonly Record[]) {
-    const ids = new Set(removed.map(({ id }) => id).filter(id => id > 0));
+    const ids = new Set(removed.map(({ id }) => id).filter(saved_somewhere));
     for (const id of ids) this.loads.note_deleted(id);
     this.removeRecords(removed);
     this.count = Math.max(0, this.count - ids.size);

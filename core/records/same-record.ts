@@ -1,6 +1,7 @@
 import type { Record } from './record/record';
+import { saved_somewhere } from './record-ids';
 
 /** Whether both stand for one record, which a reload makes anew. Unsaved ones share their provisional ids. */
 export function is_same_record(one: Record | false | undefined, other: Record | false | undefined): boolean {
-  return one === other || (!!one && !!other && one.id > 0 && one.id === other.id);
+  return one === other || (!!one && !!other && saved_somewhere(one.id) && one.id === other.id);
 }

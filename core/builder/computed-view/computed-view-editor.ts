@@ -1,6 +1,7 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
 import type { ViewWizard } from '../../design/editor-config';
 import type { Record } from '../../records/record/record';
+import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -77,13 +78,13 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
   }
   override _resolvePackageRecordId(): LinkId {
     const record = this.active_record;
-    return record && record.id > 0 ? link_id(record.get_value('source_transformer')) : null;
+    return record && known_to_server(record.id) ? link_id(record.get_value('source_transformer')) : null;
   }
   @computed get isNewView(): boolean {
     return is_new(this.active_record);
   }
   get _editedViewId(): number | null {
-    return this.active_record && this.active_record.id > 0 ? this.active_record.id : null;
+    return this.active_record && known_to_server(this.active_record.id) ? this.active_record.id : null;
   }
   get previewScreenGroup(): ScreenGroup {
     this._previewScreenGroup ??= this.group.createGroup(this.connection, true);

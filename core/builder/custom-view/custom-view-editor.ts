@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
+import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
 import { isRecord, refusalOf } from '../../session/answers';
@@ -194,7 +195,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   _previewInitialSearch(): SearchState {
     if (this.value_of('record_mode') !== 'single') return {};
     const id = Number.parseInt(this.previewRecordId, 10);
-    return { current_search: id > 0 ? [['id', '=', id]] : [] };
+    return { current_search: known_to_server(id) ? [['id', '=', id]] : [] };
   }
   async _mountPreviewScreen(is_wanted = this.tasks.begin('mount')): Promise<void> {
     const view_id = this.previewView;

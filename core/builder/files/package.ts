@@ -1,4 +1,5 @@
 import type { Record as DataRecord } from '../../records/record/record';
+import { known_to_server } from '../../records/record-ids';
 import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/failures';
@@ -65,4 +66,4 @@ export function link_id(value: unknown): LinkId {
 }
 
 /** A record that the server does not know yet owns no code. */
-export const is_new = (record: DataRecord | false) => !record || !(record.id > 0);
+export const is_new = (record: DataRecord | false) => !record || !known_to_server(record.id);

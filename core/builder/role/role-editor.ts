@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import { known_to_server } from '../../records/record-ids';
 import { in_background } from '../../session/background';
 import { Creation } from '../creation';
 import { DraftEditorScreen } from '../draft-editor';
@@ -107,7 +108,7 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
     return !!this.role?.readonly;
   }
   @computed get isNewRole(): boolean {
-    return !!this.active_record && !(this.active_record.id > 0);
+    return !!this.active_record && !known_to_server(this.active_record.id);
   }
   get roleId(): number | null {
     return this.role?.id ?? null;

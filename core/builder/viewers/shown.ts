@@ -1,4 +1,5 @@
 import { observable, runInAction } from 'mobx';
+import { known_to_server } from '../../records/record-ids';
 import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
@@ -17,7 +18,7 @@ export function is_open(screen: Screen): boolean {
 /** The saved record that a viewer is about; null until the viewer is ready, for a new record, and once it is closed. */
 export function shown_record(screen: Screen) {
   const record = screen.initialized && is_open(screen) && screen.active_record;
-  return record && record.id > 0 ? record : null;
+  return record && known_to_server(record.id) ? record : null;
 }
 
 /** A form that shows what an agent has made, beside the record that stands for it. */

@@ -4,6 +4,7 @@ import type { Clause } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { read_rows_apart } from '../../records/group/apart';
 import type { Record as Row } from '../../records/record/record';
+import { known_to_server } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
@@ -53,7 +54,7 @@ export function load_rows(editor: WorkflowEditorScreen) {
     const follow = (list: Screen) => {
       if (list !== field.list_screen) return;
       if (field === editor.nodes_field) list.on_load_data = () => begin(editor, list);
-      if (record.id > 0 && !list.running_search && !list.data.records.length)
+      if (known_to_server(record.id) && !list.running_search && !list.data.records.length)
         in_background(field.reload(record));
       else if (list.initialized && !list.data.loading) begin(editor, list);
     };
@@ -260,11 +261,11 @@ async function delete_transitions(editor: WorkflowEditorScreen, rows: readonly R
   const field = editor.transitions_field;
   const list = field?.screen?.data;
   if (!field || !list || !rows.length) return;
-  const ids = rows.map(({ id }) => id).filter(id => id > 0);
+  const ids = rows.map(({ id }) => id).filter(known_to_server);
   const search: Clause[] = [['id', 'in', ids]];
   const stored = ids.length ? await read_rows_apart(list, search, { limit: ids.length }) : [];
   const is_gone = (row: Row) =>
-    row.id > 0 && Array.isArray(stored) && !stored.some(({ id }) => id === row.id);
+    known_to_server(row.id) && Array.isArray(stored) && !stored.some(({ id }) => id === row.id);
   list.removeStored(rows.filter(is_gone));
   const left = rows.filter(row => !is_gone(row));
   if (left.length) await field.deleteRecords(left, true);

@@ -3,6 +3,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import { Action } from '../../records/action/action';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record as Row } from '../../records/record/record';
+import { known_to_server } from '../../records/record-ids';
 import { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -149,7 +150,7 @@ function note_settings(editor: WorkflowEditorScreen, row: Row, { group, id }: Ro
 /** What the steps before this one hand on, for the settings to refer to. */
 async function read_inputs(editor: WorkflowEditorScreen, row: Row, settings: Row) {
   const view_id = editor.nodes_field?.view_form?.id;
-  if (!view_id || row.id <= 0) return;
+  if (!view_id || !known_to_server(row.id)) return;
   const args = { view_id, search: [['id', '=', row.id]], order: [], group_by: [] };
   const rows = await ask(editor.connection, '/data/get', args, is_rows);
   const inputs = !(rows instanceof Failure) && rows[0]?.all_previous_formatted_inputs;

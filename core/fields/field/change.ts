@@ -1,6 +1,7 @@
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
 import type { Record as DataRecord } from '../../records/record/record';
+import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { Failure, failure_text, is_lost } from '../../session/failures';
@@ -102,7 +103,7 @@ const unsaved_messages = {
 
 /** Refuses a record that the server doesn't know yet, and says so. */
 function is_saved(field: Field, record: DataRecord, kind: 'note' | 'attachment'): boolean {
-  if (!(record.id < 0)) return true;
+  if (known_to_server(record.id)) return true;
   error_snack(field, translated(field.locale, unsaved_messages[kind]));
   return false;
 }

@@ -1,5 +1,6 @@
 import { when } from 'mobx';
 import type { Record as DataRecord } from '../../records/record/record';
+import { saved_somewhere } from '../../records/record-ids';
 import { isSingleRecordView } from '../../records/single-record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
@@ -28,7 +29,7 @@ export async function open(field: One2ManyField): Promise<Screen | false> {
   const save = parent.default_save_action;
   if (save && !succeeded(await save.execute([parent.active_record]))) return false;
   const record = parent.active_record;
-  if (!record || !(record.id > 0)) {
+  if (!record || !saved_somewhere(record.id)) {
     parent.notifications.addSnack({
       message: `Save the record before opening ${field.description} in fullscreen.`,
       level: 'error',
@@ -105,7 +106,7 @@ export async function open_member(
   let search = linked_search(link);
   if (isSingleRecordView(member)) {
     const id = rows.length === 1 ? rows[0].id : undefined;
-    search = { current_search: id !== undefined && id > 0 ? [['id', '=', id]] : [] };
+    search = { current_search: id !== undefined && saved_somewhere(id) ? [['id', '=', id]] : [] };
   }
   remove_screen(current);
   open_screen(field, definition, search, link);

@@ -5,6 +5,7 @@ import { NewCalculatedValue } from '../../records/holders/calculated-value';
 import { take_along } from '../../records/record/lost-save';
 import type { Record as DataRecord } from '../../records/record/record';
 import { changed_names } from '../../records/record/waiting-rows';
+import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
@@ -155,7 +156,7 @@ function embed(
 
 /** A search by the id of a record that is not stored finds nothing, and could replace rows typed meanwhile. */
 function is_of_new_record(field: One2ManyField, record: DataRecord): boolean {
-  if (record.id > 0) return false;
+  if (saved_somewhere(record.id)) return false;
   return typeof field.domain === 'string' && /\{id\}/.test(field.domain);
 }
 

@@ -3,6 +3,7 @@ import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
 import { has_changes } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
+import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
@@ -134,7 +135,7 @@ function edited_row(field: One2ManyField): DataRecord | false {
   const row = field.list_active_record;
   const rows = field.getRecords();
   if (!row || rows.includes(row)) return row;
-  return (row.id > 0 && rows.find(({ id }) => id === row.id)) || row;
+  return (saved_somewhere(row.id) && rows.find(({ id }) => id === row.id)) || row;
 }
 
 /** Keeps an open form with its row while the list is read again. A new row comes back with an id. */
@@ -159,7 +160,7 @@ export function stash(field: One2ManyField, form_record: DataRecord): DataRecord
   const values = field.cleanValues(all);
   return runInAction(() => {
     let row = edited_row(field);
-    if (row && row.id > 0) {
+    if (row && saved_somewhere(row.id)) {
       write_edits(row, form_record, values, written);
     } else if (row) {
       row.set_values(values);
@@ -199,7 +200,7 @@ function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: Data
   const { position } = edits;
   const answer = form_record.answered().then(() => {
     const rows = field.getRecords();
-    const target = rows.includes(row) ? row : rows.find(({ id }) => id > 0 && id === row.id);
+    const target = rows.includes(row) ? row : rows.find(({ id }) => saved_somewhere(id) && id === row.id);
     const asked = on_change?.names ?? [];
     if (!target || asked.some(name => target.get_value(name) !== form_record.get_value(name))) return;
     write_edits(target, form_record, field.cleanValues(form_record.get_all_values()), position);
@@ -265,7 +266,7 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
     const { data } = list;
     const row = edited_row(field);
     const gone = data.records.filter(
-      one => one === row || (one.id > 0 && rows.some(({ id }) => id === one.id)),
+      one => one === row || (saved_somewhere(one.id) && rows.some(({ id }) => id === one.id)),
     );
     data.removeStored(gone);
     data.setChanged(true);

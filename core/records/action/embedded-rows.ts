@@ -6,6 +6,7 @@ import { has_changes } from '../record/edits';
 import { is_one2many } from '../record/field-index';
 import type { Record } from '../record/record';
 import { name_record, note_saved } from '../record/replacing';
+import { saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import { validate_records } from './steps';
 
@@ -36,14 +37,14 @@ async function save_form_row(
 ): Promise<readonly Record[] | false> {
   const [record] = given;
   if (!record) return given;
-  if (record.id <= 0 || has_changes(record)) {
+  if (!saved_somewhere(record.id) || has_changes(record)) {
     if (!validate_records(given)) return false;
     field.take_open_form(record);
     record.note_sent();
   }
   if (!(await screen.save_parent_before_action())) return false;
   const row = field.list_active_record;
-  if (!row || row.id <= 0) return false;
+  if (!row || !saved_somewhere(row.id)) return false;
   runInAction(() => {
     name_record(record, row.id);
     note_saved(record);
@@ -68,14 +69,14 @@ async function saved_rows(
 ): Promise<readonly Record[] | false> {
   const field = screen.field_instance;
   const parent = screen.parent && screen.parent.active_record;
-  const created = screen.data.records.filter(record => record.id <= 0);
+  const created = screen.data.records.filter(record => !saved_somewhere(record.id));
   const wanted = given.filter(record => created.includes(record));
-  if (!wanted.length || !field || !parent || parent.id <= 0) return given;
+  if (!wanted.length || !field || !parent || !saved_somewhere(parent.id)) return given;
   if (is_one2many(field) && field.is_grouped_view) return given;
   await field.reload(parent);
   const list = field.screen || screen;
   const fresh = list.data.records
-    .filter(record => record.id > 0 && !known.has(record.id))
+    .filter(record => saved_somewhere(record.id) && !known.has(record.id))
     .sort((one, other) => one.id - other.id);
   // Someone else has added rows too: none can be told for sure. All are saved, and can be chosen again.
   if (fresh.length !== created.length) return false;

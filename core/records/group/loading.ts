@@ -9,6 +9,7 @@ import { translated } from '../../session/translated';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
+import { saved_somewhere } from '../record-ids';
 import { seedsActiveRecord } from '../single-record';
 import type { LoadedRows, LoadFailure, LoadOptions, RecordId, StoredRow } from '../types';
 
@@ -126,7 +127,7 @@ function is_asked({ screen, single_record }: RecordGroup, { search, action_param
 function wanted_id(search: Domain | undefined): RecordId | undefined {
   const clause = search?.find(each => each[0] === 'id' && each[1] === '=');
   const id = Number(clause?.[2]);
-  return id > 0 ? id : undefined;
+  return saved_somewhere(id) ? id : undefined;
 }
 
 function apply_answer(
@@ -164,7 +165,7 @@ function apply_answer(
 /** What was typed while the rows were on their way is newer than they are. */
 function put_back(group: RecordGroup, edited: Map<Record, number>) {
   for (const [record, position] of edited) {
-    if (record.id > 0) {
+    if (saved_somewhere(record.id)) {
       const names = Object.keys(record._changed).filter(name => record.work.edits.is_later(name, position));
       group.get_record_by_id(record.id)?.adopt_edits(record, names);
     } else if (!group.single_record) {

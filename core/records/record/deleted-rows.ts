@@ -2,6 +2,7 @@ import { Failure } from '../../session/failures';
 import { translated } from '../../session/translated';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
+import { known_to_server } from '../record-ids';
 
 /**
  * Somebody else may have deleted a row of a list that has unsaved edits: no save would ever be accepted with it. It
@@ -9,7 +10,7 @@ import type { RecordGroup } from '../record-group';
  */
 export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   const { screen, connection } = list;
-  const known = list.records.filter(({ id, grouped_by }) => id > 0 && !grouped_by);
+  const known = list.records.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
   if (!known.length || (screen.data_origin ?? 'standard') !== 'standard') return;
   const ids = known.map(({ id }) => id);
   const stored = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });

@@ -5,6 +5,7 @@ import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import type { RecordGroup } from '../record-group';
+import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { find_sent, newest_known, search_for_sent } from './lost-creation';
 import type { Record } from './record';
@@ -36,7 +37,7 @@ export function left_if_lost(
   lists: readonly SentList[],
   sent: RecordValues | false,
 ): LostSave {
-  if (record.id > 0) return { kind: 'update', lists };
+  if (saved_somewhere(record.id)) return { kind: 'update', lists };
   const { lost } = record.work;
   const newest = lost?.kind === 'creation' ? lost.newest : newest_known(record.screen);
   const search = sent ? [...search_for_sent(record, sent), ['id', '>', newest] satisfies Clause] : [];
@@ -45,7 +46,7 @@ export function left_if_lost(
 
 /** Whether the record may be sent again. If not, the user has been told or asked. */
 export async function is_free_to_save(record: Record, lost: LostSave, action?: Action): Promise<boolean> {
-  return lost.kind === 'creation' && record.id <= 0
+  return lost.kind === 'creation' && !saved_somewhere(record.id)
     ? is_free_to_create(record, lost, action)
     : name_lost_rows(record);
 }
@@ -123,7 +124,7 @@ export async function find_lost_rows(record: Record): Promise<boolean> {
 async function name_lost_rows(record: Record): Promise<boolean> {
   const { work, screen } = record;
   const { lost } = work;
-  if (!lost || record.id <= 0) return true;
+  if (!lost || !known_to_server(record.id)) return true;
   if (lost.lists.some(has_created_rows)) {
     const stored = await read_row(record, { server_only: true });
     if (stored instanceof Failure || (stored && !(await find_rows(lost.lists, stored)))) {

@@ -9,6 +9,7 @@ import { own } from '../by-name';
 import { condition_value } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
+import { known_to_server } from '../record-ids';
 import type { RecordValues } from '../types';
 import { field_index } from './field-index';
 import type { Record } from './record';
@@ -55,7 +56,7 @@ export function make_states(record: Record): { [field_name: string]: StateAttrs 
 }
 
 export async function load_resources_count(record: Record): Promise<void> {
-  if (record.id <= 0) return;
+  if (!known_to_server(record.id)) return;
   const count = await record.screen.attachment_handler.resources_count(record.id);
   if (count) record.set_resources_count(count);
 }

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, sameId } from '../../session/answers';
+import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
 
@@ -27,7 +28,7 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
     field.list_screen?.data.loads.keep_rows();
   }
   // A reload may have put another one in its place meanwhile, into which a person has typed.
-  const known = data.records.includes(record) || record.id <= 0;
+  const known = data.records.includes(record) || !saved_somewhere(record.id);
   const twin = known ? undefined : screen.get_record_by_id(record.id);
   for (const former of twin ? [record, twin] : [record]) {
     screen.group_of(former).replaceRecord(former, saved);

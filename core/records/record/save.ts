@@ -13,6 +13,7 @@ import type { Action } from '../action/action';
 import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
+import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
@@ -28,7 +29,7 @@ import { rows_to_save } from './waiting-rows';
  * without the attachments that nobody has touched: they are large.
  */
 export function get_o2m_save_values(record: Record): RecordValues {
-  if (record.id > 0) return record.get_changed_values();
+  if (saved_somewhere(record.id)) return record.get_changed_values();
   const values = record.get_values();
   for (const { name, type } of record.screen.fields) {
     if (type === 'attachment' && !own(record._changed, name)) delete values[name];
@@ -181,7 +182,7 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
   if (is_lost(answer)) work.lost = left;
   if (is_session_over(screen)) return false;
   if (is_lost(answer)) {
-    tell_failure(screen.connection, 'repeat');
+    tell_failure(screen.connection, work.takes_back ? 'unreachable' : 'repeat');
   } else {
     take_refusal(record, answer, lists);
     for (const { list } of lists) in_background(drop_deleted_rows(list));

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import { Failure } from '../../session/failures';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
+import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import { is_one2many } from './field-index';
 import { is_like } from './lost-creation';
@@ -34,7 +35,9 @@ export function sent_lists(record: Record): SentList[] {
       list,
       changes: list.changes,
       rows,
-      created: new Map(rows.filter(({ id }) => id <= 0).map(row => [row, row.get_o2m_save_values()])),
+      created: new Map(
+        rows.filter(({ id }) => !saved_somewhere(id)).map(row => [row, row.get_o2m_save_values()]),
+      ),
       known: new Set([...(Array.isArray(before) ? before : []), ...rows.map(({ id }) => id)]),
     };
   });
@@ -45,7 +48,7 @@ export function lists_saved(sent: readonly SentList[], saved: RecordValues | und
   runInAction(() => {
     for (const { name, list, changes, rows, known } of sent) {
       rows.forEach(note_saved);
-      const created = rows.filter(({ id }) => id <= 0);
+      const created = rows.filter(({ id }) => !saved_somewhere(id));
       if (created.length) name_rows(list, created, new_ids(saved?.[name], known));
       if (list.changes === changes) list.setChanged(false);
     }
@@ -53,7 +56,7 @@ export function lists_saved(sent: readonly SentList[], saved: RecordValues | und
 }
 
 export function has_created_rows({ rows }: SentList): boolean {
-  return rows.some(({ id }) => id <= 0);
+  return rows.some(({ id }) => !saved_somewhere(id));
 }
 
 /**
@@ -63,7 +66,7 @@ export function has_created_rows({ rows }: SentList): boolean {
 export async function find_rows(sent: readonly SentList[], stored: RecordValues): Promise<boolean> {
   for (const { name, list, created, known } of sent) {
     const ids = new_ids(stored[name], known);
-    const waiting = [...created].filter(([row]) => row.id <= 0);
+    const waiting = [...created].filter(([row]) => !saved_somewhere(row.id));
     if (!waiting.length || !ids.length) continue;
     const found = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });
     if (found instanceof Failure) return false;

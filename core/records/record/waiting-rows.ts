@@ -1,4 +1,5 @@
 import { isRecord } from '../../session/answers';
+import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 
 /**
@@ -19,7 +20,7 @@ export function changed_names(values: RecordValues): string[] {
 export function rows_to_save(value: unknown): unknown {
   if (!Array.isArray(value)) return value;
   return value.map(row => {
-    const names = isRecord(row) && Number(row.id) > 0 && changed.get(row);
+    const names = isRecord(row) && saved_somewhere(row.id) && changed.get(row);
     if (!names) return row;
     return Object.fromEntries(['id', ...names].map(name => [name, rows_to_save(row[name])]));
   });

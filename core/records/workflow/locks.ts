@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { ScreenAgentManager } from '../../agents/screen-manager';
 import type { Screen } from '../../screens/screen/screen';
 import { sameId } from '../../session/answers';
+import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 
 /** Holds the waits that belong to no record. */
@@ -52,7 +53,7 @@ export function set_agent_turn(
   manager: ScreenAgentManager,
   on: boolean,
 ) {
-  if (!(record_id > 0) || !manager) return;
+  if (!known_to_server(record_id) || !manager) return;
   const others = (screen.agent_turns[record_id] ?? []).filter(other => other !== manager);
   runInAction(() => {
     screen.agent_turns = with_list(screen.agent_turns, record_id, on ? [...others, manager] : others);
@@ -62,7 +63,7 @@ export function set_agent_turn(
 
 /** A record is read-only while a background step or an agent works on it. */
 export function is_locked(screen: Screen, record_id: RecordId): boolean {
-  if (!(record_id > 0)) return false;
+  if (!known_to_server(record_id)) return false;
   // A run over a set has a record of another model, whose id may be that of any row here.
   const locks = ({ lock, record: of }: WorkflowWait) =>
     lock !== false && (of?.model ?? screen.model) === screen.model;
@@ -71,7 +72,7 @@ export function is_locked(screen: Screen, record_id: RecordId): boolean {
 }
 
 export function apply_lock(screen: Screen, record_id: RecordId) {
-  if (record_id > 0) screen.get_record_by_id(record_id)?.set_record_status();
+  if (known_to_server(record_id)) screen.get_record_by_id(record_id)?.set_record_status();
 }
 
 /** Rows that were loaded anew come without their locks. */

@@ -8,6 +8,7 @@ import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import { Record } from '../record/record';
 import { current_records, replace_named } from '../record/replacing';
+import { saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import { asked_step } from './human-input';
 
@@ -58,7 +59,7 @@ async function save_unsaved(screen: Screen, given: readonly Record[]): Promise<r
   if (!records) return false;
   // Rows that went with their parent are on the server already.
   const unsaved = screen.field_instance
-    ? records.filter(record => record.id <= 0 || has_changes(record))
+    ? records.filter(record => !saved_somewhere(record.id) || has_changes(record))
     : records;
   if (!unsaved.length) return records;
   return (await save_first(screen, unsaved)) && current_records(records);

@@ -4,6 +4,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { sameId } from '../../session/answers';
 import { Failure } from '../../session/failures';
 import { ask, object_with } from '../../session/reading';
+import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 
 const has_session = object_with<{ session?: AgentSessionRecord }>({});
@@ -25,7 +26,9 @@ export async function open_session(
   const answer = await ask(connection, `/ai/sessions/${encodeURIComponent(uuid)}`, {}, has_session);
   const session = !(answer instanceof Failure) ? answer.session : undefined;
   const is_bound_to = (record_id: RecordId) =>
-    record_id > 0 && session?.bound_model === model && sameId(session.bound_record_id, record_id);
+    known_to_server(record_id) &&
+    session?.bound_model === model &&
+    sameId(session.bound_record_id, record_id);
 
   const shown = screen.active_record;
   if (shown && is_bound_to(shown.id) && screen.available_agent) {

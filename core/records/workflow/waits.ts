@@ -6,6 +6,7 @@ import { is_session_over, type Owner, this_session } from '../../session/session
 import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
 import { write } from '../../session/writing';
+import { known_to_server } from '../record-ids';
 import type { WorkflowWait } from '../types';
 
 const poll_every = 5000;
@@ -153,7 +154,7 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
 
 /** Which of a list's records have steps that still run. */
 export async function load_busy(screen: Screen, record_ids: number[]): Promise<void> {
-  const ids = record_ids.filter(id => id > 0);
+  const ids = record_ids.filter(known_to_server);
   const { model } = screen;
   if (!ids.length || !model) return;
   const known = screen.workflow_waits;

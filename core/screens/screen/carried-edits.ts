@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
+import { saved_somewhere } from '../../records/record-ids';
 import type { Screen } from './screen';
 
 /**
@@ -36,7 +37,7 @@ export async function keeping_edits(screen: Screen, search: () => unknown): Prom
 export function put_back(screen: Screen, edited: Record): void {
   const { data, single_record } = screen;
   if (data.records.includes(edited)) return;
-  const stored = edited.id > 0 && data.get_record_by_id(edited.id);
+  const stored = saved_somewhere(edited.id) && data.get_record_by_id(edited.id);
   if (stored) {
     stored.adopt_edits(edited);
   } else if (single_record) {

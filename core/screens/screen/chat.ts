@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ChatAnchor, ChatScope } from '../../agents/types';
+import { known_to_server } from '../../records/record-ids';
 import { Failure } from '../../session/failures';
 import { ask, is_id, list_of } from '../../session/reading';
 import { screen_services } from '../services';
@@ -80,7 +81,7 @@ const ids_at_once = 500;
 
 /** Marks the loaded records that have something new to read. */
 export async function refresh_chat_unread(screen: Screen): Promise<void> {
-  const loaded = () => screen.loaded_records.filter(({ id }) => id > 0);
+  const loaded = () => screen.loaded_records.filter(({ id }) => known_to_server(id));
   const ids = loaded().map(({ id }) => id);
   const view_id = screen.view?.id;
   if (!screen.chat_enabled || !view_id || !ids.length) return;
@@ -114,7 +115,7 @@ export function activate_loaded(screen: Screen, record_id: number) {
 
 export async function open_chat_deeplink(screen: Screen, state: SearchState): Promise<void> {
   const record_id = state.chat_session ? searched_record(state) : 0;
-  if (!(record_id > 0)) return;
+  if (!known_to_server(record_id)) return;
   activate_loaded(screen, record_id);
   const manager = get_chat_room(screen, record_anchor(screen, record_id));
   if (state.chat_message) manager.set_focus_message(state.chat_message);

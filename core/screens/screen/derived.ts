@@ -7,6 +7,7 @@ import type { Action } from '../../records/action/action';
 import { has_changed_rows, has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
+import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import type { ScreenGroup } from '../../session/screen-group';
 import type { FlipSession, SearchState, SmartFilter, ViewId } from '../types';
 import * as navigation from './navigation-state';
@@ -224,8 +225,8 @@ export abstract class DerivedScreen extends ScreenState {
 
   // Records that a command concerns.
   get metadata_records(): Record[] {
-    if (this.selected_records?.length) return this.selected_records.filter(({ id }) => id > 0);
-    return this.active_record && this.active_record.id > 0 ? [this.active_record] : [];
+    if (this.selected_records?.length) return this.selected_records.filter(({ id }) => known_to_server(id));
+    return this.active_record && known_to_server(this.active_record.id) ? [this.active_record] : [];
   }
   get metadata_record_ids(): number[] {
     return this.metadata_records.map(({ id }) => id);
@@ -235,7 +236,7 @@ export abstract class DerivedScreen extends ScreenState {
   }
   get current_records(): readonly Record[] {
     if (this.selected_records?.length) return this.selected_records;
-    return this.active_record && this.active_record.id > 0 ? [this.active_record] : [];
+    return this.active_record && saved_somewhere(this.active_record.id) ? [this.active_record] : [];
   }
   get has_current_record(): boolean {
     return this.current_records.length > 0;

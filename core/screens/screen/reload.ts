@@ -4,6 +4,7 @@ import { MultiLinkField } from '../../fields/multi-link';
 import { seed_blank_record } from '../../records/group/loading';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
+import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { translated } from '../../session/translated';
@@ -33,7 +34,7 @@ export function ask_relations_again({ fields }: Screen): void {
 }
 
 async function reload_record(record: Record, discard = false): Promise<void> {
-  if (record.id <= 0) {
+  if (!saved_somewhere(record.id)) {
     if (discard && record.group) seed_blank_record(record.group);
     return;
   }
@@ -107,7 +108,7 @@ export async function reload_field_childs(
   discard = false,
 ): Promise<void> {
   const record = screen.active_record;
-  if (!record || record.id <= 0) return;
+  if (!record || !known_to_server(record.id)) return;
   const edited = discard ? {} : record.get_changed_childs_records();
   for (const field of screen.data.o2m_fields) {
     // What was typed into the open form of a row is discarded too.

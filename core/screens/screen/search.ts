@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
+import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { in_background } from '../../session/background';
 import { is_done } from '../../session/reading';
 import { given_search } from '../../session/search-state';
@@ -108,7 +109,7 @@ function put_grouping_first(screen: Screen): void {
 /** "Next" and "previous" count from the record that the form shows. */
 function locate_in_session(screen: Screen): void {
   const record = screen.active_record;
-  if (!screen.single_record || !record || record.id <= 0 || screen.field_instance) return;
+  if (!screen.single_record || !record || !saved_somewhere(record.id) || screen.field_instance) return;
   const session = screen.flip_session;
   if (session) session.locate(record.id);
 }
@@ -178,9 +179,9 @@ export async function reorder_record(
   record: Record | false | undefined,
   { before, after, to_end }: RecordPlacement,
 ): Promise<unknown> {
-  if (!record || record.id <= 0 || !screen.sequence_ordered) return false;
+  if (!record || !known_to_server(record.id) || !screen.sequence_ordered) return false;
   const saved_id = (neighbour: Record | false | undefined) =>
-    neighbour && neighbour.id > 0 ? neighbour.id : null;
+    neighbour && known_to_server(neighbour.id) ? neighbour.id : null;
   const body = {
     view_id: screen.id,
     id: record.id,

@@ -3,6 +3,7 @@ import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
+import { saved_somewhere } from '../../records/record-ids';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { sameId, succeeded } from '../../session/answers';
@@ -101,7 +102,7 @@ export async function open_in_view(
     : switch_action(screen, view_id);
   if (!opening) return false;
   const id = single && first && records.length === 1 ? (first.id ?? first.get_value('id')) : 0;
-  return execute_with(opening, [...records], id > 0 ? [['id', '=', id]] : []);
+  return execute_with(opening, [...records], saved_somewhere(id) ? [['id', '=', id]] : []);
 }
 
 /** What a record's menu offers. The view itself is no other view. */

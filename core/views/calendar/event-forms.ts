@@ -2,6 +2,7 @@ import { validateDate } from '../../expr/common/dates';
 import type { Domain } from '../../expr/types';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
+import { saved_somewhere } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
@@ -33,7 +34,7 @@ export function form_action(
     const view = named_view(record, screen.default_open_view_field);
     if (view) return leads_to(view, screen._resolve_dynamic_open_domain(record));
   } else if (screen.default_open_view_id) {
-    return leads_to(screen.default_open_view_id, record.id > 0 ? [['id', '=', record.id]] : []);
+    return leads_to(screen.default_open_view_id, saved_somewhere(record.id) ? [['id', '=', record.id]] : []);
   }
   const action = screen.default_action;
   return !!action && { action, extra_search: [] };

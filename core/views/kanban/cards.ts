@@ -3,6 +3,7 @@ import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
 import type { Record } from '../../records/record/record';
 import { replace_record } from '../../records/record/replacing';
+import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { in_order } from '../../screens/spreadsheet-columns';
@@ -53,7 +54,7 @@ export function seed_new_record(form: Screen | false, name: string, value: unkno
 }
 
 export async function open_card(kanban: KanbanScreen, card: Record): Promise<unknown> {
-  if (!(card.id > 0)) return false;
+  if (!saved_somewhere(card.id)) return false;
   const column = kanban._column_for_record(card);
   const view_field = kanban.default_open_view_field;
   const view_id = view_field

@@ -2,6 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { known_to_server } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
 import { list_interval, poll_in_foreground } from '../../host/app-state';
@@ -20,7 +21,7 @@ export const RecordChatButton = observer(({ screen }: { screen: Screen }) => {
   const focused = useIsFocused();
   const { active_record } = screen;
   const record_id = screen.chat_enabled && active_record ? active_record.id : 0;
-  const is_saved = record_id > 0;
+  const is_saved = known_to_server(record_id);
   useEffect(() => {
     if (is_saved) in_background(screen.refresh_chat_unread());
   }, [screen, record_id, is_saved]);

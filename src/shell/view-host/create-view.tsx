@@ -2,6 +2,7 @@ import type { DrawerNavigationProp } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
+import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { sameId } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
@@ -26,7 +27,7 @@ function created_here(screen: Screen) {
   const { active_record: record, singleton, current_search, action_params } = screen;
   if (!screen.single_record) return undefined;
   const is_found = singleton || current_search.length > 0 || action_params.length > 0;
-  if (is_found || !record || record.id <= 0) return undefined;
+  if (is_found || !record || !saved_somewhere(record.id)) return undefined;
   return { current_search: [['id', '=', record.id]] } as SearchState;
 }
 

@@ -5,6 +5,7 @@ import { useRef, useState } from 'react';
 import { StyleSheet, useWindowDimensions } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import { lacks_record } from '../../../core/records/group/loading';
+import { known_to_server } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
@@ -56,7 +57,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     !screen.modal &&
     !!screen.chat_enabled &&
     !!screen.active_record &&
-    screen.active_record.id > 0;
+    known_to_server(screen.active_record.id);
   if (!buttons.length && !deletes && !options.length && !has_list && !has_chat) return null;
   return (
     <Paper style={[styles.bar, !options.length && !has_chat && styles.ends_in_button]}>

@@ -1,6 +1,7 @@
 import { reaction } from 'mobx';
 import { useEffect, useRef } from 'react';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
 
@@ -15,7 +16,7 @@ export function useWayOutAfterDeletion(screen: Screen): () => void {
       reaction(
         () => screen.active_record,
         (shown, former) => {
-          const is_gone = !!former && asked.current === former && !!shown && shown.id <= 0;
+          const is_gone = !!former && asked.current === former && !!shown && !saved_somewhere(shown.id);
           asked.current = false;
           // A new record that someone asked for has no search.
           if (is_gone && screen.current_search.length) in_background(screen.back_to_list());

@@ -1,5 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, View } from 'react-native';
+import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useTranslate } from '../../shell/translate';
 import { IconButton } from '../../ui';
@@ -10,7 +11,8 @@ export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
   const session = screen.flip_session;
   const record = screen.active_record;
   // Rows that are not saved yet are steps of their list, too.
-  if (!session || session.count < 2 || !record || (record.id <= 0 && !screen.field_instance)) return null;
+  if (!session || session.count < 2 || !record || (!saved_somewhere(record.id) && !screen.field_instance))
+    return null;
   return (
     <View style={styles.row}>
       <IconButton

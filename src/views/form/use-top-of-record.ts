@@ -1,10 +1,11 @@
 import { useEffect, useRef } from 'react';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { saved_somewhere } from '../../../core/records/record-ids';
 
 /** Whether the form has come to another record. A saved one is the same, though it has a new object and perhaps an id. */
 function is_other_record(former: DataRecord | undefined, record: DataRecord, searched: boolean): boolean {
   if (!former || former === record) return false;
-  return record.id <= 0 || (searched && record.id !== former.id);
+  return !saved_somewhere(record.id) || (searched && record.id !== former.id);
 }
 
 /** Another record is read from its top, wherever the one before it was left. */

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { One2ManyField } from '../../../core/fields/one2many/one2many';
+import { known_to_server } from '../../../core/records/record-ids';
 import { useTranslate } from '../../shell/translate';
 import { View_ } from '../../shell/view-host/view';
 import { Button, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
@@ -24,7 +25,8 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
   const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
   // "None" is said once it is known.
-  const is_counted = count > 0 || !(record.id > 0) || (!!screen?.initialized && !screen.data.loading);
+  const is_counted =
+    count > 0 || !known_to_server(record.id) || (!!screen?.initialized && !screen.data.loading);
   const title = is_counted ? `${field.description} (${count})` : field.description;
   const error = error_of(field, record);
   const add = () => {
