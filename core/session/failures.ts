@@ -51,6 +51,8 @@ const messages = {
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
   /** A write that would be done twice. */
   uncertain: "The server didn't answer. It may have done this: look before you try again.",
+  /** What was moved stands where it was before. */
+  undone: 'The move was undone.',
   unreachable: "Can't reach the server. Check your connection and try again.",
   unreadable: "The server's answer can't be used. Try again later.",
 };

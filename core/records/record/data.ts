@@ -39,6 +39,8 @@ export interface RecordWork {
   uploads?: Set<Promise<unknown>>;
   /** What the latest save has left to find out, if its answer never came. */
   lost?: LostSave;
+  /** Whoever saves takes the edit back when that fails: nobody is told that it is kept. */
+  takes_back?: boolean;
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
   /** The server could not be asked for the defaults. */

@@ -1,7 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
+import { read_domain } from '../../../devserver/db/domain';
 import { moment } from '../../expr/temporal';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { snackTexts } from '../../session/testing';
 import type { CalendarScreen } from './calendar';
 
 with_server();
@@ -21,7 +24,7 @@ async function open_calendar(view_id: number): Promise<CalendarScreen> {
   await settled(calendar);
   return calendar;
 }
-const add_task = (start: string, end: string, title = 'Event') =>
+const add_task = (start: string, end: string | null, title = 'Event') =>
   server.world.db.insert('task', { company: 1, title, state: 'open', start, end });
 const requests = (path: string) => server.world.requests.filter(request => request.path === path);
 /** The time on the person's clock. */
@@ -103,8 +106,12 @@ test('a refused move is taken back; one whose answer was lost shows what the ser
   expect([start(), calendar.calendarEventsKey]).toEqual(['2026-03-12 09:00:00', key + 1]);
   expect(calendar.get_record_by_id(id)!._changed).toEqual({});
   server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await until(() => snackTexts(connection).includes('The move was undone.'));
+  connection.notifications.snack_queue.length = 0;
   expect(await move()).toBe(false);
   await until(() => start() === '2026-03-20 09:00:00');
+  // Nothing is kept here, and nothing was undone.
+  expect(snackTexts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
 });
 
 test('an event that is moved on before a refusal goes back to where it was', async () => {
@@ -147,7 +154,7 @@ test('every request carries the range, with the filter in force', async () => {
   await calendar.data.getRecordsCount();
   const searches = requests('/data/get')
     .slice(-2)
-    .map(({ query }) => new URLSearchParams(query).get('search'));
+    .map(({ query }) => read_domain(new URLSearchParams(query).get('search')));
   const [first, last] = [
     moment([2026, 5]).subtract(1, 'day'),
     moment([2026, 6]).add(1, 'day').subtract(1, 'second'),
@@ -155,11 +162,71 @@ test('every request carries the range, with the filter in force', async () => {
   const text = (value: moment.Moment) => value.utc().format('YYYY-MM-DD HH:mm:ss');
   const expected = [
     ['start', '<=', text(last)],
-    ['end', '>=', text(first)],
+    [
+      'OR',
+      ['end', '>=', text(first)],
+      [
+        ['end', '=', null],
+        ['start', '>=', text(first)],
+      ],
+    ],
     ['OR', ['state', '=', 'open'], ['start', '=', 'x']],
   ];
-  expect(searches.map(search => JSON.parse(search!))).toEqual([expected, expected]);
+  expect(searches).toEqual([expected, expected]);
   expect([calendar.data.pagination_enabled, calendar.view.type]).toEqual([false, 'calendar']);
+});
+
+test('an event without an end stands on its start, and a filter on a date narrows the month', async () => {
+  const [early, late] = ['2026-03-05', '2026-03-25'].map(
+    day => server.world.db.insert('task', { company: 1, title: day, state: 'open', start: `${day} 09:00:00` }).id,
+  );
+  add_task('2026-02-05 09:00:00', null, 'Long ago');
+  const calendar = await open_calendar(tasks);
+  const without_end = () =>
+    calendar.data.records.filter(event => !event.get_value('end')).map(({ id }) => id);
+  expect(without_end().sort()).toEqual([early, late]);
+  const event = calendar.get_record_by_id(early!)!;
+  expect(calendar.get_end_date_value(event)).toBe(null);
+  await calendar.move_event(event, '2026-03-06 09:00:00');
+  expect(server.world.db.get('task', early!)).toMatchObject({ start: '2026-03-06 09:00:00' });
+  expect(server.world.db.get('task', early!)!.end ?? null).toBe(null);
+
+  await calendar.do_search({ current_search: [['start', '>', '2026-03-20 00:00:00']] });
+  await settled(calendar);
+  expect(without_end()).toEqual([late]);
+  expect(calendar.data.records.every(each => String(each.get_value('start')) > '2026-03-20')).toBe(true);
+});
+
+test('a calendar that nobody may change lists the events of its month and no other', async () => {
+  const title = (start: string, end: string | null) => add_task(start, end, `Of ${start}`).title;
+  title('2026-02-28 09:00:00', '2026-02-28 10:00:00');
+  const found = [title('2026-02-28 09:00:00', '2026-03-01 10:00:00'), title('2026-03-31 09:00:00', null)];
+  title('2026-04-01 09:00:00', '2026-04-01 10:00:00');
+  const calendar = await open_view<CalendarScreen>(connection, tasks, [], { readonly: true });
+  expect(calendar.type).toBe('list');
+  calendar.setCalendarVisibleRange(moment([2026, 2]), moment([2026, 2]).endOf('month'));
+  await until(() => calendar._calendarRangeSearchTimeout === null);
+  await settled(calendar);
+  const titles = calendar.data.records.map(event => event.get_value('title'));
+  expect(titles.filter(each => String(each).startsWith('Of ')).sort()).toEqual(found);
+});
+
+test.each<[string, (calendar: CalendarScreen, event: Record) => void]>([
+  ['the view', calendar => calendar.set_readonly(true)],
+  ['its end', calendar => calendar.end_date_field!.set_readonly(true)],
+  ['the event', (_calendar, event) => event.store({ record_status: '{"_readonly": true}' })],
+  ['its work', (calendar, event) => calendar.set_record_workflow_waits(event.id, [{ id: 1 } as never])],
+])('an event is neither offered to be moved nor moved where %s is locked', async (_case, lock) => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const event = calendar.get_record_by_id(id)!;
+  expect(calendar.can_move_event(event)).toBe(true);
+  lock(calendar, event);
+  event.set_record_status();
+  expect(calendar.can_move_event(event)).toBe(false);
+  expect(await calendar.move_event(event, '2026-03-20 09:00:00')).toBe(false);
+  expect([event.get_value('start'), requests('/data/save').length]).toEqual(['2026-03-12 09:00:00', 0]);
+  expect(snackTexts(connection)).toEqual(['The move was undone.']);
 });
 
 async function opened(calendar: CalendarScreen): Promise<Screen> {

@@ -1,5 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
-import { mergeDomain } from '../../expr/domain/join';
+import { andDomains } from '../../expr/domain/join';
 import { moment, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
@@ -80,7 +80,7 @@ export class CalendarScreen extends SpreadsheetScreen {
   override get_search_args(): SearchArgs {
     const args = super.get_search_args();
     const range = this.getCalendarRangeDomain();
-    return range.length ? { ...args, search: mergeDomain(args.search, range) } : args;
+    return range.length ? { ...args, search: andDomains(range, args.search) } : args;
   }
   @action setCalendarVisibleRange(start: Moment, end: Moment): void {
     const former = this.calendarVisibleRange;
@@ -254,6 +254,10 @@ export class CalendarScreen extends SpreadsheetScreen {
     { isResize = false }: { isResize?: boolean } = {},
   ): Promise<false | undefined> {
     return times.update_times(this, event, start, end, isResize);
+  }
+  /** Whether to offer it. */
+  can_move_event(event: Record): boolean {
+    return !!this.default_save_action && times.may_move(this, event);
   }
   /** To another start, with the same length. */
   move_event(event: Record, start: Moment): Promise<false | undefined> {

@@ -3,12 +3,16 @@ import { validateDate } from '../../expr/common/dates';
 import { is_temporal, moment, read_utc, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
+import type { Action } from '../../records/action/action';
 import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { current_record } from '../../records/record/replacing';
-import { save_record } from '../../records/record/save';
-import type { RecordValues } from '../../records/types';
+import { type SavedRecord, save_record } from '../../records/record/save';
+import type { RecordId, RecordValues } from '../../records/types';
+import { may_change } from '../../screens/may-change';
 import { in_background } from '../../session/background';
+import { tell_failure } from '../../session/failures';
+import { is_session_over } from '../../session/session-owner';
 import type { CalendarScreen } from './calendar';
 import type { CalendarEvent, Moment } from './types';
 
@@ -69,21 +73,40 @@ export function storage_end(screen: CalendarScreen, start: Moment, end: Moment):
   return from && last.isBefore(from) ? from : last;
 }
 
-/** Records that touch the visible range. A day more on each side: elsewhere its first and last day are others. */
+/**
+ * Records that touch the visible range; one without an end happens when it starts. A month of days has a day more on
+ * each side: elsewhere its first and last day are others. A list shows all that it gets.
+ */
 export function range_domain(screen: CalendarScreen): Domain {
   const { calendarVisibleRange: range, start_date_field: first, end_date_field: last } = screen;
   if (!range || !first || !last) return [];
-  const from = validateDate(moment_of(range.start).subtract(1, 'day') as Temporal, last.type || 'date');
-  const to = validateDate(moment_of(range.end).add(1, 'day') as Temporal, first.type || 'date');
-  if (!from || !to) return [];
+  const margin = screen.type === 'list' ? 0 : 1;
+  const begin = moment_of(range.start).subtract(margin, 'day') as Temporal;
+  const to = validateDate(moment_of(range.end).add(margin, 'day') as Temporal, first.type || 'date');
+  const from = validateDate(begin, last.type || 'date');
+  const from_start = validateDate(begin, first.type || 'date');
+  if (!from || !from_start || !to) return [];
   return [
     [first.name, '<=', to],
-    [last.name, '>=', from],
+    [
+      'OR',
+      [last.name, '>=', from],
+      [
+        [last.name, '=', null],
+        [first.name, '>=', from_start],
+      ],
+    ],
   ];
 }
 
 /** Where events stood that are being moved: one may be moved on before the server has answered. */
 const before_moves = new WeakMap<Record, RecordValues>();
+
+/** Whether a person may give the event other times. */
+export function may_move(screen: CalendarScreen, event: Record): boolean {
+  const { start_date_field: first, end_date_field: last } = screen;
+  return !!first && !!last && may_change(event, first) && may_change(event, last);
+}
 
 /** Gives an event a new start and a new shown end, at once; a refused change is taken back. */
 export async function update_times(
@@ -95,35 +118,64 @@ export async function update_times(
 ): Promise<false | undefined> {
   const { start_date_field: first, end_date_field: last, default_save_action: save } = screen;
   if (!first || !last || !event) return;
-  const record = screen._isRecord(event) ? event : screen.get_record_by_id(event.id as number);
+  // A reload may have put another one in its place while the person chose.
+  const shown = screen.get_record_by_id(event.id as number);
+  const record = shown ?? (screen._isRecord(event) ? event : undefined);
   if (!record) return;
+  if (!may_move(screen, record)) {
+    // It was locked after the person had begun.
+    tell_failure(screen.connection, 'undone');
+    screen.redraw_events();
+    return false;
+  }
 
   const [from, to] = [record.get_value(first.name), record.get_value(last.name)];
   const former = before_moves.get(record) ?? { [first.name]: from, [last.name]: to };
   const [former_start, former_end] = [stored(record, first), stored(record, last)];
   const has_no_length = !!former_start && former_start.valueOf() === former_end?.valueOf();
   const new_end = has_no_length && !is_resize ? start : storage_end(screen, start, end);
+  const new_start = validateDate(moment_of(start), first.type || 'date');
   record.set_values({
-    [last.name]: validateDate(new_end && moment_of(new_end), last.type || 'date'),
-    [first.name]: validateDate(moment_of(start), first.type || 'date'),
+    // Moving an event without an end doesn't give it one.
+    ...((former_end || is_resize) && {
+      [last.name]: validateDate(new_end && moment_of(new_end), last.type || 'date'),
+    }),
+    [first.name]: new_start,
   });
   if (!save) return;
 
   before_moves.set(record, former);
-  let saved = await save_record(record, save);
+  let saved = await save_move(record, save);
   // A second move while the first one was being saved.
-  while (saved && has_changes(saved.record)) saved = await save_record(saved.record, save);
+  while (saved && has_changes(saved.record)) saved = await save_move(saved.record, save);
   before_moves.delete(record);
-  if (!saved) {
-    const shown = current_record(record);
-    runInAction(() => {
-      for (const [name, value] of Object.entries(former)) shown.discard_field_edit(name, value);
-      screen.redraw_events();
-    });
+  if (saved) {
+    in_background(screen.refresh_event(record.id));
+    return;
   }
-  // When only the answer was lost, the server has moved it all the same.
-  in_background(screen.refresh_event(record.id));
-  return saved ? undefined : false;
+  const current = current_record(record);
+  runInAction(() => {
+    for (const [name, value] of Object.entries(former)) current.discard_field_edit(name, value);
+    screen.redraw_events();
+  });
+  in_background(tell_undone(screen, record.id, new_start));
+  return false;
+}
+
+function save_move(record: Record, save: Action): Promise<SavedRecord | false> {
+  record.work.takes_back = true;
+  return save_record(record, save).finally(() => {
+    record.work.takes_back = false;
+  });
+}
+
+/** When only the answer was lost, the server has moved it all the same. */
+async function tell_undone(screen: CalendarScreen, id: RecordId, wanted: unknown): Promise<void> {
+  await screen.refresh_event(id);
+  const start = screen.start_date_field;
+  const event = screen.get_record_by_id(id);
+  if (is_session_over(screen) || !start || !event || event.get_value(start.name) === wanted) return;
+  tell_failure(screen.connection, 'undone');
 }
 
 /** The shown end of an event that starts elsewhere. Whole days stay days where the clocks change. */
