@@ -178,7 +178,8 @@ test('every request carries the range, with the filter in force', async () => {
 
 test('an event without an end stands on its start, and a filter on a date narrows the month', async () => {
   const [early, late] = ['2026-03-05', '2026-03-25'].map(
-    day => server.world.db.insert('task', { company: 1, title: day, state: 'open', start: `${day} 09:00:00` }).id,
+    day =>
+      server.world.db.insert('task', { company: 1, title: day, state: 'open', start: `${day} 09:00:00` }).id,
   );
   add_task('2026-02-05 09:00:00', null, 'Long ago');
   const calendar = await open_calendar(tasks);

@@ -1,4 +1,4 @@
-import { runInAction } from 'mobx';
+import { compareStructural, runInAction } from 'mobx';
 import { andDomains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
 import type { Record } from '../../records/record/record';
@@ -14,7 +14,7 @@ import { given_search } from '../../session/search-state';
 import type { KanbanScreen } from './kanban';
 import type { ColumnDescriptor, KanbanColumn, KanbanColumnEntry } from './types';
 
-/** The columns come with the first search that finds none; later ones only load them again. */
+/** Groups come and go with each search. Other columns are those of the view, and are only loaded again. */
 export async function search(kanban: KanbanScreen, given: MaybeSearch): Promise<void> {
   retry_actions(kanban);
   runInAction(() => {
@@ -22,7 +22,7 @@ export async function search(kanban: KanbanScreen, given: MaybeSearch): Promise<
     if (state) take_over(kanban, state);
     if (kanban.filters) kanban.filters.setInitialFilters();
   });
-  if (!kanban.columns.length) await kanban.build_columns();
+  if (!kanban.columns.length || kanban.kanban_mode === 'grouping') await kanban.build_columns();
   await kanban.reload_columns();
 }
 
@@ -33,11 +33,12 @@ export function first_grouping_field(kanban: KanbanScreen): string | null {
   return first?.name ? String(first.name).split(';', 1)[0]! : null;
 }
 
-/** One column for each group of the search. Records without a value have none. */
+/** One column for each group of the search. Records without a value have none. What can't be read stays. */
 export async function discover_columns(kanban: KanbanScreen): Promise<ColumnDescriptor[]> {
   const groups = new RecordGroup(kanban.connection, { show_records_count: false }, kanban);
   // It has told of its failure; the next search tries again.
-  await groups.loadData().catch(() => false);
+  const rows = await groups.loadData().catch(() => false);
+  if (!rows) return kanban.columns.map(({ descriptor }) => descriptor);
   return groups.records
     .filter(row => row.groupby_childs_domain && (row.grouped_by ?? null) !== null)
     .map((row, sequence) => ({
@@ -96,6 +97,19 @@ export function make_column(kanban: KanbanScreen, descriptor: ColumnDescriptor):
   const options = { pagination_enabled, default_page_size, page_size_options, show_records_count };
   const data = new RecordGroup(kanban.connection, options, kanban._make_column_screen(descriptor));
   return { descriptor, data };
+}
+
+/** Groups that stay keep their place, their colour and their cards until those are read again. */
+export function follow_groups(kanban: KanbanScreen, groups: readonly ColumnDescriptor[]): KanbanColumn[] {
+  const found = new Map(groups.map(descriptor => [descriptor.value, descriptor]));
+  const kept = kanban.columns.flatMap(column => {
+    const descriptor = found.get(column.descriptor.value);
+    found.delete(column.descriptor.value);
+    if (!descriptor) return [];
+    const is_same = compareStructural(descriptor.childs_domain, column.descriptor.childs_domain);
+    return is_same ? column : make_column(kanban, { ...descriptor, color: column.descriptor.color });
+  });
+  return [...kept, ...[...found.values()].map(descriptor => make_column(kanban, descriptor))];
 }
 
 /** Each from its first page. A column that can't be read keeps its cards and tells so; the others load all the same. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
@@ -62,9 +62,11 @@ test('a refused card goes back and is not put in order there, even when nothing 
   server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
   await move();
   expect([ids(kanban, 'open'), ids(kanban, 'done')]).toEqual(former);
+  expect(snackTexts(connection)).toEqual(['Closed', 'The move was undone.']);
   server.world.faults.add({ path: '*', drop: 'before' });
   await move();
   expect([ids(kanban, 'open'), ids(kanban, 'done')]).toEqual(former);
+  expect(snackTexts(connection).join()).not.toContain('kept');
   expect(kanban.is_dirty).toBe(false);
   // The server did it, and only its answer was lost.
   server.world.faults.clear();
@@ -161,6 +163,71 @@ test('the server’s groups make the columns of a board that nobody can change',
     expect(data.records.every(card => card.get_value('assignee') === descriptor.value)).toBe(true);
   expect(kanban.allowed_target_columns(kanban.loaded_records[0]!)).toEqual([]);
   expect(kanban.can_add_in_column).toBe(false);
+});
+
+test('the columns of groups follow each search, and what is made in a new group', async () => {
+  const [ana, luis, ben] = server.world.db.all('employee');
+  for (const task of server.world.db.all('task')) task.assignee = task.id % 2 ? ana!.id : luis!.id;
+  const kanban = await open_kanban(people);
+  const values = () => kanban.columns.map(({ descriptor }) => descriptor.value);
+  const shown = [...values()];
+  expect([...shown].sort()).toEqual([ana!.id, luis!.id].sort());
+  kanban.reorder_columns(1, 0);
+  const kept = kanban.columns[0]!.data;
+
+  const task = server.world.db.get('task', kanban.loaded_records[0]!.id)!;
+  task.assignee = ben!.id;
+  await kanban.do_search();
+  expect([values(), ids(kanban, ben!.id)]).toEqual([[...shown.reverse(), ben!.id], [task.id]]);
+  expect(kanban.columns[0]!.data).toBe(kept);
+
+  // What could not be read stays.
+  server.world.faults.add({ path: '/data/get', status: 500, times: 1 });
+  await kanban.do_search();
+  expect(values()).toHaveLength(3);
+  await kanban.do_search({ current_search: [['assignee', '=', ben!.id]] });
+  expect(values()).toEqual([ben!.id]);
+  await kanban._reload_affected(kanban.columns[0], { assignee: ana!.id });
+  await kanban.do_search({ current_search: [] });
+  expect(values()).toHaveLength(3);
+});
+
+test('a card moves by a field that the cards don’t show', async () => {
+  const view = server.world.designs.view(tasks)!;
+  const { fields } = view;
+  onTestFinished(() => void (view.fields = fields));
+  view.fields = fields.filter(({ name }) => name !== 'state');
+  const kanban = await open_kanban();
+  const [open, blocked] = [column(kanban, 'open'), column(kanban, 'blocked')];
+  const card = open.data.records[0]!;
+  expect(card.get_value('state')).toBe(undefined);
+  expect(kanban.can_drop(card, open)).toBe(false);
+  await kanban.moveCard(card, open, blocked);
+  expect([state_of(card), ids(kanban, 'blocked').includes(card.id)]).toEqual(['blocked', true]);
+});
+
+test.each<[string, (kanban: KanbanScreen, card: Record) => void]>([
+  ['board', kanban => kanban.set_readonly(true)],
+  ['field', kanban => kanban.get_field_by_name('state')!.set_readonly(true)],
+  ['card', (_kanban, card) => card.store({ record_status: '{"_readonly": true}' })],
+])('a locked %s keeps its cards where they are', async (_case, lock) => {
+  const kanban = await open_kanban();
+  const [open, done] = [column(kanban, 'open'), column(kanban, 'done')];
+  const card = open.data.records[0]!;
+  lock(kanban, card);
+  card.set_record_status();
+  expect(kanban.allowed_target_columns(card)).toEqual([]);
+  expect(await kanban.moveCard(card, open, done, 0)).toBe(false);
+  expect([ids(kanban, 'open')[0], state_of(card)]).toEqual([card.id, 'open']);
+});
+
+test('a card that is moved on at once leaves no copy behind, whichever way it goes', async () => {
+  const kanban = await open_kanban();
+  const [open, blocked, done] = kanban.columns as [KanbanColumn, KanbanColumn, KanbanColumn];
+  const card = open.data.records[0]!;
+  await Promise.all([kanban.moveCard(card, open, done), kanban.moveCard(card, done, blocked)]);
+  expect(state_of(card)).toBe('blocked');
+  expect(kanban.loaded_records.filter(({ id }) => id === card.id)).toHaveLength(1);
 });
 
 async function opened(kanban: KanbanScreen): Promise<[Screen, Record]> {

@@ -59,7 +59,9 @@ export class KanbanScreen extends Screen {
     const is_latest = this.builds();
     const grouping = this.kanban_mode === 'grouping';
     const found = grouping ? await this._discover_grouping_columns() : this.column_descriptors;
-    if (is_latest()) this._build_columns_from(found);
+    if (!is_latest()) return;
+    if (grouping) this.columns = columns.follow_groups(this, found);
+    else this._build_columns_from(found);
   }
   @action _build_columns_from(descriptors: readonly ColumnDescriptor[]): void {
     this.columns = descriptors.map(descriptor => columns.make_column(this, descriptor));
@@ -200,7 +202,13 @@ export class KanbanScreen extends Screen {
     cards.follow_card_form(this, form, column);
   }
   async _reload_affected(column: KanbanColumn | undefined, values: RecordValues): Promise<void> {
-    const affected = new Set([column, this._column_for_values(values)].filter(each => each !== undefined));
+    const entered = this._column_for_values(values);
+    if (!entered && this.kanban_mode === 'grouping') {
+      // Its group may be new.
+      await this.do_search();
+      return;
+    }
+    const affected = new Set([column, entered].filter(each => each !== undefined));
     await columns.load_columns(this, [...affected]);
   }
   _column_for_values(values: RecordValues): KanbanColumn | undefined {

@@ -6,8 +6,11 @@ import { current_records } from '../../records/record/replacing';
 import { is_same_record } from '../../records/same-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
 import { asked_step } from '../../records/workflow/human-input';
+import { may_change } from '../../screens/may-change';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
+import { tell_failure } from '../../session/failures';
+import { is_session_over } from '../../session/session-owner';
 import { load_columns } from './columns';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn, KanbanTransition } from './types';
@@ -28,11 +31,17 @@ function transitions_of(kanban: KanbanScreen, card: Record): KanbanTransition[] 
   return Array.isArray(leaving) ? leaving.filter(({ authorized }) => authorized) : [];
 }
 
+const is_locked = (kanban: KanbanScreen, card: Record) => kanban.readonly || card._readonly;
+
 export function allowed_columns(kanban: KanbanScreen, card: Record): KanbanColumn[] {
-  if (kanban.is_readonly_board) return [];
+  if (kanban.is_readonly_board || is_locked(kanban, card)) return [];
   if (kanban.kanban_mode !== 'workflow') {
+    const field = kanban.get_field_by_name(kanban.group_field ?? '');
+    if (field && !may_change(card, field)) return [];
     const value = kanban.record_column_value(card);
-    return kanban.columns.filter(({ descriptor }) => descriptor.value !== value);
+    // The cards may not have the value: their column has it.
+    const own_column = kanban.group_of(card);
+    return kanban.columns.filter(({ descriptor, data }) => descriptor.value !== value && data !== own_column);
   }
   const targets = new Set(transitions_of(kanban, card).map(({ target_state_id }) => target_state_id));
   return kanban.columns.filter(({ descriptor }) => targets.has(descriptor.value));
@@ -59,7 +68,7 @@ const is_within = ({ source, target }: Move) => source.data === target.data;
 
 function is_allowed(kanban: KanbanScreen, move: Move): boolean {
   if (!is_within(move)) return kanban.can_drop(move.card, move.target);
-  return move.index !== null && kanban.can_reorder_records;
+  return move.index !== null && kanban.can_reorder_records && !is_locked(kanban, move.card);
 }
 
 /** The latest move of each card. */
@@ -81,16 +90,19 @@ export async function move_card(kanban: KanbanScreen, move: Move): Promise<boole
   }
 }
 
-/** From where the former move has left the card. */
+/** From where the former move has left the card, which stands in its next column already. */
 async function move_again(kanban: KanbanScreen, move: Move, former: Promise<boolean>): Promise<boolean> {
   const { card, source, target, index } = move;
   kanban._relocate_card(card, source, target, index);
   await former;
-  const now = kanban.get_record_by_id(card.id);
-  const column = now && kanban.columns.find(({ data }) => data === kanban.group_of(now));
-  if (!now || !column) return true;
-  const next = { card: now, source: column, target, index };
-  return !is_allowed(kanban, next) || move_now(kanban, next);
+  const card_in = ({ data }: KanbanColumn) => data.get_record_by_id(card.id);
+  const read_in = kanban.columns.find(column => column.data !== target.data && card_in(column));
+  const now = card_in(read_in ?? target);
+  if (!now) return true;
+  const next = { card: now, source: read_in ?? source, target, index };
+  if (is_allowed(kanban, next)) return move_now(kanban, next);
+  await load_columns(kanban, [target]);
+  return true;
 }
 
 async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
@@ -100,33 +112,43 @@ async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
   const former_place = source.data.records.indexOf(card);
   const former_value = kanban.record_column_value(card);
   const position = kanban._relocate_card(card, source, target, index);
-  let moved = within;
+  let outcome: Outcome = within ? 'moved' : 'refused';
   try {
-    if (!within) moved = await ask_server(kanban, card, target);
-    if (moved && has_place) await kanban._persist_card_position(card, target, position);
+    if (!within) outcome = await ask_server(kanban, card, target);
+    if (outcome === 'moved' && has_place) await kanban._persist_card_position(card, target, position);
   } catch (error) {
     console.warn('Kanban moveCard failed', error);
     const message = (error as Error)?.message || 'Could not move card';
     kanban.notifications.addSnack({ message, level: 'error' });
   }
   // The reload may fail as well, and must not leave a card where it isn't.
-  if (!moved) take_back(kanban, move, former_place, former_value);
+  if (outcome !== 'moved') take_back(kanban, move, former_place, former_value);
   await load_columns(kanban, within ? [target] : [source, target]);
+  // When only the answer was lost, the card has moved all the same.
+  const is_back = outcome === 'refused' && !target.data.get_record_by_id(card.id);
+  if (is_back && !is_session_over(kanban)) tell_failure(kanban.connection, 'undone');
   return true;
 }
 
-/** Whether the card is in its new column now. A transition that asks a question first has not moved it yet. */
-async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColumn): Promise<boolean> {
+/** A transition that asks a question first has not moved the card yet. */
+type Outcome = 'moved' | 'asks' | 'refused';
+
+async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColumn): Promise<Outcome> {
   let answer: unknown;
   if (kanban.kanban_mode === 'workflow') {
     const transition = kanban.resolve_transition(card, target);
     if (!transition) throw new Error('No valid transition');
     answer = await kanban._run_transition(card, transition);
   } else {
-    card.set_value(kanban.group_field!, target.descriptor.value);
-    answer = await kanban.save_active_record_proxy(card);
+    // Also where the cards have no such field.
+    card.set_values({ [kanban.group_field!]: target.descriptor.value }, false, true);
+    card.work.takes_back = true;
+    answer = await kanban.save_active_record_proxy(card).finally(() => {
+      card.work.takes_back = false;
+    });
   }
-  return succeeded(answer) && !(isRecord(answer) && answer.next_action);
+  if (isRecord(answer) && answer.next_action) return 'asks';
+  return succeeded(answer) ? 'moved' : 'refused';
 }
 
 function take_back(
