@@ -3,7 +3,7 @@ import { declareEnvironment } from '../expr/environment';
 import { snackTexts } from '../session/testing';
 import { read_cells } from './cells/clipboard-text';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { connection, open_view, server, until, with_server } from './testing';
+import { connection, open_view, server, settled, until, with_server } from './testing';
 
 type Json = any;
 
@@ -107,6 +107,35 @@ test('a column is filled down, up and by dragging; filled cells are asked about'
     record: list.data.records[0]!,
   });
   expect(labels.map(({ label }) => label).slice(0, 3)).toEqual(['Copy up', 'Copy down', 'Copy']);
+});
+
+test('a list that is sorted while cells are read or a question waits keeps values with their records', async () => {
+  const list = await open();
+  const party = server.world.db.all('party')[5]!;
+  const [first, second, third] = stored().map(({ id, name }) => ({ id, name }));
+  const sort = async (direction: 'ASC' | 'DESC') => {
+    await list.set_order('id', direction, true, false);
+    await list.running_search;
+    await settled(list);
+  };
+  server.world.faults.add({ path: '/field/field_options', delay: 150, times: 1 });
+  const pasting = list.pasteValues(0, column(list, 'party'), [[party.name], [party.name]]);
+  await sort('DESC');
+  expect(list.data.records[0]!.id).not.toBe(first!.id);
+  await pasting;
+  expect(
+    stored()
+      .filter(row => row.party === party.id)
+      .map(({ id }) => id),
+  ).toEqual([first!.id, second!.id]);
+
+  const source_row = list.data.records.findIndex(({ id }) => id === second!.id);
+  list.copy_fill_menu({ field: list.get_field_by_name('name')!, source_row, direction: 'down' });
+  const [dialog] = connection.notifications.dialog_queue as Json[];
+  await sort('ASC');
+  dialog.actions.find((each: Json) => each.name === 'Replace all values').callback();
+  await until(() => server.world.db.get('specimen', first!.id)!.name === second!.name, 'the filled name');
+  expect(server.world.db.get('specimen', third!.id)!.name).toBe(third!.name);
 });
 
 test('what was copied can be pasted', async () => {

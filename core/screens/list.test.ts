@@ -43,6 +43,18 @@ test('a row that an action brings back stays selected, and can be taken out', as
   expect(list.selected_records.map(({ id }) => id)).toEqual([second!.id]);
 });
 
+test('a row stays chosen when its page is turned away and back, and can be taken out', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const [first] = list.data.records;
+  list.changeSelection({ id: first!.id });
+  await list.data.nextPage();
+  await list.data.prevPage();
+  expect(list.data.records[0]).not.toBe(first);
+  expect(list.selected_records).toEqual([list.data.records[0]]);
+  list.changeSelection({ id: first!.id });
+  expect(list.selected_records).toEqual([]);
+});
+
 test('rows are dragged to another place, which the server keeps', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 40);
   const titles = () => list.data.records.map(record => record.get_value('title'));

@@ -17,14 +17,15 @@ export function after_gesture(
   const { data, selected_records: selection } = screen;
   const record = id ? data.get_record_by_id(id) : data.get_record_by_index(index);
   if (!record) return undefined;
-  const selected = selection.includes(record);
+  // By id: turning a page makes the records anew.
+  const selected = screen.is_selected(record.id);
   if (screen.single_selection) return selected ? [] : [record];
   if (toogle) return selected && selection.length === 1 ? [] : [record];
   if (range) {
-    const last = data.records.indexOf(selection.at(-1) as Record);
+    const last = data.records.findIndex(({ id: other }) => other === selection.at(-1)?.id);
     const anchor = last < 0 ? index : last;
     const between = data.records.slice(Math.min(index, anchor), Math.max(index, anchor) + 1);
-    return [...selection, ...between.filter(candidate => !selection.includes(candidate))];
+    return [...selection, ...between.filter(candidate => !screen.is_selected(candidate.id))];
   }
-  return selected ? selection.filter(candidate => candidate !== record) : [...selection, record];
+  return selected ? selection.filter(({ id: other }) => other !== record.id) : [...selection, record];
 }

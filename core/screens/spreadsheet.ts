@@ -32,6 +32,8 @@ export class SpreadsheetScreen extends Screen {
   @observableRef accessor switching_row: [position: number, direction: 'up' | 'down'] | [] | false = false;
   @observableRef accessor fill_drag: fill.FillDrag | false = false;
   private field_filter: string | undefined;
+  /** Where a drag has begun: a list that is read again meanwhile has other records in these places. */
+  private dragged: Record | undefined;
   columns_map_args: Partial<columns.ColumnsChange> = {};
 
   override start(): void {
@@ -141,12 +143,15 @@ export class SpreadsheetScreen extends Screen {
   }
 
   // Selection.
-  override get selected_records(): readonly Record[] {
-    return this.selection;
+  /** A page that was turned or read again has made its records anew: those on it stand for the chosen ones. */
+  @computed override get selected_records(): readonly Record[] {
+    if (!this.selection.length) return this.selection;
+    const shown = new Map(this.data.records.map(record => [record.id, record]));
+    return this.selection.map(record => shown.get(record.id) ?? record);
   }
   get all_records_selected(): boolean {
-    const { length } = this.data.records;
-    return length > 0 && this.selection.length === length;
+    const { records } = this.data;
+    return records.length > 0 && records.every(({ id }) => this.is_selected(id));
   }
   @computed private get selected_ids(): Set<number> {
     return new Set(this.selection.map(({ id }) => id));
@@ -162,14 +167,15 @@ export class SpreadsheetScreen extends Screen {
     this.set_active_record(records.at(-1) || false);
   }
   @action add_selected_records(records: readonly Record[]): void {
-    this.selection = [...this.selection, ...records];
+    this.selection = [...this.selection, ...records.filter(({ id }) => !this.is_selected(id))];
   }
   @action remove_selected_records(records: readonly Record[]): void {
-    this.selection = this.selection.filter(record => !records.includes(record));
+    const ids = new Set(records.map(({ id }) => id));
+    this.selection = this.selection.filter(({ id }) => !ids.has(id));
   }
   @action replace_selected(old: Record, replacement: Record): void {
-    if (!this.selection.includes(old)) return;
-    this.selection = this.selection.map(record => (record === old ? replacement : record));
+    if (!this.is_selected(old.id)) return;
+    this.selection = this.selection.map(record => (record.id === old.id ? replacement : record));
   }
   @action changeSelection(gesture: SelectionGesture): void {
     const selection = after_gesture(this, gesture);
@@ -198,17 +204,22 @@ export class SpreadsheetScreen extends Screen {
   @action onRowMoveStart(position: number, row_map: RowDrag['current_row_map']): void {
     this.current_row_map = row_map;
     this.row_on_drag = position;
+    this.dragged = this.data.get_record_by_index(position);
   }
   @action onRowMove(position: number, gesture: { lastY: number }): void {
     this.switching_row = drag_target(this, position, gesture.lastY) || this.switching_row;
   }
   @action onRowMoveEnd({ rowIndex }: { rowIndex: number }): void {
     const target = this.switching_row && this.switching_row[0];
-    if (typeof target === 'number' && target >= 0) this.moveRecord(rowIndex, target);
+    if (typeof target === 'number' && target >= 0 && this.is_dragged(rowIndex))
+      this.moveRecord(rowIndex, target);
     this.dragging_row = false;
     this.row_on_drag = -1;
     this.switching_row = [];
     this.current_row_map = false;
+  }
+  private is_dragged(row: number): boolean {
+    return !!this.dragged && this.data.get_record_by_index(row)?.id === this.dragged.id;
   }
   @action moveRecord(from: number, to: number): void {
     const record = this.data.get_record_by_index(from);
@@ -261,6 +272,7 @@ export class SpreadsheetScreen extends Screen {
   }
   start_fill_drag({ columnIndex, source_row }: { columnIndex: number; source_row: number }): void {
     this.fill_drag = { columnIndex, source_row, current_row: source_row };
+    this.dragged = this.data.get_record_by_index(source_row);
   }
   update_fill_drag(current_row: number): void {
     if (this.fill_drag) this.fill_drag = { ...this.fill_drag, current_row };
@@ -269,7 +281,8 @@ export class SpreadsheetScreen extends Screen {
     this.fill_drag = false;
   }
   end_fill_drag(): void {
-    fill.end_drag(this);
+    if (this.fill_drag && this.is_dragged(this.fill_drag.source_row)) fill.end_drag(this);
+    else this.cancel_fill_drag();
   }
   /** For a `Cell`; calendars offer something else for an event. */
   get_context_menu_options(item?: fill.Cell | PlainEvent | SlotInfo | null): ContextMenuOption[] {

@@ -16,6 +16,17 @@ export function current_record(record: Record): Record {
 /** The records that stand today where the given ones stood. */
 export const current_records = (records: readonly Record[]): Record[] => records.map(current_record);
 
+/**
+ * The record in which a person sees what was meant when somebody began to wait: saving and reading again make it anew,
+ * and sorting moves it.
+ */
+export function shown_record(held: Record): Record {
+  const record = current_record(held);
+  const { screen, id } = record;
+  if (!saved_somewhere(id) || screen.loaded_records.includes(record)) return record;
+  return screen.get_record_by_id(id) ?? record;
+}
+
 export function replace_record(screen: Screen, record: Record, values: RecordValues): Record {
   const data = screen.group_of(record);
   // The class by way of the record: it saves itself by this module.

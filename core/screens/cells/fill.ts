@@ -2,9 +2,11 @@ import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption } from '../../fields/types';
 import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
+import { shown_record } from '../../records/record/replacing';
 import { in_background } from '../../session/background';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
+import { may_change } from '../may-change';
 import type { SpreadsheetScreen } from '../spreadsheet';
 
 type FillMode = 'all' | 'empty';
@@ -31,9 +33,6 @@ export interface FillDrag {
   current_row: number;
 }
 
-const is_readonly = (screen: SpreadsheetScreen, field: Field, record: Record): boolean =>
-  screen.readonly || !!field.get_state_attrs(record).readonly;
-
 /** Answers the records that it has changed. Nothing is saved yet. */
 export function fill_column(
   screen: SpreadsheetScreen,
@@ -42,7 +41,18 @@ export function fill_column(
   target_rows: readonly number[],
   mode: FillMode,
 ): Record[] {
-  const source = screen.data.get_record_by_index(source_row);
+  const { records } = screen.data;
+  const targets = target_rows.flatMap(row => records[row] ?? []);
+  return fill(screen, field, records[source_row], targets, mode);
+}
+
+function fill(
+  screen: SpreadsheetScreen,
+  field: Field | undefined,
+  source: Record | undefined,
+  targets: readonly Record[],
+  mode: FillMode,
+): Record[] {
   if (!source || !field || screen.readonly) return [];
   const { name } = field;
   const companion = 'data_name' in field && String(field.data_name);
@@ -51,15 +61,10 @@ export function fill_column(
     [name]: value,
     ...(companion && { [companion]: value && (source.get_value(companion) ?? null) }),
   };
-  const changed = target_rows.flatMap(row => {
-    const record = screen.data.get_record_by_index(row);
-    const skipped =
-      !record ||
-      record === source ||
-      is_readonly(screen, field, record) ||
-      (mode === 'empty' && field.has_value(record));
-    return skipped ? [] : [record];
-  });
+  const changed = targets.filter(
+    record =>
+      record !== source && may_change(record, field) && !(mode === 'empty' && field.has_value(record)),
+  );
   for (const record of changed) record.set_values({ ...values });
   screen.run_fill_on_change(field, changed);
   return changed;
@@ -87,28 +92,28 @@ export function ask_and_fill(
   source_row: number,
   direction: FillDirection,
 ): void {
-  const targets = screen.get_fill_targets({ source_row, direction });
-  if (!targets.length) return;
+  // The records, not their places: the list may be sorted before the person has answered.
+  const { records } = screen.data;
+  const source = records[source_row];
+  const targets = screen.get_fill_targets({ source_row, direction }).flatMap(row => records[row] ?? []);
+  if (!source || !targets.length) return;
   const t = (text: string) => translated(screen.locale, text);
-  const fill = (mode: FillMode) => () => {
-    const changed = screen.fill_column({ field, source_row, target_rows: targets, mode });
+  const fill_in = (mode: FillMode) => () => {
+    const [from, ...to] = [source, ...targets].map(shown_record);
+    const changed = fill(screen, field, from, to, mode);
     in_background(screen.persist_filled_records(changed));
     const message = `${t('Filled')} ${changed.length} ${t('rows on this page')}`;
     screen.notifications.addSnack({ message, persistant: false });
     return true;
   };
-  const taken = targets.some(row => {
-    const record = screen.data.get_record_by_index(row);
-    return record && field.has_value(record);
-  });
-  if (!taken) {
-    fill('all')();
+  if (!targets.some(record => field.has_value(record))) {
+    fill_in('all')();
     return;
   }
   const message = t('Some cells already have values. How do you want to copy ?');
   const actions = [
-    { name: t('Only empty cells'), color: 'secondary', callback: fill('empty') },
-    { name: t('Replace all values'), color: 'primary', callback: fill('all') },
+    { name: t('Only empty cells'), color: 'secondary', callback: fill_in('empty') },
+    { name: t('Replace all values'), color: 'primary', callback: fill_in('all') },
   ];
   screen.notifications.addDialog({ message, html: true, actions }, true);
 }
@@ -149,14 +154,18 @@ export function end_drag(screen: SpreadsheetScreen): void {
 }
 
 export function cell_menu(screen: SpreadsheetScreen, cell: Cell): ContextMenuOption[] {
-  const { field, columnIndex, rowIndex: source_row, record } = cell;
+  const { field, columnIndex, record } = cell;
   if (!field) return [];
   const own = field.get_context_menu_options(record, screen);
-  if ((screen.editor && screen.editor.design_mode) || is_readonly(screen, field, record)) return own;
+  if ((screen.editor && screen.editor.design_mode) || !may_change(record, field)) return own;
   const copy = (label: string, icon: string, direction: FillDirection): ContextMenuOption => ({
     label: translated(screen.locale, label),
     icon: { name: icon },
-    action: () => screen.copy_fill_menu({ field, columnIndex, source_row, direction }),
+    // The row may have moved since the menu was opened.
+    action: () => {
+      const source_row = screen.data.records.indexOf(shown_record(record));
+      if (source_row >= 0) screen.copy_fill_menu({ field, columnIndex, source_row, direction });
+    },
   });
   return [copy('Copy up', 'arrow-up-to-line', 'up'), copy('Copy down', 'arrow-down-to-line', 'down'), ...own];
 }

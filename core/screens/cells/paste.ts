@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
+import { shown_record } from '../../records/record/replacing';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { is_selector } from '../screen/derived';
@@ -22,14 +23,14 @@ export async function paste(
 ): Promise<void> {
   if (screen.readonly) return;
   const columns = screen.visible_fields;
-  const touched = new Set<Record>();
   const written: [Field, Record][] = [];
   const unread: string[] = [];
-  for (const [offset, cells] of lines.entries()) {
-    if (cells.every(is_blank)) continue;
-    const record = row_at(screen, start_row + offset);
-    if (!record) continue;
-    touched.add(record);
+  // All rows before the first wait: by its end the list may have been sorted.
+  const rows = lines.flatMap((cells, offset) => {
+    const record = cells.every(is_blank) ? undefined : row_at(screen, start_row + offset);
+    return record ? { cells, record } : [];
+  });
+  for (const { cells, record } of rows) {
     // In their order: the options of a relation may depend on the cell before it.
     for (const [index, text] of cells.entries()) {
       const field = columns[start_column + index];
@@ -44,9 +45,11 @@ export async function paste(
       }
     }
   }
-  for (const [field, record] of written) screen.run_fill_on_change(field, [record]);
+  const touched = new Map(rows.map(({ record }) => [record, shown_record(record)]));
+  for (const [record, shown] of touched) if (shown !== record) shown.adopt_edits(record);
+  for (const [field, record] of written) screen.run_fill_on_change(field, [touched.get(record)!]);
   if (unread.length) tell(screen, unread);
-  await screen.persist_filled_records([...touched]);
+  await screen.persist_filled_records([...touched.values()]);
 }
 
 /** The record of a row; a new one below the last where the list takes new ones. */
