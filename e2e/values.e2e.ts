@@ -17,7 +17,7 @@ for (const [timezoneId, hours_from_utc] of [
     await number.fill('');
     await number.pressSequentially('1.234.567,05');
     await number.blur();
-    await expect.poll(() => number.inputValue()).toBe('1234567.05');
+    await expect.poll(() => number.inputValue()).toBe('1234567,05');
 
     await field(page, 'Day').click();
     const calendar = page.getByRole('dialog');

@@ -3,7 +3,7 @@ import { readFile } from '../expr/common/files';
 import { own } from '../records/by-name';
 import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
-import { current_records } from '../records/record/replacing';
+import { shown_record } from '../records/record/replacing';
 import { known_to_server } from '../records/record-ids';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
@@ -93,6 +93,12 @@ export class AttachmentsField extends MultiLinkField {
   get_files(record: DataRecord): StoredFile[] {
     return related_rows(record.get_value(this.data_name)).filter(is_stored_file);
   }
+  /** The ids are the value: the server may have described fewer files than there are. */
+  private hold(record: DataRecord, ids: unknown[], added: StoredFile[] = []) {
+    const known = [...this.get_files(record), ...added];
+    const files = known.filter(file => ids.some(id => sameId(id, file.id)));
+    record.set_values({ [this.name]: ids, [this.data_name]: files });
+  }
   override get_string_value(record: DataRecord): string {
     const names = this.get_files(record).map(file => file.filename || file.name || file.rec_name);
     return names.filter(Boolean).join(', ');
@@ -113,7 +119,7 @@ export class AttachmentsField extends MultiLinkField {
     const largest = Number(max_file_size) * 1024 * 1024;
     const under_way = this.get_uploads(record).filter(({ status }) => status === 'uploading').length;
     const most = Number(max_files) || Number.POSITIVE_INFINITY;
-    let room = most - this.get_files(record).length - under_way;
+    let room = most - this._current_value_ids(record).length - under_way;
     const accepted: GivenFile[] = [];
     const errors: string[] = [];
     for (const file of Array.from(files)) {
@@ -157,9 +163,8 @@ export class AttachmentsField extends MultiLinkField {
     const answers = await Promise.all(files.map((file, at) => this._upload_one(record, file, entries[at])));
     const added = answers.filter(answer => answer !== false);
     if (!added.length) return added;
-    // A save may have put another record in the place of this one.
-    const [holder] = current_records([record]);
-    this.set_value([...this.get_files(holder), ...added], holder);
+    const holder = shown_record(record);
+    this.hold(holder, [...this._current_value_ids(holder), ...added.map(({ id }) => id)], added);
     for (const { id } of added) this.joined.set(id, { record: holder, at: holder.work.edits.position });
     this._picker_notify_change(holder);
     return added;
@@ -167,7 +172,7 @@ export class AttachmentsField extends MultiLinkField {
   async _upload_one(record: DataRecord, file: GivenFile, entry: Upload): Promise<StoredFile | false> {
     const attachments = await this.send_file(record, file).catch(() => []);
     if (!attachments.length) {
-      const [holder] = current_records([record]);
+      const holder = shown_record(record);
       if (holder !== record) {
         this.dismiss_upload(record, entry.key);
         this.set_uploads(holder, [...this.get_uploads(holder), entry]);
@@ -195,13 +200,15 @@ export class AttachmentsField extends MultiLinkField {
   /** A file that went to the server with its record is the record's own until the next save. */
   private is_unsaved(id: FieldId): boolean {
     const { record, at } = this.joined.get(id) ?? {};
-    if (!record || at === undefined || current_records([record])[0] !== record) return false;
+    if (!record || at === undefined || shown_record(record) !== record) return false;
     return !!own(record._changed, this.name) && (record.work.sent_at ?? -1) < at;
   }
   remove_file(record: DataRecord, id: FieldId) {
     const unsaved = this.is_unsaved(id);
-    const files = this.get_files(record).filter(file => !sameId(file.id, id));
-    this.set_value(files, record);
+    this.hold(
+      record,
+      this._current_value_ids(record).filter(other => !sameId(other, id)),
+    );
     if (this.pending_ids.delete(id) && unsaved) {
       const path = `/attachment/field_upload/${id}`;
       // The value has lost the file already, whatever the server says.

@@ -213,3 +213,14 @@ test('counts of a field come by its name on the server, or by its id', async () 
   expect(await new AttachmentsHandler(screen).resources_count(row.id)).toEqual({});
   expect(requests).toEqual([]);
 });
+
+test('files that the server has named by id alone stay when another is added or taken out', async () => {
+  const { record: row, field } = sketch([{ name: 'it', type: 'attachments' }], { it: [1, 2] }, {}, () => ({
+    attachments: [{ id: 8, rec_name: 'new.pdf' }],
+  }));
+  const files = field<AttachmentsField>('it');
+  await files.upload_files(row, [picked('new.pdf')]);
+  expect([row.get_value('it'), files.get_string_value(row)]).toEqual([[1, 2, 8], 'new.pdf']);
+  files.remove_file(row, 2);
+  expect(row.get_value('it')).toEqual([1, 8]);
+});

@@ -1,16 +1,18 @@
-import { own } from '../records/by-name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { translated } from '../session/translated';
 import { Field, masked } from './field/field';
-import { read_number } from './read-number';
+import { read_number, two_readings } from './read-number';
 import type { FieldDefinition } from './types';
 
 const is_number = (value: unknown): value is number => typeof value === 'number' && !Number.isNaN(value);
 const reads_as_number = (value: unknown) =>
-  is_number(value) || (typeof value === 'string' && value.trim() !== '' && !Number.isNaN(Number(value)));
+  is_number(value) || (typeof value === 'string' && value.trim() !== '' && Number.isFinite(Number(value)));
 
 abstract class NumberField extends Field {
+  /** Typed texts that could not be read. One that the server has sent may look the same and be a number. */
+  private readonly unread = new WeakMap<DataRecord, unknown>();
+
   /** Nothing for a text that is no such number. */
   protected abstract read(text: string, record: DataRecord): number | undefined;
 
@@ -18,31 +20,37 @@ abstract class NumberField extends Field {
   override set_value(value: unknown, record: DataRecord): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);
-    const former = own(record._errors, this.name);
-    const { [this.name]: _, ...others } = record._errors;
+    const former = this.fault_in(record);
+    const { [this.name]: shown, ...others } = record._errors;
     if (read === undefined && !record._is_filter) {
-      record.set_errors({ ...others, [this.name]: this.fault });
+      this.unread.set(record, value);
+      record.set_errors({ ...others, [this.name]: this.fault_of(value) });
       return super.set_value(value, record);
     }
-    if (former === this.fault) record.set_errors(others);
+    if (former && shown === former) record.set_errors(others);
     return super.set_value(read ?? null, record);
   }
   override read_text(text: string, record: DataRecord): number | undefined {
     return this.read(text.trim(), record);
   }
   protected plain(value: unknown): number | null {
-    return is_number(value) ? value : null;
+    return is_number(value) && Number.isFinite(value) ? value : null;
   }
-  private get fault(): string {
-    return translated(this.locale, "This number can't be read");
+  private fault_of(value: unknown): string {
+    const [whole, fraction] = (typeof value === 'string' && two_readings(value)) || [];
+    if (!whole || !fraction) return translated(this.locale, "This number can't be read");
+    return translated(this.locale, 'Write {whole} or {fraction}')
+      .replace('{whole}', whole)
+      .replace('{fraction}', fraction);
   }
   override fault_in(record: DataRecord): string | undefined {
-    return this.validate(record) ? undefined : this.fault;
+    return this.validate(record) ? undefined : this.fault_of(this.get_value(record));
   }
   /** The server gives some numbers as texts. */
   override validate(record: DataRecord): boolean {
     const value = this.get_value(record);
-    return typeof value !== 'string' || !value.trim() || reads_as_number(value);
+    if (typeof value !== 'string' || !value.trim()) return true;
+    return reads_as_number(value) && this.unread.get(record) !== value;
   }
   protected typed(record: DataRecord | false): string | undefined {
     return record && !this.validate(record) ? String(this.get_value(record)) : undefined;
@@ -106,10 +114,14 @@ export class FloatField extends NumberField {
     super(definition, screen);
     this.decimals = read_decimals(definition.decimals);
   }
-  /** Three digits after a mark are thousands where the field has no place for them, unless its value has more too. */
-  protected override read(text: string, record: DataRecord): number | undefined {
-    const [, fraction = ''] = String(this.get_value(record) ?? '').split('.');
-    return read_number(text, (this.decimals ?? 3) < 3 && fraction.length < 3);
+  protected override read(text: string): number | undefined {
+    if (this.decimals === 0) return read_number(text, true);
+    return two_readings(text) ? undefined : read_number(text, false);
+  }
+  /** As people type it, with the decimal mark that the app has everywhere. */
+  get_typed_value(record: DataRecord): unknown {
+    const value = this.get_value(record);
+    return reads_as_number(value) && this.validate(record) ? String(value).replace('.', ',') : value;
   }
   get_formatted_value(record: DataRecord | false, value?: unknown): string | null {
     const shown = this.shown_value(record, value);

@@ -1,8 +1,8 @@
 /** How people, spreadsheets and the app itself write groups: "1.234.567,5", "1,234,567.5", "1 234 567,5". */
 const grouped = [
-  /^\d{1,3}(?:\.\d{3})+(?:,\d*)?$/,
-  /^\d{1,3}(?:,\d{3})+(?:\.\d*)?$/,
-  /^\d{1,3}(?:[\s'’]\d{3})+(?:[.,]\d*)?$/,
+  /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d*)?$/,
+  /^[1-9]\d{0,2}(?:,\d{3})+(?:\.\d*)?$/,
+  /^[1-9]\d{0,2}(?:[\s'’]\d{3})+(?:[.,]\d*)?$/,
 ];
 const plain = /^(?:\d+(?:[.,]\d*)?|[.,]\d+)(?:e[+-]?\d+)?$/i;
 const one_mark = /^\d{1,3}[.,]\d{3}$/;
@@ -23,5 +23,17 @@ export function read_number(text: string, whole: boolean): number | undefined {
     return undefined;
   }
   const value = Number(bare.replace(',', '.'));
+  if (!Number.isFinite(value)) return undefined;
   return sign === '-' || sign === '−' ? -value : value;
+}
+
+/**
+ * "1.500" is 1500 to most who read "12.345,50" in the app, and 1.5 to others: nobody guesses about a price. Answers the
+ * two ways to write what was meant.
+ */
+export function two_readings(text: string): [whole: string, fraction: string] | undefined {
+  const bare = text.trim();
+  return /^[+−-]?[1-9]\d{0,2}\.\d{3}$/.test(bare)
+    ? [bare.replace('.', ''), bare.replace('.', ',')]
+    : undefined;
 }

@@ -144,6 +144,9 @@ export class ReferenceField extends Field {
   set_model(option: Pick<ModelOption, 'id'> | null | undefined, record: DataRecord) {
     this.set_value(false, record, option?.id ?? null);
   }
+  override has_value(record: DataRecord): boolean {
+    return this.validate(record);
+  }
   /** A model without a record is no reference yet. */
   override validate(record: DataRecord): boolean {
     const [model, id] = this.get_splitted_value(record) ?? [];

@@ -155,9 +155,9 @@ export function chips(field: Many2OneField, record: DataRecord): Chip[] {
 }
 
 export function remove_value(field: Many2OneField, id: unknown, record: DataRecord) {
-  const ids = elements(field, record)
-    .map(id_of)
-    .filter(other => !sameId(other, id));
+  // All ids: a target without a name, such as one that the user may not see, stays.
+  const all = field.value_field ? elements(field, record).map(id_of) : field._current_value_ids(record);
+  const ids = all.filter(other => !sameId(other, id));
   field.set_value(field.is_multi_link && ids.length ? ids : null, record);
   field._picker_notify_change(record);
 }

@@ -2,7 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import type { BinaryField } from './binary';
 import { createField } from './create-field';
+import type { Field } from './field/field';
 import type { MultiLinkField } from './multi-link';
 import type { NotebookField } from './notebook';
 import type { One2ManyField } from './one2many/one2many';
@@ -19,7 +21,7 @@ beforeEach(async () => {
 });
 
 /** The field as it would be with other words in its definition. */
-function redefined<T>(name: string, changes: Json): T {
+function redefined<T = Field>(name: string, changes: Json): T {
   const field = createField({ ...form.get_field_by_name(name)!.attributes, ...changes }, form);
   form.fields = form.fields.map(other => (other.name === name ? field : other));
   return field as T;
@@ -83,6 +85,42 @@ test('a list of rows presents its view as the field says, and holds what a row m
   const given = { id: -3, name: 'Bolt', total: 5, 'total.': { a: 1 }, unknown: 7 };
   expect(field.cleanValues(given)).toEqual({ name: 'Bolt', 'total.': { a: 1 } });
   expect(field.cleanValues(given, true)).toEqual({ name: 'Bolt', total: 5, 'total.': { a: 1 } });
+});
+
+test('a view that edits the values of a record gives back what was edited, and nothing else', async () => {
+  const file = form.get_field_by_name('file') as BinaryField;
+  const stored = { file: 'notes.txt', day: '2026-03-01', whole: 3 };
+  record.store(stored);
+  const open = async () => {
+    const field = redefined('name', { value_edition_view: 81, value_editor: 'view' });
+    field.add_value_editor({ record });
+    await until(() => form.current_modals[0]?.default_save_action, 'the popup');
+    const popup = form.current_modals[0]!;
+    await settled(popup);
+    await new Promise(resolve => setTimeout(resolve, 50));
+    return popup;
+  };
+  let popup = await open();
+  const edited = () => popup.active_record as Record;
+  expect([edited().get_value('whole'), popup.has_pending_changes()]).toEqual([3, false]);
+  popup.get_field_by_name('whole')!.set_value(4, edited());
+  // A colleague's work arrives meanwhile.
+  record.store({ day: '2026-04-01' });
+  await popup.default_save_action!.execute([edited()]);
+  expect([form.current_modals, record._changed]).toEqual([[], { whole: true }]);
+  expect([record.get_value('whole'), record.get_value('day')]).toEqual([4, '2026-04-01']);
+  expect(file.has_value(record)).toBe(true);
+
+  popup = await open();
+  const content = { data: { readed: true, data: 'data:text/plain;base64,aGk=' } };
+  popup.get_field_by_name('file')!.set_value({ ...content, name: 'hi.txt', type: 'text/plain' }, edited());
+  await until(() => (popup.get_field_by_name('file') as BinaryField).get_value(edited()).data, 'the file');
+  await popup.default_save_action!.execute([edited()]);
+  expect(await file.get_data(record)).toBe('data:text/plain;base64,aGk=');
+  expect(record.get_changed_values()).toMatchObject({
+    whole: 4,
+    file: { name: 'hi.txt', data_changed: true },
+  });
 });
 
 test('a notebook shows the fields of one page, and moves them between pages', () => {

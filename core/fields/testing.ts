@@ -58,6 +58,8 @@ export function sketch(
     fields: [],
     actions: [],
     data: { records: [] },
+    loaded_records: [],
+    get_record_by_id: () => undefined,
     needs_server_on_change: () => false,
     get_widget: () => false,
     add_sub_screen: () => {},

@@ -65,6 +65,8 @@ test.each<[type: string, value: Json, has: boolean]>([
   ['multi_link', [], false],
   ['binary', 'report.pdf', true],
   ['binary', null, false],
+  ['reference', 'sale,null', false],
+  ['reference', 'sale,3', true],
 ])('a required %s holding %j is filled in: %s', (type, value, has) => {
   const { record, field } = sketch(
     [{ name: 'it', type, filename_field: 'nowhere', selection_options: [{ value: 0, label: 'None' }] }],
@@ -98,6 +100,8 @@ test.each([
   ['12 34', undefined],
   ['12a', undefined],
   ['-', undefined],
+  ['0.500', 0.5],
+  ['1e999', undefined],
 ])('the typed number "%s" is read as %s', (typed, fraction, whole = fraction) => {
   expect([read_number(typed, false), read_number(typed, true)]).toEqual([fraction, whole]);
 });
@@ -116,6 +120,25 @@ test('a number that cannot be read stays as it was typed, is marked, and is not 
   expect([requests, snacks]).toEqual([[], ["Price: This number can't be read"]]);
   field('price').set_value('12', record);
   expect([record.get_value('price'), record._errors, record.validate()]).toEqual([12, {}, true]);
+});
+
+test.each([
+  ['5,495', 5.495, '5,495'],
+  ['5.9', 5.9, '5,9'],
+  ['1.234,5', 1234.5, '1234,5'],
+  ['5.495', 'Write 5495 or 5,495', '5.495'],
+  ['1e999', "This number can't be read", '1e999'],
+])('a price typed as "%s" is read as %s, whatever was there before', (typed, read, shown) => {
+  for (const former of [5.9, 5.123, null]) {
+    const { record, field } = sketch([{ name: 'price', type: 'float', decimals: 2 }], { price: former });
+    const price = field<FloatField>('price');
+    price.set_value(typed, record);
+    expect(record._errors.price ?? record.get_value('price')).toBe(read);
+    expect([record.validate(), price.get_typed_value(record)]).toEqual([typeof read === 'number', shown]);
+  }
+  // What the server writes as a text is a number.
+  const { record, field } = sketch([{ name: 'price', type: 'float' }], { price: '5.495' });
+  expect([record.validate(), field<FloatField>('price').get_typed_value(record)]).toEqual([true, '5,495']);
 });
 
 test('an unknown type is refused as it was written', () => {

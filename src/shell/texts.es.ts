@@ -114,6 +114,7 @@ export const spanish: Record<string, string> = {
   True: 'Verdadero',
   'Try adjusting or clearing your filters': 'Cambie o quite los filtros',
   "This number can't be read": 'No se puede leer este número',
+  'Write {whole} or {fraction}': 'Escriba {whole} o {fraction}',
   'Try again': 'Intentar de nuevo',
   'Try again later.': 'Inténtelo de nuevo más tarde.',
   'Use a different server': 'Usar otro servidor',

@@ -2,7 +2,10 @@ import type { FieldAgentManager } from '../../agents/field-manager';
 import type { Clause } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
+import { BinaryValue } from '../../records/holders/binary-value';
 import type { Record as DataRecord } from '../../records/record/record';
+import { shown_record } from '../../records/record/replacing';
+import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
@@ -66,13 +69,13 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
   if (!child) return;
   child.set_modal_attrs({ modal_target: 'popup', modal_attrs: { position, custom_style } });
 
+  let filled: DataRecord | undefined;
   child.on_load_data = (screen: Screen) => {
     const edited = screen.active_record;
-    if (!edited) return;
-    const values = source.get_all_values();
-    delete values.id;
-    edited.strict_set_values(values);
-    void edited.extend_values();
+    // Later loads must not write over what was typed.
+    if (!edited || edited === filled) return;
+    filled = edited;
+    fill_in(edited, source);
   };
   if (field.type !== 'formula' && field.is_readonly(source)) {
     child.set_readonly(true);
@@ -83,15 +86,42 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
     if (!save) return;
     screen.set_actions_map({
       [save.name]: ([edited]: DataRecord[]) => {
-        const { id: _id, ...values } = edited.get_values();
-        if (strict_set_values) source.strict_set_values(values);
-        else source.set_values(values);
-        void source.extend_values(Object.keys(values));
+        take_edits(shown_record(source), edited, strict_set_values);
         screen.group.removeScreen(screen.id);
         return true;
       },
     });
   };
+}
+
+/** The view's record shows the source's values. None of them is an edit, and the server's defaults take no place. */
+function fill_in(edited: DataRecord, source: DataRecord) {
+  const values = source.get_all_values();
+  const names = edited.screen.field_names;
+  edited.set_values(
+    Object.fromEntries(names.flatMap(name => [name, `${name}.`]).map(name => [name, values[name] ?? null])),
+  );
+  edited._changed = {};
+  if (edited.group) edited.group.setChanged(false);
+  void edited.extend_values();
+}
+
+/** Only what was edited: of the rest the view may know less, and somebody else may have changed it meanwhile. */
+function take_edits(source: DataRecord, edited: DataRecord, strict: boolean) {
+  const lists = edited.get_changed_childs_records();
+  const values = edited.get_values(Object.keys(edited._changed));
+  const files: RecordValues = {};
+  const others: RecordValues = {};
+  for (const name of Object.keys({ ...edited._changed, ...lists })) {
+    const is_file = edited.get_value(name) instanceof BinaryValue;
+    // A file has been read already, and goes as it is.
+    if (is_file) Object.assign(files, { [name]: values[name], [`${name}.`]: edited.get_value(`${name}.`) });
+    else others[name] = lists[name]?.map(row => row.get_all_values()) ?? values[name];
+  }
+  source.set_values(files);
+  if (strict) source.strict_set_values(others);
+  else source.set_values(others);
+  void source.extend_values(Object.keys(others));
 }
 
 /** A link that could not be followed answers what went wrong. */

@@ -32,11 +32,13 @@ export const BaseField = observer(
     const [draft, set_draft] = useState<string>();
     const { focused } = field;
     const is_number = field.type in keyboards;
+    const number = field.type === 'float' && (field as FloatField);
     // What can't be typed in reads as it does in lists: "1.234,50".
-    const shown =
-      state_attrs.readonly && field.type === 'float'
-        ? (field as FloatField).get_formatted_value(record, value)
-        : value;
+    const shown = !number
+      ? value
+      : state_attrs.readonly
+        ? number.get_formatted_value(record, value)
+        : number.get_typed_value(record);
 
     // The screen's layout moves the keyboard by moving the field's flag.
     useEffect(() => {
