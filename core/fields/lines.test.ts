@@ -5,6 +5,7 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { snackTexts } from '../session/testing';
+import { has_edits } from '../session/unsaved-work';
 import { createField } from './create-field';
 import type { One2ManyField } from './one2many/one2many';
 
@@ -183,6 +184,32 @@ test.each(['in the list', 'in its form'])(
     expect(list.data.count).toBe(others.length);
   },
 );
+
+test('a stored line goes at once, which is said before; then there is nothing to save', async () => {
+  const { sale, form, field } = await open_draft();
+  const [first, second] = field.getRecords() as [Record, Record];
+  const list = field.list_screen!;
+  expect(await (list.delete_action as Action).execute([first])).toBe(false);
+  const [dialog] = connection.notifications.dialog_queue;
+  expect(dialog!.message).toContain(`<b>${first.get_value('rec_name')}</b>`);
+  expect(dialog!.message).toContain('at once');
+  const total = (form.active_record as Record).get_value('total');
+  await dialog!.actions.at(-1)!.callback!();
+  await until(() => !field.getRecords().includes(first), 'the line to go');
+  expect([has_edits(form), stored(sale.id).some((line: any) => line.id === first.id)]).toEqual([
+    false,
+    false,
+  ]);
+  await until(() => (form.active_record as Record).get_value('total') !== total, 'the new total');
+
+  // A line that was added and taken away again leaves nothing to save either; an edited one does.
+  const remove = (row: Record) => (list.delete_action as Action).execute([row], false, true);
+  await remove(field.addRecord({ values: { quantity: 1 } }));
+  expect(has_edits(form)).toBe(false);
+  list.get_field_by_name('quantity')!.set_value('7', second);
+  await remove(field.addRecord({ values: { quantity: 1 } }));
+  expect(has_edits(form)).toBe(true);
+});
 
 test('a method that is run from the form of a new line saves the line with its order', async () => {
   const { sale, form, field } = await open_draft();

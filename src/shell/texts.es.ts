@@ -31,6 +31,9 @@ export const spanish: Record<string, string> = {
   'Copied !': 'Copiado',
   '{count} workflow steps are running in the background. The records will update when they finish.':
     '{count} pasos del flujo se ejecutan en segundo plano. Los registros se actualizarán cuando terminen.',
+  '1 record': '1 registro',
+  '{count} records': '{count} registros',
+  'This takes effect at once, without saving.': 'Tiene efecto de inmediato, sin guardar.',
   'Deleted meanwhile, and taken off the list: {names}':
     'Se ha eliminado entretanto, y ya no está en la lista: {names}',
   'Deselect all': 'No seleccionar nada',

@@ -3,12 +3,13 @@ import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
 import { has_changes } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
-import { saved_somewhere } from '../../records/record-ids';
+import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { isRecord, sameId } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
 import type { One2ManyField } from './one2many';
 
@@ -269,13 +270,30 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
       one => one === row || (saved_somewhere(one.id) && rows.some(({ id }) => id === one.id)),
     );
     data.removeStored(gone);
-    data.setChanged(true);
     field.unconfirmed = undefined;
     field.return_to_list();
   }
-  // Its totals follow from the rows.
+  if (list) note_rows_left(field, list, rows);
+  // Its totals follow from the rows, by an on-change or by what the server has made of the deletion.
+  const holder = field.current_record;
+  if (holder && known_to_server(holder.id) && !holder.screen.needs_server_on_change(field.name))
+    in_background(holder.reload_values({ keep_changes: true }));
   field._notify_parent_on_change();
   return is_form;
+}
+
+/** Stored rows have gone at once: that alone leaves nothing to save, or to be asked about. */
+function note_rows_left(field: One2ManyField, { data, data_origin }: Screen, gone: readonly DataRecord[]) {
+  if (data_origin === 'none') return data.setChanged(true);
+  const holder = field.current_record;
+  const stored = holder && holder.get_value(field.name);
+  const ids = Array.isArray(stored) ? stored.filter(id => !gone.some(row => row.id === id)) : [];
+  if (holder && Array.isArray(stored)) holder.store({ [field.name]: ids });
+  if (!data._changed) return;
+  const is_edited = data.records.some(row => !saved_somewhere(row.id) || has_changes(row));
+  // The server may have proposed to take some out.
+  const lacks_row = ids.some(id => !data.records.some(row => row.id === id));
+  data.setChanged(is_edited || lacks_row);
 }
 
 export function return_to_list(field: One2ManyField) {

@@ -1,3 +1,4 @@
+import { escape_text } from '../../expr/common/html-scanner';
 import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
@@ -5,12 +6,14 @@ import { in_background } from '../../session/background';
 import { Failure, is_lost, tell_failure } from '../../session/failures';
 import type { Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
+import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { read_rows_apart } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import type { Record } from '../record/record';
 import { save_record } from '../record/save';
+import { known_to_server } from '../record-ids';
 import type { RecordId } from '../types';
 import type { Action } from './action';
 import { list_around } from './embedded-rows';
@@ -42,6 +45,23 @@ function tell_kept(screen: Screen, answer: Failure): false {
   return false;
 }
 
+const name_of = (record: Record): string =>
+  String(record.get_value('rec_name') || record.mobile_record_title || '');
+
+/** What a question before a deletion is about: the record by name, or how many. */
+export function deletion_subject(screen: Screen, records: readonly Record[]): string {
+  const t = (text: string) => translated(screen.connection.locale, text);
+  const [first, second] = records;
+  const name = first && !second && name_of(first);
+  const count = records.length === 1 ? t('1 record') : t('{count} records');
+  const subject = `<p><b>${escape_text(name || count.replace('{count}', String(records.length)))}</b></p>`;
+  // Lines look as if they went with the next save of their record.
+  const is_stored = screen.data_origin !== 'none' && records.some(({ id }) => known_to_server(id));
+  return is_stored && list_around(screen)
+    ? `${subject}<p>${t('This takes effect at once, without saving.')}</p>`
+    : subject;
+}
+
 export async function delete_records(action: Action, records: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   // A row that looks new may be on the server by a save without an answer, and would come back.
@@ -63,7 +83,6 @@ export async function delete_records(action: Action, records: readonly Record[])
   const gone = [...records, ...again];
   for (const group of new Set(gone.map(record => screen.group_of(record)))) {
     group.removeStored(gone.filter(record => screen.group_of(record) === group));
-    group.setChanged(true);
   }
   if (list_around(screen)?.note_deleted(screen, records)) return answer;
   // A form would go on offering what is gone, and refuse to save it.

@@ -8,6 +8,7 @@ import { own } from '../by-name';
 import type { Record } from '../record/record';
 import { current_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
+import { deletion_subject } from './change-data';
 import * as steps from './steps';
 
 /** Options of a report or of a server method. */
@@ -89,7 +90,9 @@ function ask_first(action: Action, given: ExecuteArguments) {
       return true;
     },
   };
-  const message = action.confirmation_message ?? '';
+  const question = action.confirmation_message ?? '';
+  const deletes = action.type === 'delete_record';
+  const message = deletes ? question + deletion_subject(action.screen, given.records ?? []) : question;
   action.screen.notifications.addDialog({ message, html: true, actions: [confirmed] }, true);
 }
 
