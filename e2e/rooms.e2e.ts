@@ -99,7 +99,7 @@ journey('a room is made, filled with people, renamed and put away', async ({ pag
   await button(page, 'New room').click();
   await field(page, 'Room name').fill('Fair');
   await button(page, 'Create').click();
-  await page.getByRole('alert', { name: /The server didn't answer/ }).waitFor();
+  await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
   expect(await field(page, 'Room name').inputValue()).toBe('Fair');
   await button(page, 'Create').click();
   await page.getByText('No messages yet').waitFor();

@@ -6,7 +6,7 @@ import { useKeyboardOpen } from '../host/above-keyboard';
 const roomy = 560;
 /** What stands above the messages in any case, and around the text that is being written. */
 const title_height = 56;
-const composer_frame = 24;
+const composer_frame = 64;
 
 /**
  * How high the text that is being written may grow, while the keyboard leaves the conversation so little room that the
