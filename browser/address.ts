@@ -1,26 +1,75 @@
 import { useEffect, useMemo, useState } from 'react';
+import { extractFilters } from '../core/expr/common/urls';
 import type { Navigation } from '../core/session/contexts';
+import { remove_screen } from '../core/session/screen-group';
+import { ask_before_leaving, unsaved_in } from '../core/session/unsaved-work';
+import type { Screen, SearchState } from '../core/web';
 
-const here = () => window.location.pathname + window.location.search;
+/** What the window shows. `visit` grows with every step, also to the same address. */
+export interface Place {
+  path: string;
+  search: SearchState;
+  visit: number;
+}
 
-/** The page's address. `visit` grows with every step, also to the same address. */
-export function useAddress() {
-  const [{ address, visit }, set_place] = useState({ address: here(), visit: 0 });
-  const go = () => set_place(({ visit }) => ({ address: here(), visit: visit + 1 }));
-  useEffect(() => {
-    window.addEventListener('popstate', go);
-    return () => window.removeEventListener('popstate', go);
-  }, []);
-  const navigation: Navigation = useMemo(
-    () => ({
-      push(path) {
-        window.history.pushState(null, '', path);
-        go();
+/** Where the page stands in the browser's history. */
+const position = (): number => window.history.state?.position ?? 0;
+
+/** The screen of the page that is shown: nobody leaves its edits behind unasked. */
+let shown_screen: Screen | undefined;
+export function set_shown_screen(screen?: Screen) {
+  shown_screen = screen;
+}
+function leave(go_on: () => void) {
+  const screen = shown_screen;
+  if (!screen) return go_on();
+  ask_before_leaving(screen, go_on, () => {
+    remove_screen(screen);
+    shown_screen = undefined;
+  });
+}
+
+export function useAddress(): Place & { navigation: Navigation } {
+  const [visit, set_visit] = useState(0);
+  const steps = useMemo(() => {
+    let shown = position();
+    let returns = false;
+    const show = () => {
+      shown = position();
+      set_visit(before => before + 1);
+    };
+    return {
+      /** `stays`: a screen that turns to something else is no new step. */
+      push(path: string, stays?: unknown) {
+        // With its origin, no path can name another server.
+        const address =
+          window.location.origin + (path.startsWith('?') ? window.location.pathname : '') + path;
+        leave(() => {
+          if (stays) window.history.replaceState({ position: shown }, '', address);
+          else window.history.pushState({ position: shown + 1 }, '', address);
+          show();
+        });
       },
-    }),
-    [],
-  );
-  return { address, visit, navigation };
+      /** The browser has gone already: it comes back until the edits are settled. */
+      arrive() {
+        const distance = position() - shown;
+        if (returns) returns = false;
+        else if (!distance || !shown_screen || !unsaved_in(shown_screen).length) show();
+        else {
+          returns = true;
+          window.history.go(-distance);
+          leave(() => window.history.go(distance));
+        }
+      },
+    };
+  }, []);
+  useEffect(() => {
+    window.addEventListener('popstate', steps.arrive);
+    return () => window.removeEventListener('popstate', steps.arrive);
+  }, [steps]);
+  const path = window.location.pathname.replace(/^\/+/, '');
+  const search = useMemo(() => extractFilters(new URLSearchParams(window.location.search)), [visit]);
+  return { path: decode(path), search, visit, navigation: steps };
 }
 
 /** Links from outside may hold a "%" that stands for itself. */
@@ -30,11 +79,4 @@ function decode(text: string): string {
   } catch {
     return text;
   }
-}
-
-/** "/Sales?id==;7" names a route, or a view by its id, and may search for one record. */
-export function read_address(address: string): { name: string; record_id?: number } {
-  const [path = '', query = ''] = address.split('?');
-  const [, id] = /(?:^|&)id==;(\d+)/.exec(decode(query)) ?? [];
-  return { name: decode(path.slice(1)), ...(id && { record_id: Number(id) }) };
 }

@@ -67,3 +67,8 @@ export const Failure = ({ text, again }: { text: string; again(): unknown }) => 
     <Button onClick={again}>Try again</Button>
   </div>
 );
+
+/** In the place of what can't be drawn. */
+export const Failed = (error: unknown, again: () => void) => (
+  <Failure text={`This view has failed: ${(error as Error)?.message || error}`} again={again} />
+);

@@ -16,12 +16,12 @@ registerWebComponents({ BasePrompt, TouchedRecordsList, DropDown, Paper, View_ }
 const connection_info = { api_path: '/app/v1' };
 
 function Host() {
-  const { address, visit, navigation } = useAddress();
+  const { navigation, ...place } = useAddress();
   return (
     <NavigationContext.Provider value={navigation}>
       <AppRoot connection_info={connection_info}>
         <InjectContext />
-        <Pages address={address} visit={visit} />
+        <Pages {...place} />
       </AppRoot>
     </NavigationContext.Provider>
   );

@@ -1,21 +1,28 @@
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useState } from 'react';
-import { sameId } from '../core/session/answers';
+import { type KeyboardEvent, useContext, useEffect, useState } from 'react';
+import type { Button as ButtonField } from '../core/fields/button';
+import { Unreachable } from '../core/session/answers';
+import { in_background } from '../core/session/background';
+import { Boundary } from '../core/session/boundary';
 import { screen_names } from '../core/session/screen-names';
-import { ask_before_leaving, sign_out, unsaved_in } from '../core/session/unsaved-work';
+import { sign_out, unsaved_in } from '../core/session/unsaved-work';
 import {
   AgentSessionsCenter,
   AgentSessionsDashboard,
   AppContext,
-  type Domain,
+  ChatRoomsCenter,
   Login,
   NotificationCenter,
   type Screen,
+  type SearchState,
   SessionContext,
   ThemeContext,
+  useNavigation,
 } from '../core/web';
-import { read_address } from './address';
-import { Button, Failure } from './kit';
+import { type Place, set_shown_screen } from './address';
+import { Button, Failed, Failure } from './kit';
+import { RecordChat, Rooms } from './rooms';
+import { useSharedSignOut } from './sign-out';
 import { View_ } from './view';
 
 const SignIn = observer(() => {
@@ -23,10 +30,17 @@ const SignIn = observer(() => {
   const theme = useContext(ThemeContext);
   const [login] = useState(() => new Login(connection));
   useEffect(() => login.loadLoginView(), [login]);
+  const { screen } = login;
+  function on_key({ key, target }: KeyboardEvent) {
+    const record = screen && screen.active_record;
+    if (key !== 'Enter' || !record || !(target instanceof HTMLInputElement)) return;
+    const button = screen.fields.find(field => field.type === 'button') as ButtonField | undefined;
+    in_background(button?.execute(record));
+  }
   return (
-    <main className="sign-in">
+    <main className="sign-in" onKeyDown={on_key}>
       <img className="logo" src={theme.logo} alt="" />
-      {login.screen ? <View_ screen={login.screen} /> : null}
+      {screen ? <View_ screen={screen} /> : null}
       {login.load_failed ? (
         <Failure text="The sign-in form could not be loaded." again={() => login.loadLoginView()} />
       ) : null}
@@ -34,10 +48,11 @@ const SignIn = observer(() => {
   );
 });
 
-/** The view that an address names. */
-const ViewPage = observer(({ address }: { address: string }) => {
+/** The view that an address names, and the conversation about its record. */
+const ViewPage = observer(({ path, search }: Place) => {
   const connection = useContext(SessionContext);
   const app = useContext(AppContext);
+  const navigation = useNavigation();
   const [screen, set_screen] = useState<Screen>();
   const [failure, set_failure] = useState('');
   const [tries, set_tries] = useState(0);
@@ -47,62 +62,119 @@ const ViewPage = observer(({ address }: { address: string }) => {
     if (!routes_loaded) return;
     let is_wanted = true;
     set_failure('');
-    const { name, record_id } = read_address(address);
-    const named = [...screen_names(connection.routes)].find(([, route_name]) => route_name === name);
+    // Screens lead to the paths of routes, notifications to their names.
+    const { routes } = connection;
+    const route = routes.find(each => each.path === `/${path}`)?.id;
+    const [named] = [...screen_names(routes)].find(([, name]) => name === path) ?? [];
+    const id = route ?? named ?? (/^\d+$/.test(path) && path);
+
+    /** Routes are called by their names. The closing words of a transition have no page of their own. */
+    function navigate(target: string, given?: SearchState) {
+      if (target === '/checkout') {
+        const { message, is_html } = given ?? {};
+        const actions = [{ name: 'OK', color: 'primary', callback: () => true }];
+        connection.notifications.addDialog({ message: String(message ?? ''), html: !!is_html, actions });
+        return;
+      }
+      const address = /^[/?]/.test(target) ? target : `/${encodeURIComponent(target)}`;
+      const [path] = address.split('?');
+      navigation.push(address, !path || path === window.location.pathname);
+    }
     async function open() {
-      const view = await connection.ensureRouteDefinition(named?.[0] ?? name);
+      const view = id && (await connection.ensureRouteDefinition(id));
       if (!is_wanted) return;
       if (!view) return set_failure('There is nothing at this address.');
-      const { custom_package, id } = view;
+      // What was typed there before the session ended.
+      const former = app.getScreen(view.id);
+      if (former && unsaved_in(former).length) {
+        former.navigate = navigate;
+        return set_screen(former);
+      }
+      const { custom_package } = view;
       // The group picks the screen's class by the bundle. One that fails shows why in the view.
       if (custom_package && app.custom_views)
-        await app.custom_views.ensure?.(custom_package, 'published', { view_id: id }).catch(() => undefined);
+        await app.custom_views
+          .ensure?.(custom_package, 'published', { view_id: view.id })
+          .catch(() => undefined);
       if (!is_wanted) return;
-      const show = () => {
-        const found: Domain = record_id ? [['id', '=', record_id]] : [];
-        const opened = app.addScreen(view, undefined, { current_search: found });
-        if (opened) set_screen(opened);
-      };
-      // What was typed there, perhaps in a session that has ended, is not taken away unasked.
-      const former = app.getScreen(id);
-      if (!former || !unsaved_in(former).length) return show();
-      set_screen(former);
-      if (record_id && !(former.active_record && sameId(former.active_record.id, record_id)))
-        ask_before_leaving(former, show);
+      const opened = app.addScreen(view, navigate, search);
+      if (opened) set_screen(opened);
     }
-    open().catch(() => is_wanted && set_failure('The server can’t be reached.'));
+    open().catch(error => {
+      if (!is_wanted) return;
+      const is_lost = error instanceof Unreachable;
+      set_failure(
+        is_lost ? 'The server can’t be reached.' : `This view has failed: ${error?.message || error}`,
+      );
+    });
     return () => {
       is_wanted = false;
     };
-  }, [connection, app, address, routes_loaded, tries]);
+  }, [connection, app, navigation, path, search, routes_loaded, tries]);
 
-  if (screen) return <View_ screen={screen} />;
+  useEffect(() => {
+    set_shown_screen(screen);
+    return () => set_shown_screen();
+  }, [screen]);
+
   if (failure) return <Failure text={failure} again={() => set_tries(tries + 1)} />;
-  return <div className="quiet">Loading…</div>;
+  if (!screen) return <div className="quiet">Loading…</div>;
+  const record = screen.active_record;
+  const may_chat = !!screen.chat_enabled && screen.type === 'form' && !!record && record.id > 0;
+  const shows_chat = may_chat && screen.chat_open;
+  return (
+    <div className="beside">
+      <div>
+        <header className="bar">
+          <b>{screen.title}</b>
+          {may_chat && !shows_chat ? <Button onClick={() => screen.toggle_chat()}>Chat</Button> : null}
+        </header>
+        <View_ screen={screen} />
+      </div>
+      {shows_chat ? <RecordChat key={record.id} screen={screen} record_id={record.id} /> : null}
+    </div>
+  );
 });
 
-export const Pages = observer(({ address, visit }: { address: string; visit: number }) => {
+function Page(place: Place) {
+  const { path } = place;
+  if (!path || path === 'agent-sessions') return <AgentSessionsDashboard />;
+  if (path === 'rooms') return <Rooms open={new URLSearchParams(window.location.search).get('open')} />;
+  return <ViewPage {...place} />;
+}
+
+export const Pages = observer((place: Place) => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);
+  useSharedSignOut(connection);
+  const { routes } = connection;
+  // Where links of screens may lead.
+  useEffect(() => connection.setRouter({ routes }), [connection, routes]);
   if (connection.status === false) return <SignIn />;
   if (connection.opening_failed)
     return <Failure text="The server can’t be reached." again={() => void connection.retryOpening()} />;
   if (!connection.user_context) return null;
-  const [path] = address.split('?');
-  // Each step begins its page anew: it may ask for another session of the same page.
-  const Page = path === '/' || path === '/agent-sessions' ? AgentSessionsDashboard : ViewPage;
   return (
     <div className="page">
       <header>
         <img className="logo" src={theme.logo} alt="" />
-        <AgentSessionsCenter />
-        <NotificationCenter />
+        <Boundary
+          subject={place.visit}
+          instead={(_error, again) => <Button onClick={again}>Try again</Button>}
+        >
+          <ChatRoomsCenter />
+          <AgentSessionsCenter />
+          <NotificationCenter />
+        </Boundary>
         <Button color="off" onClick={() => sign_out(connection)}>
           Sign out
         </Button>
       </header>
       <main>
-        <Page key={visit} address={address} />
+        {/* Each step begins its page anew: it may ask for another session of the same page. */}
+        <Boundary subject={place.visit} instead={Failed}>
+          <Page key={place.visit} {...place} />
+        </Boundary>
       </main>
     </div>
   );

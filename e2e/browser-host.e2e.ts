@@ -54,6 +54,16 @@ async function play_desktop(page: Page) {
 const shown_on_desktop = (page: Page): Promise<string[]> =>
   page.evaluate(() => (window as any).shown.map(({ title }: any) => title));
 
+/** What is asked of other servers. */
+async function watch_outside(page: Page) {
+  const asked: string[] = [];
+  await page.context().route(/example\.com/, route => {
+    asked.push(route.request().url());
+    return route.fulfill({ body: 'A website', contentType: 'text/html' });
+  });
+  return asked;
+}
+
 /** Only one tab asks the server; what it hears shows in all. */
 function polls_of(page: Page) {
   const polls: string[] = [];
@@ -66,6 +76,7 @@ function polls_of(page: Page) {
 host_journey(
   'a browser host shows messages and questions without components of its own',
   async ({ page }) => {
+    const asked = await watch_outside(page);
     await page.waitForFunction(() => 'portal_bridge' in window);
     await page.evaluate(() => {
       const notices = (window as any).portal_bridge.connection.notifications;
@@ -100,12 +111,23 @@ host_journey(
       ];
       notices.addDialog({ message: 'First\nquestion', actions });
       notices.addDialog(
-        { message: '<b>Second</b><script>parent.escaped = true</script>', html: true, actions },
+        {
+          message: `<b>Second</b><script>parent.escaped = true</script><img src="https://example.com/a.png">
+            <iframe src="https://example.com/b"></iframe><a href="https://example.com/">Read more</a>`,
+          html: true,
+          actions,
+        },
         true,
       );
     });
     const dialogs = page.getByRole('dialog');
-    await dialogs.last().frameLocator('iframe').getByText('Second').waitFor();
+    const message = dialogs.last().frameLocator('iframe');
+    await message.getByText('Second').waitFor();
+    expect(asked).toEqual([]);
+    const opened = page.context().waitForEvent('page');
+    await message.getByRole('link', { name: 'Read more' }).click();
+    await (await opened).waitForURL('https://example.com/');
+    await (await opened).close();
     await dialogs.last().getByRole('button', { name: 'Stay' }).click();
     expect(await dialogs.count()).toBe(2);
     await page.keyboard.press('Escape');
@@ -142,8 +164,11 @@ host_journey('one tab asks for all, and another takes over when it is closed', a
   await page.getByRole('region', { name: 'Session' }).getByText('Late deliveries').waitFor();
   expect(new URL(page.url()).search).toBe('');
 
+  // What a tab finds when it takes over is not new.
+  const known = second.waitForResponse(/\/notifications\?.*limit=10/);
   await page.close();
-  await expect.poll(() => polls.length, { timeout: 10_000 }).toBeGreaterThan(0);
+  await (await known).finished();
+  expect(polls.length).toBeGreaterThan(0);
   server.world.notify(1, { title: 'Another one' });
   await expect.poll(() => shown_on_desktop(second), { timeout: 10_000 }).toEqual(['Another one']);
 });
@@ -219,6 +244,8 @@ host_journey(
 
     await publish('export default function Broken() { throw new Error("no cards"); }');
     await page.getByText('This view has failed: no cards').waitFor();
+    await publish('export default { no: "component" };');
+    await page.getByText('This view has failed: Minified React error #130').waitFor();
     await publish(source('Better cards'));
     await page.getByRole('heading', { name: 'Better cards' }).waitFor();
   },
@@ -264,3 +291,109 @@ host_journey(
     expect(server.world.requests.length - asked).toBeLessThan(5);
   },
 );
+
+host_journey('what agents and notices bring stays in its place', async ({ page, server }) => {
+  const { agents } = server.world;
+  const asked = await watch_outside(page);
+  const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
+  const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
+  say({ id: 'deep', content: `${'> '.repeat(5000)}deep` });
+  say({ id: 'own', role: 'user', content: `${'> '.repeat(5000)}own` });
+  say({ id: 'table', content: '<table background="https://example.com/?secret"><td>Prices</td></table>' });
+  say({ id: 'dialog', content: '<dialog open>Sign in again</dialog>' });
+  say({
+    id: 'question',
+    content: 'Which?',
+    content_type: 'hitl_question',
+    options: 'none',
+    questions: [null],
+  });
+  say({ id: 'file', content_type: 'attachment', attachment_name: { a: 1 } });
+  server.world.notify(1, { title: 'Strange notice', body: { a: 1 } as never });
+  server.world.notify(1, {
+    title: 'A lost route',
+    reference: 'chat:record:x',
+    metadata: { route: '//example.com/Sales', record_id: 1 },
+  });
+  await sign_in(page);
+  await button(page, 'Strange news')
+    .or(page.getByRole('button', { name: /^Strange news/ }))
+    .click();
+  await page.getByText('Prices').waitFor();
+  await page.getByText('Which?').waitFor();
+  expect([asked, await page.locator('dialog').count()]).toEqual([[], 0]);
+
+  await the_bell(page).click();
+  await page.getByRole('button', { name: /Strange notice/ }).waitFor();
+  await page.getByRole('button', { name: /A lost route/ }).click();
+  await page.getByText('There is nothing at this address.').waitFor();
+});
+
+host_journey('lists lead to forms, whose edits are saved or asked about', async ({ page, server }) => {
+  server.world.workflows.pace.check = 100;
+  await sign_in(page);
+  await page.goto(`${server.url}/Sales`);
+  await page.getByText(/^\d+ records$/).waitFor();
+  await button(page, 'Next page').click();
+  await page.getByText('2 of ').waitFor();
+  await button(page, 'Previous page').click();
+  await button(page, 'S-0001').click();
+
+  // Nothing happens by itself, nor is lost.
+  const comment = page.getByLabel('Comment', { exact: true });
+  await comment.fill('Ring twice');
+  await page.goBack();
+  const question = page.getByRole('dialog');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect(await comment.inputValue()).toBe('Ring twice');
+  await button(page, 'Save').click();
+  await expect.poll(() => server.world.db.get('sale', 1)!.comment).toBe('Ring twice');
+  await comment.fill('Or not');
+  await page.goBack();
+  await question.getByRole('button', { name: 'Discard' }).click();
+  await button(page, 'S-0001').click();
+  await expect.poll(() => comment.inputValue()).toBe('Ring twice');
+
+  // Only the steps that the record allows, and those of the form that asks for a reason.
+  expect(await button(page, 'Approve').count()).toBe(0);
+  await button(page, 'Confirm').click();
+  await question.getByLabel('Reason').fill('A good customer');
+  await page.keyboard.press('Enter');
+  await question.getByRole('button', { name: 'Approve', exact: true }).click();
+  await question.waitFor({ state: 'detached' });
+  await page.getByText('Confirmed').waitFor();
+});
+
+host_journey('notices lead to conversations; what is being written stays', async ({ page, server }) => {
+  const { rooms } = server.world;
+  const ben = users.find(user => user.email.startsWith('ben'))!;
+  const call = (room: any) => rooms.send(ben, room.uuid, { content: 'Look here', mentions: { users: [1] } });
+  const inbox = rooms.inbox(ben, false);
+  call(inbox.find(room => room.name === 'Warehouse desk'));
+  await sign_in(page);
+  await the_bell(page).click();
+  await page.getByRole('button', { name: /mentioned you/ }).click();
+  await page.getByText('Look here').waitFor();
+  await page.getByLabel('Message').fill('Half a sentence');
+
+  call(inbox.find(room => room.record_link));
+  await the_bell(page).click();
+  await page.getByRole('button', { name: /mentioned you/ }).click();
+  const chat = page.getByRole('complementary', { name: 'Chat' });
+  await chat.getByText('Look here').waitFor();
+  await page.getByText('S-0003').waitFor();
+
+  await button(page, 'Chat rooms').click();
+  await page.getByRole('button', { name: /Warehouse desk/ }).click();
+  await expect.poll(() => page.getByLabel('Message').inputValue()).toBe('Half a sentence');
+});
+
+host_journey('whoever signs out does so in all tabs', async ({ page, server }) => {
+  await sign_in(page);
+  const second = await page.context().newPage();
+  await second.goto(server.url);
+  await the_bell(second).waitFor();
+  await button(page, 'Sign out').click();
+  await second.getByLabel(/^Password/).waitFor();
+  await page.getByLabel(/^Password/).waitFor();
+});

@@ -5,6 +5,7 @@ import type { FieldState } from '../fields/types';
 import type { DialogNotification } from '../session/snacks';
 import { useEscapeKey } from './escape-key';
 import { Portal } from './portal';
+import { frame_page } from './safe-html';
 
 export interface ModalProps {
   open: boolean;
@@ -125,14 +126,14 @@ export function FormButton(props: FormButtonProps) {
   );
 }
 
-/** Markup from outside, in a frame in which nothing runs. The page may only ask how high it is. */
+/** Markup from outside, in a frame in which nothing runs. This page may only ask how high it is. */
 function Markup({ html }: { html: string }) {
   const [height, set_height] = useState(0);
   return (
     <iframe
       title="Message"
-      sandbox="allow-same-origin"
-      srcDoc={`<!doctype html><meta charset="utf-8"><body style="margin:0;display:flow-root;font:15px sans-serif">${html}`}
+      sandbox="allow-same-origin allow-popups allow-popups-to-escape-sandbox"
+      srcDoc={frame_page(html)}
       onLoad={({ currentTarget }) => set_height(currentTarget.contentDocument?.body.offsetHeight ?? 0)}
       style={{ border: 0, width: '100%', height }}
     />

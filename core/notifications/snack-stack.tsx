@@ -93,9 +93,10 @@ export const SnackStack = observer(({ target }: { target: string }) => {
         onPointerEnter={() => manager.pauseSnacks()}
         onPointerLeave={() => manager.resumeSnacks()}
         style={{
-          position: 'fixed',
-          right: 16,
+          // At the end of the page, not over it: it would cover buttons there.
+          position: 'sticky',
           bottom: 16,
+          margin: '8px 16px 8px auto',
           zIndex: 50,
           display: 'grid',
           gap: 8,

@@ -133,3 +133,22 @@ test('tabs of other people and companies neither wait for each other nor hear ea
   await rounds();
   expect(tabs.map(({ store }) => store.unread_count)).toEqual([0, 40, 1]);
 });
+
+test('what another tab says wrongly changes nothing, or shows as far as it can', async () => {
+  const leader = open_tab('first');
+  await rounds();
+  const channel = new BroadcastChannel('brimora-portal-notifications:/app/v1:1:1');
+  const list = { notifications: [null, 'x', { id: 7, title: { a: 1 }, body: 5 }] };
+  for (const message of [
+    null,
+    'unread_list',
+    { type: 'unread_count', payload: { count: 'many' } },
+    { type: 'unread_list', payload: 'none' },
+    { type: 'focus_state' },
+    { type: 'need_unread_list', tabId: {}, need: false },
+    { type: 'unread_list', payload: list },
+  ])
+    channel.postMessage(message);
+  expect(leader.store.unread_count).toBe(1);
+  expect(leader.store.unread_notifications).toEqual([{ id: 7, title: undefined, body: '5' }]);
+});

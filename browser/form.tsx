@@ -1,0 +1,96 @@
+import { observer } from 'mobx-react-lite';
+import { type ChangeEvent, useId } from 'react';
+import type { Button as ButtonField } from '../core/fields/button';
+import type { Field } from '../core/fields/field/field';
+import { lacks_record } from '../core/records/group/loading';
+import type { Record as DataRecord } from '../core/records/record/record';
+import { in_background } from '../core/session/background';
+import { FormButton, type Screen } from '../core/web';
+import { Button, Failure } from './kit';
+import { Html } from './markup';
+
+const FormField = observer(({ field, record }: { field: Field; record: DataRecord }) => {
+  const id = useId();
+  const { invisible, readonly, required } = field.get_state_attrs(record);
+  if (invisible) return null;
+  if (field.type === 'button')
+    return (
+      <FormButton
+        color={field.screen?.default_save_action ? 'transparent_border' : 'primary'}
+        state_attrs={{ readonly }}
+        onClick={() => in_background((field as ButtonField).execute(record))}
+      >
+        {field.description}
+      </FormButton>
+    );
+  if ((field.type !== 'char' && field.type !== 'text') || readonly)
+    return (
+      <dl>
+        <div>
+          <dt>{field.description}</dt>
+          <dd>
+            {field.type === 'html' ? (
+              <Html html={String(field.get_value(record) || '–')} />
+            ) : (
+              field.get_string_value(record) || '–'
+            )}
+          </dd>
+        </div>
+      </dl>
+    );
+  const error = record._errors?.[field.name];
+  const options = {
+    id,
+    value: String(field.get_value(record) ?? ''),
+    required,
+    'aria-invalid': !!error,
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      in_background(Promise.resolve(field.set_value(target.value, record))),
+  };
+  return (
+    <div>
+      <label htmlFor={id}>{field.description}</label>
+      {field.type === 'text' ? (
+        <textarea rows={4} {...options} />
+      ) : (
+        <input type={field.hide_value ? 'password' : 'text'} {...options} />
+      )}
+      {error ? <div className="error">{error === 'required' ? 'Required' : String(error)}</div> : null}
+    </div>
+  );
+});
+
+/** One record: its texts can be changed and saved, and its workflow goes on from here. */
+export const Form = observer(({ screen }: { screen: Screen }) => {
+  const { active_record: record, data, workflow, default_save_action: save, processing } = screen;
+  if (lacks_record(data))
+    return <Failure text="The record could not be loaded." again={() => in_background(screen.do_search())} />;
+  if (!record) return <div className="quiet">{data.loading ? 'Loading…' : 'No record'}</div>;
+  const steps: readonly Field[] = workflow ? workflow.buttons : [];
+  const fields = screen.fields.filter(
+    field => field.visible && !['group', 'notebook'].includes(field.type) && !steps.includes(field),
+  );
+  return (
+    <div className="form">
+      {fields.map(field => (
+        <FormField key={field.id} field={field} record={record} />
+      ))}
+      <div className="choices form-foot">
+        {save && !screen.readonly ? (
+          <Button color="primary" disabled={!!processing} onClick={() => in_background(save.execute())}>
+            Save
+          </Button>
+        ) : null}
+        {(workflow ? workflow.visible_buttons : []).map(button => (
+          <Button
+            key={button.name}
+            disabled={!!processing}
+            onClick={() => in_background(button.execute(record))}
+          >
+            {button.description}
+          </Button>
+        ))}
+      </div>
+    </div>
+  );
+});

@@ -1,0 +1,76 @@
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useState } from 'react';
+import { in_background } from '../core/session/background';
+import { ChatRoomManager, type Screen, SessionContext } from '../core/web';
+import { Conversation } from './conversation';
+import { Button, Failure } from './kit';
+
+/** The newest rooms come to the top of the list, and those with news are marked. */
+const list_interval = 10_000;
+
+const Room = ({ manager }: { manager: ChatRoomManager }) => (
+  <Conversation manager={manager} again={() => in_background(manager.read_again())} />
+);
+
+/** The user's rooms, and the one that is open. */
+export const Rooms = observer(({ open }: { open: string | null }) => {
+  const connection = useContext(SessionContext);
+  const [manager] = useState(() => new ChatRoomManager({ connection }, { anchor: { kind: 'standalone' } }));
+  const may_chat = !!connection.user_context && !!connection.user_context.chat_enabled;
+  useEffect(() => {
+    if (!may_chat) return;
+    const load = () => in_background(manager.load_inbox());
+    if (open) manager.switch_session(open);
+    load();
+    const timer = setInterval(load, list_interval);
+    return () => {
+      clearInterval(timer);
+      manager.dispose();
+    };
+  }, [manager, open, may_chat]);
+  if (!may_chat) return <div className="quiet">Chat is not enabled for your account.</div>;
+
+  const { sessions, active_session_uuid: active, loading_sessions, load_failed } = manager;
+  const nothing = load_failed ? (
+    <Failure text="The rooms could not be loaded." again={() => in_background(manager.load_inbox())} />
+  ) : (
+    <div className="quiet">{loading_sessions ? 'Loading…' : 'No rooms'}</div>
+  );
+  return (
+    <div className="beside">
+      <nav aria-label="Rooms">
+        {sessions.length ? null : nothing}
+        {sessions.map(room => (
+          <button
+            key={room.uuid}
+            type="button"
+            aria-current={room.uuid === active}
+            onClick={() => manager.switch_session(room.uuid)}
+          >
+            {room.name || room.record_link?.record_name || 'Conversation'}
+            {room.unread ? <b> · new</b> : null}
+          </button>
+        ))}
+      </nav>
+      {active ? <Room key={active} manager={manager} /> : <div className="quiet">Pick a room.</div>}
+    </div>
+  );
+});
+
+/** What is said about the record of a form. */
+export const RecordChat = observer(({ screen, record_id }: { screen: Screen; record_id: number }) => {
+  const manager = screen.get_chat_manager(record_id);
+  useEffect(() => {
+    in_background(manager.load_sessions());
+    return () => manager.dispose();
+  }, [manager]);
+  return (
+    <aside aria-label="Chat">
+      <header className="bar">
+        <b>Chat</b>
+        <Button onClick={() => screen.toggle_chat()}>Close</Button>
+      </header>
+      <Room manager={manager} />
+    </aside>
+  );
+});
