@@ -2,6 +2,7 @@ import { action, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import { own } from '../records/by-name';
 import type { ChosenFile } from '../records/holders/binary-value';
+import { save_patience } from '../records/record/on-change';
 import type { Record as DataRecord } from '../records/record/record';
 import { shown_record } from '../records/record/replacing';
 import { known_to_server } from '../records/record-ids';
@@ -194,7 +195,9 @@ export class AttachmentsField extends MultiLinkField {
       files: [{ name: file.name, type: file.type, data: await readFile(file, 'data_url') }],
     };
     const path = '/attachment/field_upload';
-    const answer = await write(screen, 'POST', path, body, is_stored, { if_lost: 'caller' });
+    // A save waits for it.
+    const options = { if_lost: 'caller', patience: save_patience } as const;
+    const answer = await write(screen, 'POST', path, body, is_stored, options);
     return answer instanceof Failure ? [] : answer.attachments;
   }
   /** A file that went to the server with its record is the record's own until the next save. */

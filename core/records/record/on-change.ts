@@ -6,6 +6,9 @@ import type { Record } from './record';
 
 const is_row = object_with<RecordValues>({});
 
+/** How long a save may take, and what it waits for, in milliseconds: as long as gateways wait as well. */
+export const save_patience = 60_000;
+
 export interface PendingRequest {
   names: string[];
   silent: boolean;
@@ -36,7 +39,7 @@ async function ask(record: Record, request: PendingRequest): Promise<void> {
   const values = record.get_all_values();
   const body = { view_id: screen.id, values, changed_fields: request.names };
   const { silent } = request;
-  const options = { silent, if_lost: 'caller' } as const;
+  const options = { silent, if_lost: 'caller', patience: save_patience } as const;
   const answer = await write(screen, 'POST', '/data/on_change', body, is_row, options);
   if (work.on_change !== request) return;
   work.on_change = undefined;

@@ -235,3 +235,32 @@ test('of two new records, one refused: the other is not created again', async ()
   expect(await save.executeCreateUpdate([good, bad])).toHaveLength(2);
   expect(sales()).toHaveLength(before + 2);
 });
+
+test.each([
+  ['the answer to an edit', '/data/on_change'],
+  ['a look whether the last save was done', '/data/get'],
+])('a save is not held up for ever by %s', async (_case, path) => {
+  const form = await new_sale();
+  const record = active(form);
+  const { faults } = server.world;
+  if (path === '/data/get') {
+    faults.add({ path: '/data/save', drop: 'before', times: 1 });
+    await record.save();
+    connection.notifications.snack_queue = [];
+  }
+  faults.add({ path, delay: 1e9 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    if (path === '/data/on_change') void record.server_on_change(['party']);
+    let is_over = false;
+    void record.save().then(() => (is_over = true));
+    await vi.advanceTimersByTimeAsync(50_000);
+    expect(is_over).toBe(false);
+    await vi.advanceTimersByTimeAsync(15_000);
+    await vi.waitFor(() => expect(is_over).toBe(true));
+    expect(messages().some(message => /^Can't reach the server/.test(message))).toBe(true);
+  } finally {
+    vi.useRealTimers();
+    faults.clear();
+  }
+});
