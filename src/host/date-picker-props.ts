@@ -4,8 +4,6 @@ export interface DatePickerProps {
   min?: Date;
   title?: string;
   lang?: string;
-  /** 0 is Sunday. */
-  week_start?: number;
   translate(text: string): string;
   /** Each step hands over what it has; the last one says so, and the picker's owner then takes it away. */
   onPick(value: Date, is_last: boolean): void;

@@ -1,19 +1,20 @@
 import { useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { Button, Calendar, no_outline, radii, Sheet, spacing, typography, useTokens } from '../ui';
-import { read_clock } from '../ui/month';
+import { can_pick, read_clock } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
 const two = (number: number) => String(number).padStart(2, '0');
 
 /** Browsers draw date inputs each in their own way and language, so this build has a calendar of its own. */
 export function DatePicker(props: DatePickerProps) {
-  const { kind, value, min, title, lang, week_start, translate, onPick, onClose } = props;
+  const { kind, value, min, title, lang, translate, onPick, onClose } = props;
   const { colors } = useTokens();
   const start = value ?? new Date();
   const [day, set_day] = useState(value);
   const [clock, set_clock] = useState(`${two(start.getHours())}:${two(start.getMinutes())}`);
   const time = read_clock(clock);
+  const is_open = can_pick(day ?? start, min);
 
   const pick = (picked: Date) => {
     if (kind === 'date') onPick(picked, true);
@@ -21,7 +22,7 @@ export function DatePicker(props: DatePickerProps) {
   };
   const finish = () => {
     const picked = new Date(day ?? start);
-    if (!time) return;
+    if (!time || !is_open) return;
     picked.setHours(time[0], time[1], 0, 0);
     onPick(picked, true);
   };
@@ -53,7 +54,7 @@ export function DatePicker(props: DatePickerProps) {
               ]}
             />
             <View style={styles.gap} />
-            <Button title="OK" disabled={!time} onPress={finish} />
+            <Button title="OK" disabled={!time || !is_open} onPress={finish} />
           </View>
         ) : undefined
       }
@@ -63,7 +64,6 @@ export function DatePicker(props: DatePickerProps) {
         value={day}
         min={min}
         lang={lang}
-        week_start={week_start}
         onPick={pick}
         texts={{
           previous: translate('Previous month'),

@@ -2,7 +2,7 @@ import { memo, type Ref, useCallback, useEffect, useMemo, useRef, useState } fro
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { on_keys } from '../host/keys';
 import { IconButton } from './icon-button';
-import { add_days, add_months, day_of, month_weeks, place_in_week, same_day } from './month';
+import { add_days, add_months, can_pick, day_of, month_weeks, place_in_week, same_day } from './month';
 import { radii, spacing, typography, useTokens } from './tokens';
 
 interface CalendarProps {
@@ -10,8 +10,6 @@ interface CalendarProps {
   min?: Date;
   /** Of month and weekday names, as "en" or "es". */
   lang?: string;
-  /** 0 is Sunday. */
-  week_start?: number;
   onPick(day: Date): void;
   /** Moves the focus to the chosen day, for people who use the keyboard. */
   autoFocus?: boolean;
@@ -23,6 +21,9 @@ interface CalendarProps {
   texts: { previous: string; next: string; choose_year: string };
 }
 
+/** Monday, here as in all calendars of the app. */
+const week_start = 1;
+
 /** Making these takes longer than drawing a month with them. */
 const formats_of = (lang: string) => ({
   month_format: new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }),
@@ -32,7 +33,7 @@ const formats_of = (lang: string) => ({
 
 /** A month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
 export function Calendar(props: CalendarProps) {
-  const { value, min, lang = 'en', week_start = 1, onPick, autoFocus, marks, onTurn, texts } = props;
+  const { value, min, lang = 'en', onPick, autoFocus, marks, onTurn, texts } = props;
   const { colors } = useTokens();
   const [cursor, set_cursor] = useState(() => day_of(value ?? new Date()));
   const [years, show_years] = useState(false);
@@ -56,7 +57,6 @@ export function Calendar(props: CalendarProps) {
     if (is_other) onTurn?.(new Date(day.getFullYear(), day.getMonth()));
   };
 
-  const allowed = (day: Date) => !(min && day < day_of(min));
   const turn = (months: number) => {
     follow.current = false;
     go(add_months(cursor, months));
@@ -140,6 +140,7 @@ export function Calendar(props: CalendarProps) {
             <View key={place} role="row" style={styles.week}>
               {week.map(day => {
                 const is_cursor = same_day(day, cursor);
+                const outside = day.getMonth() !== cursor.getMonth();
                 return (
                   <Day
                     // By its place: the next month is written into the same cells.
@@ -150,8 +151,9 @@ export function Calendar(props: CalendarProps) {
                     chosen={same_day(day, value)}
                     is_cursor={is_cursor}
                     is_today={same_day(day, today)}
-                    open={allowed(day)}
-                    outside={day.getMonth() !== cursor.getMonth()}
+                    // A finger that misses the month by a row picks nothing. A calendar to stay in turns to the day.
+                    open={can_pick(day, min) && (!outside || !!marks)}
+                    outside={outside}
                     dots={marks?.(day).join('|')}
                     pick={pick}
                   />

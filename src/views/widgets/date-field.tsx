@@ -3,22 +3,18 @@ import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, Text } from 'react-native';
 import { is_temporal } from '../../../core/expr/temporal';
 import type { DateField as DateModel } from '../../../core/fields/date';
-import type { Locale } from '../../../core/session/locale';
 import { DatePicker } from '../../host/date-picker';
 import { on_keys } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import { Icon, no_outline, radii, typography, useTokens } from '../../ui';
 import type { WidgetProps } from './types';
 
-/** Where the month comes first in a date, the week begins on Sunday. */
-const week_start = (locale: Locale | undefined) => (/^%m/.test(locale?.date_format ?? '') ? 0 : 1);
-
 /** In points, for a day without its time. */
 const least_with_sign = 116;
 
 /** Shows a date, or a date with its time, as the user writes them; a press picks another one. */
 export const DateField = observer((props: WidgetProps) => {
-  const { record, value, state_attrs, onChange, focusedField, focusNextField, style } = props;
+  const { record, value, state_attrs, onChange, focusedField, setFocus, focusNextField, style } = props;
   const field = props.field as DateModel;
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -37,11 +33,6 @@ export const DateField = observer((props: WidgetProps) => {
     if (current.record === record && current.limit !== limit) field.get_min_value(record);
   }, [field, record, limit]);
 
-  const has_focus = !!focusedField && [field.name, field.original_name].includes(focusedField);
-  useEffect(() => {
-    if (has_focus && !readonly && !has_picked.current) set_open(true);
-  }, [has_focus, readonly]);
-
   const text = field.get_string_value(record);
   // In half a row of a phone there is room for the day or for its sign.
   const [is_narrow, set_narrow] = useState(false);
@@ -49,6 +40,13 @@ export const DateField = observer((props: WidgetProps) => {
     field.set_focus(true);
     set_open(true);
   };
+  const has_focus = !!focusedField && [field.name, field.original_name].includes(focusedField);
+  useEffect(() => {
+    if (!has_focus) return;
+    // It opens once: the next record, or the way back to this field, must not open it again.
+    setFocus?.('');
+    if (!readonly && !has_picked.current) show();
+  }, [has_focus]);
   return (
     <>
       <Pressable
@@ -91,7 +89,6 @@ export const DateField = observer((props: WidgetProps) => {
           min={min?.toDate()}
           title={field.description}
           lang={field.locale?.lang}
-          week_start={week_start(field.locale)}
           translate={translate}
           onClose={() => set_open(false)}
           onPick={(picked, is_last) => {

@@ -45,7 +45,8 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const [has_keyboard, set_keyboard] = useState(false);
   const { invisible, readonly, required } = state_attrs;
   if (invisible) return null;
-  const focused = field.focused || has_keyboard;
+  // Nobody is in a field that has been locked meanwhile.
+  const focused = !readonly && (field.focused || has_keyboard);
   const fault = error_of(field, record);
   const has_error = !!fault;
   const { error } = colors.state;
