@@ -9,7 +9,7 @@ import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { translated } from '../../session/translated';
 import { has_edits } from '../../session/unsaved-work';
-import type { MaybeSearch, SearchOptions } from '../types';
+import type { MaybeSearch, SearchOptions, SearchState } from '../types';
 import { edited_records, keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
@@ -41,6 +41,15 @@ async function reload_record(record: Record, discard = false): Promise<void> {
   await record.reload_values({ keep_changes: !discard });
 }
 
+/** A record that was created in a form has no search that leads to it, and the form would start another. */
+export function search_of_created(screen: Screen): SearchState | undefined {
+  const { active_record: record, singleton, current_search, action_params } = screen;
+  if (!screen.single_record) return undefined;
+  const is_found = singleton || current_search.length > 0 || action_params.length > 0;
+  if (is_found || !record || !saved_somewhere(record.id)) return undefined;
+  return { ...screen.search_state, current_search: [['id', '=', record.id]] };
+}
+
 /**
  * Searches again because something else has changed. Nobody asked for it, so it takes no edit away: a form
  * that is being filled in keeps its record, and the rows of a list get their edits back.
@@ -54,7 +63,7 @@ async function search_again(
   if (!discard && screen.single_record && screen.active_record && screen.has_pending_changes()) {
     return reload_record(screen.active_record);
   }
-  const search = () => screen.do_search(state, false, options);
+  const search = () => screen.do_search(search_of_created(screen) ?? state, false, options);
   await (discard ? search() : keeping_edits(screen, search));
 }
 
@@ -95,7 +104,7 @@ export async function reinitialize(screen: Screen, bypass_cache: boolean, discar
   // Compared with the view's own type: a screen may present its view as another one.
   if (definition.type === screen.view.type) {
     screen.carried_edits = discard ? [] : edited_records(screen);
-    screen.setup(definition, screen.search_state, {}, false, true, bypass_cache);
+    screen.setup(definition, search_of_created(screen) ?? screen.search_state, {}, false, true, bypass_cache);
   } else {
     screen.connection.replaceRoute(definition);
   }

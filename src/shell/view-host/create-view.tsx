@@ -2,7 +2,7 @@ import type { DrawerNavigationProp } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
-import { saved_somewhere } from '../../../core/records/record-ids';
+import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { sameId } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
@@ -21,15 +21,6 @@ interface CreateViewProps {
 }
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
-
-/** A record that was created in this form has no search that leads to it, and the form would start another. */
-function created_here(screen: Screen) {
-  const { active_record: record, singleton, current_search, action_params } = screen;
-  if (!screen.single_record) return undefined;
-  const is_found = singleton || current_search.length > 0 || action_params.length > 0;
-  if (is_found || !record || !saved_somewhere(record.id)) return undefined;
-  return { current_search: [['id', '=', record.id]] } as SearchState;
-}
 
 /** The search finds the very record that the form shows. */
 function leads_to_shown({ active_record: record }: Screen, { current_search }: SearchState): boolean {
@@ -138,7 +129,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
           return;
         if (current.type === 'form' && (current.is_dirty || anyScreenDirty(current.modal_childs))) return;
         void current
-          .do_search(created_here(current), false, { _preserve_groups: true })
+          .do_search(search_of_created(current), false, { _preserve_groups: true })
           .catch(() => undefined);
       }),
       navigation.addListener('blur', () => {
