@@ -20,14 +20,11 @@ abstract class NumberField extends Field {
   override set_value(value: unknown, record: DataRecord): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);
-    const former = this.fault_in(record);
-    const { [this.name]: shown, ...others } = record._errors;
     if (read === undefined && !record._is_filter) {
       this.unread.set(record, value);
-      record.set_errors({ ...others, [this.name]: this.fault_of(value) });
+      record.set_errors({ ...record._errors, [this.name]: this.fault_of(value) });
       return super.set_value(value, record);
     }
-    if (former && shown === former) record.set_errors(others);
     return super.set_value(read ?? null, record);
   }
   override read_text(text: string, record: DataRecord): number | undefined {

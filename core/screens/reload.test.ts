@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
+import { new_sale } from '../records/record/testing';
 import type { FormScreen } from './form';
-import { reload_field_childs } from './screen/reload';
+import { reload_field_childs, reload_parent } from './screen/reload';
+import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
 
@@ -11,11 +13,11 @@ type Json = any;
 with_server();
 
 const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
-const shown = (form: FormScreen) => form.active_record as Record;
+const shown = (form: Screen) => form.active_record as Record;
 const party = () => server.world.db.all('party')[0]!;
 const open_party = (id = party().id) =>
   open_view<FormScreen>(connection, 11, { current_search: [['id', '=', id]] });
-const type = (form: FormScreen, name: string, value: Json) =>
+const type = (form: Screen, name: string, value: Json) =>
   form.get_field_by_name(name)!.set_value(value, shown(form));
 const choose = (name: string) => {
   const dialog = connection.notifications.dialog_queue.at(-1)!;
@@ -88,6 +90,52 @@ test('a new record that is discarded makes room for another', async () => {
     -1,
     undefined,
   ]);
+});
+
+test.each(['reload_parent', 'reload_root_screen', 'reinitialize'] as const)(
+  'a record that was just created is still there after %s',
+  async way => {
+    const sales = () => server.world.db.all('sale').length;
+    const before = sales();
+    const form = await new_sale();
+    await form.default_save_action!.executeCreateUpdate([shown(form)]);
+    const { id } = shown(form);
+    const child = { parent: form } as Json;
+    if (way === 'reinitialize') await form.reinitialize();
+    else if (way === 'reload_parent') await reload_parent(child);
+    else await form.reload_root_screen();
+    await form.running_setup;
+    await settled(form);
+    expect(shown(form).id).toBe(id);
+    type(form, 'comment', 'Typed since');
+    await form.save_active_record();
+    expect(sales()).toBe(before + 1);
+  },
+);
+
+test('where somebody was in one record is no place in the next', async () => {
+  const form = await open_party();
+  const phone = form.get_field_by_name('phone')!;
+  phone.set_focus(true);
+  phone.set_value('555', shown(form));
+  await form.save_active_record();
+  await form.reload_after_workflow();
+  expect(phone.focused).toBe(true);
+  await form.do_search({ current_search: [['id', '=', server.world.db.all('party')[1]!.id]] });
+  expect(phone.focused).toBe(false);
+});
+
+test('what the server had against a value goes with it', async () => {
+  const form = await open_party();
+  const [, other] = server.world.db.all('party');
+  type(form, 'code', other!.code);
+  type(form, 'phone', '555');
+  expect(await form.save_active_record()).toBe(false);
+  expect(shown(form)._errors).toMatchObject({ code: expect.any(String) });
+  type(form, 'phone', '556');
+  expect(shown(form)._errors).toMatchObject({ code: expect.any(String) });
+  type(form, 'code', 'Q-77');
+  expect(shown(form)._errors).toEqual({});
 });
 
 test('a refresh without a connection says so and keeps what is shown', async () => {

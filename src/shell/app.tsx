@@ -11,7 +11,7 @@ import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
 import { widgets } from '../views/widgets';
 import { CustomContextMenu } from '../views/widgets/context-menu';
-import { write_typed_number } from '../views/widgets/typed-number';
+import { finish_typed_edit } from '../views/widgets/typed-edit';
 import { AttachmentCaptureBridge } from './capture/attachment';
 import { NoteCaptureBridge } from './capture/note';
 import { ConnectionWrapper } from './connection-wrapper';
@@ -80,7 +80,7 @@ export function App() {
     void choice.start().finally(hide_splash);
   }, [choice]);
   return (
-    <GestureHandlerRootView style={styles.fill} onTouchStart={write_typed_number}>
+    <GestureHandlerRootView style={styles.fill} onTouchStart={finish_typed_edit}>
       <SafeAreaProvider>
         <ErrorBoundary>
           <ThemeValuesContext.Provider value={built_in_theme}>

@@ -42,8 +42,8 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
   const known = data.records.includes(record) || !saved_somewhere(record.id);
   const twin = known ? undefined : screen.get_record_by_id(record.id);
   for (const former of twin ? [record, twin] : [record]) {
-    screen.group_of(former).replaceRecord(former, saved);
     successors.set(former, saved);
+    screen.group_of(former).replaceRecord(former, saved);
   }
   // What was typed while the request was on its way is not in the answer.
   saved.adopt_edits(record, record.changed_since_sent());

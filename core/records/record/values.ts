@@ -52,6 +52,7 @@ export function set_changed(record: Record, names: string[], force: boolean) {
   if (entered.length) {
     record.work.edits.note(entered);
     record.mark_changed(entered);
+    forget_refusals(record, entered);
     if (record.group) {
       record.group.setChanged(true);
       record.group.loads.note_edit(record);
@@ -60,6 +61,17 @@ export function set_changed(record: Record, names: string[], force: boolean) {
   const pending = record.on_change();
   if (pending.length) void Promise.allSettled(pending).then(() => record.run_on_change_callbacks(names));
   else record.run_on_change_callbacks(names);
+}
+
+/** What the server had against a value says nothing about the next one. */
+function forget_refusals(record: Record, names: string[]) {
+  const over = names.filter(name => {
+    const error = own(record._errors, name);
+    return !!error && error !== 'required' && error !== record.get_field(name)?.fault_in(record);
+  });
+  if (!over.length) return;
+  const errors = Object.entries(record._errors).filter(([name]) => !over.includes(name));
+  record.set_errors(Object.fromEntries(errors));
 }
 
 /** A value holder gives its plain form; a value that its field refuses is sent as null. */

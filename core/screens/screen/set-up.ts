@@ -6,6 +6,7 @@ import { DynamicOne2Many } from '../../fields/dynamic-one2many';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import { Record } from '../../records/record/record';
+import { current_record } from '../../records/record/replacing';
 import { RecordGroup } from '../../records/record-group';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
@@ -245,7 +246,9 @@ function choose_first_search(screen: Screen, state: SearchState): boolean {
 }
 
 export function set_active_record(screen: Screen, record: Record | false): void {
-  const is_new = !is_same_record(screen.active_record, record);
+  const former = screen.active_record;
+  const is_new = !is_same_record(former, record);
+  if (is_new && former && current_record(former) !== record) leave_fields(screen);
   screen.active_record = record;
   if (is_new) in_background(screen.on_set_active_record(record));
   if (!record) return;
@@ -256,6 +259,12 @@ export function set_active_record(screen: Screen, record: Record | false): void 
   } catch (error) {
     console.warn(`The state rule of view ${screen.id} can't be read`, (error as Error).message);
   }
+}
+
+/** Where somebody was in one record is no place in the next: a keyboard or a picker would open over it. */
+function leave_fields({ fields, view_layout }: Screen): void {
+  view_layout?.set_focused_element(undefined);
+  for (const field of fields) field.set_focus(false);
 }
 
 /** Fields whose members depend on the record, such as the answers of a questionnaire. */

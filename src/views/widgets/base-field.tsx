@@ -2,9 +2,10 @@ import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
 import type { FloatField } from '../../../core/fields/number';
+import { shown_record } from '../../../core/records/record/replacing';
 import { select_all } from '../../host/keys';
 import { no_outline, typography, useTokens } from '../../ui';
-import { hold_typed_number, write_typed_number } from './typed-number';
+import { finish_typed_edit, hold_typed_edit } from './typed-edit';
 import { error_of, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'value' | 'state_attrs' | 'onChange' | 'style'> & {
@@ -47,21 +48,30 @@ export const BaseField = observer(
       if (!focused && has_keyboard) input.current?.blur();
     });
 
-    // Another record in the same form, or another form: what was typed stays with its own.
-    useEffect(
-      () => () => {
-        write_typed_number();
-        set_draft(undefined);
-      },
-      [record],
-    );
+    // Another record in the same form, or another form: what was typed stays with its own. One that has been saved or
+    // read again meanwhile is the same, and people type on in it.
+    const former = useRef(record);
+    useEffect(() => {
+      const is_other = shown_record(former.current) !== record;
+      former.current = record;
+      if (!is_other) return;
+      finish_typed_edit();
+      set_draft(undefined);
+    }, [record]);
+    useEffect(() => finish_typed_edit, []);
 
     function change(text: string) {
-      if (!is_number) return onChange(text);
-      set_draft(text);
-      const is_first = hold_typed_number(() => onChange(text));
+      if (is_number) set_draft(text);
+      else onChange(text);
+      const is_first = hold_typed_edit(() => {
+        if (is_number) onChange(text);
+        onBlur?.();
+      });
+      if (!is_first) return;
+      // Also where a touch has ended the one before.
+      onFocus?.();
       // Already an edit: it can be saved, and is asked about before it is left behind.
-      if (is_first) record.set_changed([field.name]);
+      if (is_number) record.set_changed([field.name]);
     }
 
     return (
@@ -91,11 +101,11 @@ export const BaseField = observer(
           if (!field.focused) field.set_focus(true);
         }}
         onBlur={() => {
-          write_typed_number();
+          finish_typed_edit();
           set_draft(undefined);
           // Else the next draw would take the keyboard back from wherever it has gone.
           if (field.focused) field.set_focus(false);
-          onBlur?.();
+          field.set_edition(false);
         }}
         style={[
           styles.input,

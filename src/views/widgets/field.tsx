@@ -34,11 +34,13 @@ export const Field = observer((props: FieldProps) => {
     value,
     state_attrs,
     style: {},
-    onChange: next => void field.set_value(next, record),
+    // A save that was under way may have put another one in its place since the last draw.
+    onChange: next => void field.set_value(next, shown_record(record)),
     onFocus: () => field.set_edition(record),
     handleFieldBlur: (_event, next) => {
       field.set_edition(false);
-      void field.custom_on_change({ value: next || field.get_value(record), record });
+      const edited = shown_record(record);
+      void field.custom_on_change({ value: next || field.get_value(edited), record: edited });
     },
   };
   // A named widget that doesn't exist is said, not replaced: the form would look right and be wrong.
