@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { Text } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { shown_record } from '../../../core/records/record/replacing';
 import { palette, typography } from '../../ui';
 import { FieldWrapper } from './field-wrapper';
 import { ShownValue } from './shown-value';
