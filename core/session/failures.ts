@@ -34,6 +34,13 @@ export class Failure implements Refusal {
   }
 }
 
+/** A write that never went out, as the device knew that it had no network. */
+export class Unsent extends Failure {
+  constructor() {
+    super('unreachable');
+  }
+}
+
 /** Whether a write may have been done although nobody said so: look before it goes out again. */
 export const is_lost = (answer: unknown): answer is Failure =>
   answer instanceof Failure && (answer.kind === 'unreachable' || answer.kind === 'unreadable');
@@ -47,6 +54,8 @@ export function plain_answer(answer: unknown): unknown {
 }
 
 const messages = {
+  /** A write that never went out. */
+  offline: 'You are offline, and this needs the network. Try again when you are connected.',
   /** A write that can be sent again: it does nothing twice. */
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
   /** A write that would be done twice. */
@@ -66,6 +75,10 @@ export function tell_refusal({ notifications }: Connection, { kind, error }: Fai
   notifications.addSnack({ message: error, level: 'error' });
   return true;
 }
+
+/** What a write without an answer means for who might press again. */
+export const message_of_lost = (answer: Failure, usual: 'repeat' | 'uncertain') =>
+  answer instanceof Unsent && usual === 'uncertain' ? 'offline' : usual;
 
 /** Says what has failed. Equal messages share one snack, so every step of an operation may call this. */
 export function tell_failure(connection: Connection, message: keyof typeof messages): void {

@@ -6,10 +6,12 @@ export class Retry {
   private timer?: ReturnType<typeof setTimeout>;
   private delay = first_delay;
 
+  constructor(private readonly longest = longest_delay) {}
+
   later(attempt: () => unknown) {
     clearTimeout(this.timer);
     this.timer = setTimeout(attempt, this.delay);
-    this.delay = Math.min(longest_delay, this.delay * 2);
+    this.delay = Math.min(this.longest, this.delay * 2);
   }
 
   /** Call it after a success, or when nobody needs the result any more. */

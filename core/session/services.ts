@@ -45,6 +45,8 @@ export interface OfflineRequest {
   cache_write?: boolean;
   blob?: boolean;
   headers?: Record<string, string>;
+  /** Finds what a creation whose answer got lost may have left on the server. */
+  doubt?: Clause[];
 }
 
 /**

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../screens/screen/screen';
 import type { Connection } from './connection/connection';
+import { files_aside } from './files-aside';
 import type { ScreenGroup } from './screen-group';
 import { session_services } from './services';
 import { renew_session } from './session-owner';
@@ -61,14 +62,47 @@ export function sign_out(connection: Connection) {
   ask_to_save(connection, question, screens, () => ask_about_messages(connection));
 }
 
+/** What was saved without network stays on the device, for whoever comes back. */
+function ask_about_offline_work(connection: Connection) {
+  const { locale, notifications, db_handler, offline_mode } = connection;
+  const count = db_handler?.pending_transaction_qty ?? 0;
+  const files = files_aside(connection).files.length;
+  if (!count && !files && !(offline_mode && db_handler)) return connection.logout();
+  const t = (text: string) => translated(locale, text);
+  const sentences = [
+    ...(count ? [t('{count} changes have not reached the server.').replace('{count}', String(count))] : []),
+    ...(files ? [t('{count} files have not reached the server.').replace('{count}', String(files))] : []),
+    ...(count || files
+      ? [
+          db_handler
+            ? t('They stay on this device and are sent when you sign in here again.')
+            : t('They will be lost.'),
+        ]
+      : []),
+    ...(offline_mode ? [t('You are offline: signing in again needs the network.')] : []),
+  ];
+  const leave = () => {
+    connection.logout();
+    return true;
+  };
+  notifications.addDialog({
+    message: sentences.join(' '),
+    html: false,
+    actions: [
+      { name: t('Sign out'), color: 'secondary', callback: leave },
+      { name: t('Cancel'), color: 'transparent_border', callback: () => true },
+    ],
+  });
+}
+
 /** They can't be saved: they go out by themselves, as long as their author is signed in. */
 function ask_about_messages(connection: Connection) {
   const unsent = session_services.unsent_of?.(connection);
-  if (!unsent || unsent.is_empty) return connection.logout();
+  if (!unsent || unsent.is_empty) return ask_about_offline_work(connection);
   const { locale, notifications } = connection;
   const discard = () => {
     unsent.discard();
-    connection.logout();
+    ask_about_offline_work(connection);
     return true;
   };
   notifications.addDialog({

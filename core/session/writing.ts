@@ -1,5 +1,7 @@
+import type { Clause } from '../expr/types';
 import { failedAtNetwork, isRecord } from './answers';
-import { Failure, is_lost, tell_failure } from './failures';
+import type { SentRecords } from './connection/requests';
+import { Failure, is_lost, message_of_lost, tell_failure } from './failures';
 import type { Shape } from './reading';
 import { is_session_over, type Owner } from './session-owner';
 import type { RequestArgs } from './types';
@@ -19,6 +21,10 @@ export interface WriteOptions {
   raw?: boolean;
   /** Milliseconds to wait for an answer, which then counts as lost. */
   patience?: number;
+  /** The records that it is about: see `DispatchOptions`. */
+  about?: SentRecords;
+  /** For a creation that may have been done: see `DispatchOptions`. */
+  doubt?: Clause[];
 }
 
 /**
@@ -34,18 +40,19 @@ export async function write<T>(
   path: string,
   body: RequestArgs,
   fits: Shape<T>,
-  { if_lost = 'repeat', silent = false, raw = false, patience }: WriteOptions = {},
+  { if_lost = 'repeat', silent = false, raw = false, patience, about, doubt }: WriteOptions = {},
 ): Promise<T | Failure> {
   if (is_session_over(owner)) return new Failure('ended');
   const { connection } = owner;
-  const options = { fits, silent, patience };
+  const options = { fits, silent, patience, about, doubt };
   const given = await connection.dispatch(method, path, { ...body }, raw, false, false, false, options);
   const answer = as_outcome(given, fits);
   if (answer instanceof Failure && is_session_over(owner)) {
     // What was done counts, whoever is there by now. What may have been done is for who looks first to remember.
     return is_lost(answer) && if_lost === 'caller' ? answer : new Failure('ended');
   }
-  if (is_lost(answer) && !silent && if_lost !== 'caller') tell_failure(connection, if_lost);
+  if (is_lost(answer) && !silent && if_lost !== 'caller')
+    tell_failure(connection, message_of_lost(answer, if_lost));
   return answer;
 }
 

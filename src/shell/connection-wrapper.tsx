@@ -7,7 +7,12 @@ export function ConnectionWrapper({ children }: { children?: ReactNode }) {
   const connection = useContext(SessionContext);
   useEffect(() => {
     connection.setStatusGetter(is_connected);
-    return watch_network(connected => connection.setOfflineMode(!connected));
+    // A phone also reports that the same network has become stronger.
+    let former: boolean | undefined;
+    return watch_network(connected => {
+      if (connected !== former) connection.setOfflineMode(!connected);
+      former = connected;
+    });
   }, [connection]);
   return children;
 }

@@ -308,6 +308,10 @@ export class Field {
   protected with_prefix(record: DataRecord | false, text: string): string {
     return `${this.get_prefix_value(record) || ''}${text}`;
   }
+  /** What the server holds is unknown: it isn't shown as empty, edited, sent or missing. */
+  is_unread(record: DataRecord): boolean {
+    return !state.own_content.has(this.type) && record.is_unread(this.name);
+  }
   has_value(record: DataRecord): boolean {
     return Boolean(record.get_value(this.name));
   }

@@ -11,6 +11,16 @@ const deepest_container = 20;
 /** Not hidden by a record's list of visible fields. */
 const always_listed = ['group', 'divider', 'notebook', 'button'];
 
+/** Types of fields that don't show a value of the record, or read it apart. */
+export const own_content: ReadonlySet<string> = new Set([
+  ...always_listed,
+  'one2many',
+  'dynamic_one2many',
+  'lookup',
+  'content_text',
+  'content_attachment',
+]);
+
 export function default_state_attrs(field: Field): FieldState {
   return {
     required: Boolean(field.required),
@@ -77,6 +87,7 @@ export function get_state_attrs(field: Field, record: DataRecord, depth: number)
   }
   if (context?.readonly_fields?.includes(field.name)) flags.readonly = true;
   if (in_hidden) flags.invisible = true;
+  if (field.is_unread(record)) Object.assign(flags, { readonly: true, required: false });
   return flags;
 }
 

@@ -3,7 +3,7 @@ import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, is_lost, tell_failure } from '../../session/failures';
+import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
 import type { Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
@@ -13,7 +13,7 @@ import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import type { Record } from '../record/record';
 import { save_record } from '../record/save';
-import { known_to_server } from '../record-ids';
+import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import type { Action } from './action';
 import { list_around } from './embedded-rows';
@@ -30,6 +30,8 @@ export async function create_update(action: Action, given: readonly Record[]): P
 /** By a deletion whose answer got lost, or by a colleague. Without an answer nobody knows. */
 async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boolean> {
   if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return false;
+  // Of those that were made on this device the server never heard.
+  if (!ids.every(known_to_server)) return false;
   const search: Clause[] = [['id', 'in', ids]];
   const rows = await read_rows_apart(screen.data, search, { server_only: true });
   return Array.isArray(rows) && !rows.length;
@@ -39,7 +41,7 @@ const is_deleted: Shape<unknown> = (answer): answer is unknown => isRecord(answe
 
 function tell_kept(screen: Screen, answer: Failure): false {
   if (is_session_over(screen)) return false;
-  if (is_lost(answer)) tell_failure(screen.connection, 'repeat');
+  if (is_lost(answer)) tell_failure(screen.connection, answer instanceof Unsent ? 'offline' : 'repeat');
   // Some may be gone already, by a colleague or by a deletion whose answer was lost.
   else if (!screen.single_record) in_background(drop_deleted_rows(screen.data));
   return false;
@@ -66,12 +68,14 @@ export async function delete_records(action: Action, records: readonly Record[])
   const { screen } = action;
   // A row that looks new may be on the server by a save without an answer, and would come back.
   const holder = list_around(screen)?.current_record;
-  if (holder && records.some(({ id }) => id <= 0) && !(await holder.find_lost_rows())) return false;
-  const ids = records.map(({ id }) => id).filter(id => id > 0);
+  if (holder && records.some(({ id }) => !saved_somewhere(id)) && !(await holder.find_lost_rows()))
+    return false;
+  const ids = records.map(({ id }) => id).filter(saved_somewhere);
   let answer: unknown = {};
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id }, is_deleted, {
       if_lost: 'caller',
+      about: { model: screen.model, ids },
     });
     if (answer instanceof Failure) {
       if (!(await are_gone(screen, ids))) return tell_kept(screen, answer);

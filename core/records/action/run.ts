@@ -2,7 +2,15 @@ import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, is_lost, type Refusal, tell_failure, tell_refusal } from '../../session/failures';
+import {
+  Failure,
+  is_lost,
+  message_of_lost,
+  type Refusal,
+  tell_failure,
+  tell_refusal,
+  Unsent,
+} from '../../session/failures';
 import { ask, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
@@ -37,16 +45,21 @@ export async function run_on_server(
   method: WriteMethod | 'GET',
   path: string,
   body: RequestArgs,
+  records: readonly Record[] = [],
 ): Promise<unknown> {
   const { connection } = screen;
   const answer =
     method === 'GET'
       ? await ask(connection, path, body, is_outcome)
-      : await write(screen, method, path, body, is_outcome, { if_lost: 'caller' });
+      : await write(screen, method, path, body, is_outcome, {
+          if_lost: 'caller',
+          about: { model: screen.model, ids: records.map(({ id }) => id) },
+        });
   if (!(answer instanceof Failure) || is_session_over(screen)) return answer;
   if (method === 'GET') tell_refusal(connection, answer);
   if (!is_lost(answer)) return answer;
-  tell_failure(connection, 'uncertain');
+  tell_failure(connection, message_of_lost(answer, 'uncertain'));
+  if (answer instanceof Unsent) return answer;
   if (if_lost[type] === 'look at records') in_background(look_for_outcome(screen));
   return answer;
 }
@@ -101,7 +114,7 @@ export async function run_on_records(
   if (!records) return false;
   const sent = body(records);
   for (const record of records) record.note_sent(!given.includes(record));
-  const answer = await run_on_server(screen, type, 'POST', path, sent);
+  const answer = await run_on_server(screen, type, 'POST', path, sent, records);
   if (answer instanceof Failure) apply_refusal(records, answer);
   if (!answer || answer instanceof Failure) return false;
   const { body: result, waiting } = unwrap_waiting(answer);

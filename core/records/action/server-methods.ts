@@ -109,7 +109,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
   for (const record of records) record.note_sent();
   const path = action.custom_path || '/actions/custom_action';
-  const answer = await run_on_server(screen, 'custom_method', method, path, body);
+  const answer = await run_on_server(screen, 'custom_method', method, path, body, records);
   if (!action.return_action) in_background(screen.reload_field_childs());
   return plain_answer(answer);
 }
@@ -127,11 +127,15 @@ export async function batch_update(action: Action, records: readonly Record[]): 
   if (!record?.validate() || !field) return false;
   const data = record.get_all_values();
   const body = { action_id: action.id, data, records: data[field.name] };
-  return plain_answer(await run_on_server(screen, 'batch_update', 'POST', '/actions/batch_update', body));
+  return plain_answer(
+    await run_on_server(screen, 'batch_update', 'POST', '/actions/batch_update', body, records),
+  );
 }
 
 export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {
   if (!validate_records(records)) return false;
   const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
-  return plain_answer(await run_on_server(action.screen, 'send_email', 'POST', '/actions/send_mail', body));
+  return plain_answer(
+    await run_on_server(action.screen, 'send_email', 'POST', '/actions/send_mail', body, records),
+  );
 }

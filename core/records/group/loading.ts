@@ -156,10 +156,19 @@ function apply_answer(
     group.records = group.records_of(group.loads.without_deleted(answer));
     group.setChanged(false);
     put_back(group, edited);
-    if (seedsActiveRecord(screen) && group.records.length) screen.set_active_record(group.records[0]);
+    if (seedsActiveRecord(screen) && group.records.length) {
+      screen.set_active_record(group.records[0]);
+      put_typed(group.records[0]!);
+    }
   } else {
     fail(group, 'refused', search);
   }
+}
+
+/** A record that was opened to correct what the server has refused shows it, to be saved again. */
+function put_typed(record: Record) {
+  const typed = record.screen.connection.db_handler?.refusals.take_typed(record.screen.model, record.id);
+  if (typed) record.set_values(typed);
 }
 
 /** What was typed while the rows were on their way is newer than they are. */

@@ -85,7 +85,8 @@ function plain_value(record: Record, name: string): unknown {
 export function get_values(record: Record, names?: string[]): RecordValues {
   const { by_name } = field_index(record.screen);
   const result: RecordValues = {};
-  for (const name of names ?? by_name.keys()) result[name] = plain_value(record, name);
+  for (const name of names ?? by_name.keys())
+    if (!record.is_unread(name)) result[name] = plain_value(record, name);
   result.id ||= record.id;
   if (by_name.has('real_id') && by_name.has('model')) {
     result.real_id = record.id;

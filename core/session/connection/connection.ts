@@ -89,6 +89,7 @@ export class Connection {
   db_adapter: DocumentsLoader | false;
   @observableRef accessor db_handler: Database | undefined;
   @observable accessor offline_mode = false;
+  readonly server_search = new network.ServerSearch(this);
   @observableRef accessor status_getter: () => Promise<boolean> = network.browserIsOnline;
   @observableRef accessor main_screen_group: ScreenGroup | false = false;
   @observable accessor loading = false;
@@ -198,6 +199,7 @@ export class Connection {
   }
   @action setOfflineMode(offline: boolean) {
     this.offline_mode = offline;
+    if (!offline) this.server_search.stop();
   }
   @action setStatusGetter(getter: () => Promise<boolean>) {
     this.status_getter = getter;
@@ -208,7 +210,7 @@ export class Connection {
   @action toogleLoading() {
     this.loading = !this.loading;
   }
-  /** Every request asks this first. False only when the device knows that it has no network. */
+  /** Every request asks this first. False when the device has no network, or works with its copies as the server is away. */
   checkConnection(): Promise<boolean> {
     return network.check(this);
   }

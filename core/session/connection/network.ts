@@ -1,16 +1,113 @@
+import { isRecord } from '../answers';
+import { Retry } from '../retry';
+import { translated } from '../translated';
 import type { Connection } from './connection';
 
 export const browserIsOnline = async () => globalThis.navigator?.onLine ?? true;
 
 /**
- * Offline is what the host's own getter says for certain. Nothing else ends it but the network's return, which that
- * getter tells as well, and an answer of the server.
+ * The host's own getter says for certain that there is no network, and that it is back. A network that doesn't lead
+ * to the server is no better than none: see `ServerSearch`.
  */
 export async function check(connection: Connection): Promise<boolean> {
-  const { status_getter } = connection;
+  const { status_getter, server_search } = connection;
   if (status_getter === browserIsOnline) return !connection.offline_mode;
   const connected = await status_getter().catch(() => undefined);
-  if (typeof connected === 'boolean' && connected === connection.offline_mode)
-    connection.setOfflineMode(!connected);
+  if (connected === false && !connection.offline_mode) connection.setOfflineMode(true);
+  if (connected && connection.offline_mode && !server_search.is_away) connection.setOfflineMode(false);
   return !connection.offline_mode;
+}
+
+/** Milliseconds. Nobody waits longer for an answer without asking whether the server is there at all. */
+const patience = 5000;
+const probe_patience = 8000;
+const longest_pause = 15_000;
+
+/**
+ * Whoever has copies on the device works with them while the server is out of reach, and goes back to it as soon as
+ * it answers.
+ */
+export class ServerSearch {
+  is_away = false;
+  private probing?: Promise<boolean>;
+  private seen_at = 0;
+  private readonly again = new Retry(longest_pause);
+
+  constructor(private readonly connection: Connection) {}
+
+  /** After a request that came to nothing. False once the device works alone. */
+  async is_there(): Promise<boolean> {
+    const { connection } = this;
+    if (!(await connection.checkConnection())) return false;
+    if (Date.now() - this.seen_at < patience) return true;
+    const { token } = connection;
+    if (await this.probe()) return true;
+    // The session may have ended meanwhile, or the network have changed.
+    if (!connection.db_handler || connection.token !== token) return true;
+    if (!this.is_away) this.leave();
+    return false;
+  }
+
+  /** Gives up a request that waits for a server out of reach: `give_up` ends it. */
+  async watch<T>(request: Promise<T>, give_up: () => void): Promise<T> {
+    const look = async () => (await this.is_there()) || give_up();
+    const timer = setTimeout(look, patience);
+    try {
+      return await request;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  private leave() {
+    const { connection } = this;
+    this.is_away = true;
+    connection.setOfflineMode(true);
+    const message = "The server can't be reached. You work with what is on this device.";
+    connection.notifications.addSnack({
+      message: translated(connection.locale, message),
+      level: 'warning',
+    });
+    this.look_later();
+  }
+  private look_later() {
+    this.again.later(async () => {
+      const is_back = await this.probe();
+      if (!this.is_away) return;
+      if (is_back) this.connection.setOfflineMode(false);
+      else this.look_later();
+    });
+  }
+  stop() {
+    this.is_away = false;
+    this.again.stop();
+  }
+
+  private probe(): Promise<boolean> {
+    this.probing ??= answers(this.connection).finally(() => {
+      this.probing = undefined;
+    });
+    return this.probing;
+  }
+  /** The server has answered. */
+  note_answer() {
+    this.seen_at = Date.now();
+  }
+}
+
+/** What a hotel's network or a gateway says in the server's place doesn't count. */
+async function answers(connection: Connection): Promise<boolean> {
+  const abort = new AbortController();
+  const timer = setTimeout(() => abort.abort(), probe_patience);
+  try {
+    const address = `${connection.getPath('/auth/login_view')}?lang=en`;
+    const answer = await fetch(address, { mode: 'cors', signal: abort.signal });
+    if (!isRecord(await answer.json()) || answer.status >= 502) return false;
+    connection.server_search.note_answer();
+    return true;
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(timer);
+  }
 }

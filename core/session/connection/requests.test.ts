@@ -177,8 +177,12 @@ test('requests carry the token and the user context, and need an address', async
 
 test('the store on the device hears of answers, but not of files', async () => {
   const mirrorAction = vi.fn(async () => undefined);
-  const must_wait = () => false;
-  connection.db_handler = { mirrorAction, must_wait, with_server_ids: (args: unknown) => args } as any;
+  connection.db_handler = {
+    mirrorAction,
+    answers_itself: () => false,
+    with_server_ids: (args: unknown) => args,
+    pool: {},
+  } as any;
   next = { body: '{"1":{}}' };
   await connection.dispatch('POST', '/data/delete', { ids: [1], view: 7 });
   await connection.dispatch('GET', '/theme_logo', { theme_id: 1 }, false, false, true);

@@ -1,8 +1,11 @@
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
-import { isRecord, refusalOf, Unreachable } from '../answers';
-import { Failure } from '../failures';
+import type { Clause } from '../../expr/types';
+import type { RecordId } from '../../records/types';
+import { failedAtNetwork, isRecord, refusalOf, Unreachable } from '../answers';
+import { Failure, is_lost, Unsent } from '../failures';
 import { answer_offline, described_offline, mirrored } from '../offline/door';
+import { translated } from '../translated';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
@@ -26,6 +29,17 @@ export interface DispatchOptions {
    * as a slow line needs for them.
    */
   patience?: number;
+  /** A write: the records that it is about. What was saved of them before goes first. */
+  about?: SentRecords;
+  /** A creation whose last answer got lost: finds what it may have left. The device asks before it sends it again. */
+  doubt?: Clause[];
+  /** Ends the request. */
+  abort?: AbortController;
+}
+
+export interface SentRecords {
+  model: string;
+  ids: readonly RecordId[];
 }
 
 /** A gateway answers for the server, which may have done the work all the same: like an answer that got lost. */
@@ -33,6 +47,7 @@ const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
 /** Of a slow line. */
 const bytes_per_ms = 10;
+const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
 export function getHeaders(connection: Connection): Headers {
@@ -66,41 +81,96 @@ export async function dispatch(
 
   const reachable = await connection.checkConnection();
   const store = opts.server_only ? undefined : connection.db_handler;
-  if (store && (!reachable || (type === 'POST' && store.must_wait(address, args)))) {
-    const request = { type, path: address, args, raw_response, cache_write, blob, headers };
-    return answer_offline(connection, store, request);
+  if (!store)
+    return send(connection, type, address, headers, {
+      args,
+      raw_response,
+      cache_write,
+      blob,
+      abortController,
+      opts,
+    });
+
+  const request = { type, path: address, args, raw_response, cache_write, blob, headers, doubt: opts.doubt };
+  if (!reachable || store.answers_itself(request)) {
+    const answer = await answer_offline(connection, store, request);
+    return opts.fits && failedAtNetwork(answer) ? new Unsent() : answer;
   }
-  if (store) args = store.with_server_ids(args);
+  if (opts.about && !(await store.has_sent(opts.about))) {
+    showError(connection, translated(connection.locale, still_waiting));
+    return opts.fits ? new Failure('refused') : false;
+  }
+  args = store.with_server_ids(args);
+  const asked_at = store.pool.writes;
+  const { server_search } = connection;
+  const abort = abortController || new AbortController();
+  const given_up = new GivenUp(abort);
+  const answer = send(connection, type, address, headers, {
+    args,
+    raw_response,
+    cache_write,
+    blob,
+    abortController: abort,
+    opts,
+  });
+  if (type !== 'GET') {
+    const res = await server_search.watch(answer, given_up.now);
+    // Whoever saves again does it on the device then.
+    if (is_lost(res) || failedAtNetwork(res)) await server_search.is_there();
+    return type === 'POST' || type === 'DELETE' ? mirrored(store, type, address, args, res) : res;
+  }
+  if (blob) return answer;
+  try {
+    const res = await server_search.watch(Promise.race([answer, given_up.promise]), given_up.now);
+    if (!is_lost(res) || (await server_search.is_there()))
+      return mirrored(store, type, address, args, res, asked_at);
+  } catch (error) {
+    if (!(error instanceof Unreachable)) throw error;
+    if (await server_search.is_there()) return described_offline(store, request, error);
+  }
+  return answer_offline(connection, store, request);
+}
+
+/** A request that nobody waits for any more, as its server is out of reach. */
+class GivenUp {
+  now!: () => void;
+  readonly promise: Promise<never>;
+
+  constructor(abort: AbortController) {
+    this.promise = new Promise((_, reject) => {
+      this.now = () => {
+        reject(new Unreachable('The server is out of reach'));
+        abort.abort();
+      };
+    });
+    this.promise.catch(() => {});
+  }
+}
+
+interface Sent extends GetOptions {
+  args: RequestArgs | null | undefined;
+  opts: DispatchOptions;
+}
+
+function send(
+  connection: Connection,
+  type: string,
+  address: string,
+  headers: Headers,
+  { args, raw_response = false, cache_write, blob, abortController, opts }: Sent,
+): Promise<unknown> {
+  const abort = abortController || new AbortController();
   switch (type) {
+    case 'GET':
+      return connection.Get(args, address, headers, raw_response, blob, cache_write, abort, opts);
     case 'POST':
-      return mirrored(
-        store,
-        type,
-        address,
-        args,
-        await connection.Post(args, address, headers, raw_response, opts),
-      );
+      return connection.Post(args, address, headers, raw_response, { ...opts, abort });
     case 'PUT':
-      return connection.Put(args, address, headers, raw_response, opts);
+      return connection.Put(args, address, headers, raw_response, { ...opts, abort });
     case 'PATCH':
-      return connection.Patch(args, address, headers, raw_response, opts);
-    case 'GET': {
-      const abort = abortController || new AbortController();
-      const answer = connection.Get(args, address, headers, raw_response, blob, cache_write, abort, opts);
-      if (blob || !store) return answer;
-      return answer.then(
-        res => mirrored(store, type, address, args, res),
-        error => described_offline(store, { type, path: address, args }, error),
-      );
-    }
+      return connection.Patch(args, address, headers, raw_response, { ...opts, abort });
     case 'DELETE':
-      return mirrored(
-        store,
-        type,
-        address,
-        args,
-        await connection.Delete(args, address, headers, raw_response, opts),
-      );
+      return connection.Delete(args, address, headers, raw_response, { ...opts, abort });
     default:
       throw new Error(`Unknown type of request: ${type}`);
   }
@@ -124,7 +194,7 @@ async function reach(connection: Connection, address: string, init: RequestInit)
   const answer = await fetch(address, { ...init, mode: 'cors' }).catch(error => {
     throw init.signal?.aborted ? error : new Unreachable(error.message);
   });
-  if (connection.offline_mode) connection.setOfflineMode(false);
+  if (connection.offline_mode && !connection.server_search.is_away) connection.setOfflineMode(false);
   return answer;
 }
 
@@ -259,14 +329,15 @@ export async function write(
   opts: DispatchOptions = {},
 ): Promise<unknown> {
   const body = JSON.stringify(args);
-  const abort = new AbortController();
+  const abort = opts.abort ?? new AbortController();
+  const was_offline = connection.offline_mode;
   const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience + body.length / bytes_per_ms);
   try {
     const answer = await reach(connection, address, { method, headers, body, signal: abort.signal });
     if (raw_response && !(opts.fits && is_unanswered(answer.status))) return answer;
     return await read_written(connection, method, answer, headers, opts);
   } catch {
-    return lost(opts);
+    return was_offline && opts.fits ? new Unsent() : lost(opts);
   } finally {
     if (limit) clearTimeout(limit);
   }
@@ -320,9 +391,11 @@ export async function remove(
     else showError(connection, message);
     return opts.fits ? new Failure('refused', message) : false;
   };
+  const was_offline = connection.offline_mode;
   try {
     const full_address = args ? address + connection.createQuery(args) : address;
-    const answer = await reach(connection, full_address, { method: 'DELETE', headers });
+    const signal = opts.abort?.signal;
+    const answer = await reach(connection, full_address, { method: 'DELETE', headers, signal });
     if (answer.status === 204) return { success: true };
     if (raw_response) return answer;
     if (is_unanswered(answer.status)) return lost(opts);
@@ -335,6 +408,7 @@ export async function remove(
     const result = text ? JSON.parse(text) : { success: true };
     return !opts.fits || opts.fits(result) ? result : fail(refusalOf(result) || 'Delete failed');
   } catch (error) {
-    return error instanceof SyntaxError ? fail('Delete failed') : lost(opts);
+    if (error instanceof SyntaxError) return fail('Delete failed');
+    return was_offline && opts.fits ? new Unsent() : lost(opts);
   }
 }

@@ -1,5 +1,6 @@
 import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
+import { delete_on_device } from './deletions';
 import { as_row } from './rows';
 import { save_offline } from './transactions';
 
@@ -8,8 +9,8 @@ export type Getter = (args: OfflineArgs, request: OfflineRequest) => Promise<unk
 /** The requests that the device can answer, by their path below the server's origin. */
 export function path_getters(store: Database): Map<string, Getter> {
   const menu: Getter = async (args, { path }) => {
-    const routes = await store.getRoutes();
-    return routes._id ? as_row(routes) : ((await store.answers.get(path, args)) ?? {});
+    // The latest is that of the company and role in which people work.
+    return (await store.answers.get(path, args)) ?? as_row(await store.getRoutes());
   };
   return new Map<string, Getter>([
     ['/app/v1/view/fields', args => store.fields_handler.getFields(args)],
@@ -20,6 +21,7 @@ export function path_getters(store: Database): Map<string, Getter> {
     ['/app/v1/user/menu', menu],
     ['/app/v1/theme/host_theme', async () => as_row(await store.getTheme())],
     ['/app/v1/data/save', (_args, request) => save_offline(store, request)],
+    ['/app/v1/data/delete', (_args, request) => delete_on_device(store, request)],
     ['/app/v1/view/default_values', async () => [{}]],
     ['/app/v1/view_handler/editor_definitions', async () => ({})],
     ['/app/v1/view_handler/view_wizards', async () => []],

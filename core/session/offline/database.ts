@@ -1,11 +1,14 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { isRecord, sameId, succeeded } from '../answers';
+import { isRecord, sameId } from '../answers';
 import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
+import type { SentRecords } from '../connection/requests';
+import { files_aside } from '../files-aside';
 import { Retry } from '../retry';
 import type { OfflineArgs, OfflineRequest } from '../services';
+import { translated } from '../translated';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
 import { type Getter, path_getters } from './answers';
 import {
@@ -14,30 +17,26 @@ import {
   type DocumentsClass,
   type DocumentsLoader,
   documents_of,
-  is_row,
   type RecordCopy,
   read_document,
   type Written,
 } from './documents';
+import { settle_doubts } from './doubts';
 import { FieldsHandler } from './fields';
 import { KeptAnswers } from './kept-answers';
 import { type Found, Pool } from './models';
-import { is_lasting, members_with_ids, PendingWork } from './pending';
+import { members_with_ids, PendingWork } from './pending';
 import { Refusals } from './refusals';
+import { unhurried } from './remote';
 import { Replications } from './replication';
+import { answers_itself, has_sent, type Mirrored, mirror } from './requests';
 import { as_row } from './rows';
 import type { Selector } from './selectors';
+import { note_waiting, others_wait } from './shared-device';
 import { take_over_created } from './take-over';
 import { finish_done, free_copies, register } from './transactions';
 import { DesignViews } from './views';
-
-/** What the server has answered. */
-interface Mirrored {
-  type: string;
-  path: string;
-  original_args: OfflineArgs | null | undefined;
-  res: unknown;
-}
+import { type WaitingRecord, waiting_records } from './waiting-work';
 
 type Part = false | 'syncing' | 'synced';
 
@@ -52,6 +51,8 @@ const closing = new Map<string, Promise<unknown>>();
 /** Any text as part of a file's name; different texts stay different. */
 const file_name = (text: unknown) =>
   String(text ?? '').replace(/[^a-z0-9]/g, letter => `_${letter.charCodeAt(0).toString(16)}_`);
+
+const id_of = (value: unknown): unknown => (isRecord(value) ? value.id : value);
 
 /**
  * What one person can work with when there is no network: the description of their views, copies of records, and
@@ -82,7 +83,11 @@ export class Database {
     () => this.records,
   );
   readonly answers = new KeptAnswers(() => this.structure);
-  private readonly refusals = new Refusals(this);
+  readonly refusals = new Refusals(this);
+  /** Creations that a person was asked about in this session. */
+  private readonly asked = new Set<string>();
+  /** Somebody else's work waits on this device. */
+  @observable accessor others_wait = false;
   private readonly replications = new Replications(this);
   private readonly path_getters: Map<string, Getter>;
   private queue: Promise<unknown> = Promise.resolve();
@@ -90,8 +95,11 @@ export class Database {
   private readonly reload = new Retry();
   private readonly clearing = new Retry();
   private stop_watching?: () => void;
-  /** Whether the latest first pull brought the structure. */
-  private described: Promise<boolean> = Promise.resolve(false);
+  /** The company whose records are open. */
+  private records_of = '';
+  /** Whether the descriptions have come, and the records since the last full synchronisation. */
+  private is_described = false;
+  private has_loaded = false;
   private loaded_at = 0;
   private opening?: Promise<void>;
   private populating?: Promise<void>;
@@ -134,8 +142,12 @@ export class Database {
     return this.context.id ?? (this.user_context || undefined)?.id;
   }
   get role(): unknown {
-    const { role } = this.user_context || this.context;
-    return isRecord(role) ? role.id : role;
+    return id_of((this.user_context || this.context).role);
+  }
+  /** Its records, and the work on them, are no other company's. */
+  private get company(): string {
+    const { user_context } = this.connection;
+    return String(id_of((user_context || this.context).portal_company) ?? '');
   }
 
   // Opening and closing
@@ -154,30 +166,72 @@ export class Database {
     await this.pending.read();
     await this.setLastSync();
     await this.updatePendingTransactionQty();
-    this.stop_watching = reaction(
-      () => this.connection.offline_mode,
-      offline => this.follow_network(offline),
-    );
+    this.others_wait = await others_wait(this.connection, this.user);
+    if (this.others_wait) {
+      const message = 'Work of somebody else waits on this device. It is sent when they sign in here.';
+      const { locale, notifications } = this.connection;
+      notifications.addSnack({ message: translated(locale, message), level: 'info' });
+    }
+    const stops = [
+      reaction(
+        () => this.connection.offline_mode,
+        offline => this.follow_network(offline),
+      ),
+      reaction(
+        () => this.company,
+        () => in_background(this.change_company()),
+        { fireImmediately: true },
+      ),
+    ];
+    this.stop_watching = () => {
+      for (const stop of stops) stop();
+    };
     if (!this.connection.offline_mode) this.start_live_sync();
+    in_background(files_aside(this.connection).load());
   }
 
   async create_local_db(Database: DocumentsClass): Promise<Documents> {
     this.local_db = new Database(this.local_db_name, { auto_compaction: true });
-    this.records_db = new Database(`${this.local_db_name}-records`, { revs_limit: 1, auto_compaction: true });
-    await Promise.all([this.local_db.info(), this.records_db.info()]);
+    this.open_records = async () => {
+      this.records_of = this.company;
+      const name = `${this.local_db_name}-records-${file_name(this.records_of)}`;
+      const records = new Database(name, { revs_limit: 1, auto_compaction: true });
+      await records.info();
+      this.records_db = records;
+    };
+    await Promise.all([this.local_db.info(), this.open_records()]);
     this.views = new DesignViews(this.local_db);
     return this.local_db;
   }
 
+  private open_records!: () => Promise<void>;
+
+  private async change_company(): Promise<void> {
+    const is_other = () => this.company !== this.records_of && this.connection.db_handler === this;
+    if (!is_other()) return;
+    await this.exclusively(async () => {
+      const former = this.records_db;
+      if (!is_other()) return;
+      await this.open_records();
+      await this.pending.read();
+      this.pool.initialize(this.connection.offline_models);
+      if (former) await former.close();
+    });
+    // What is being loaded is the former company's, and comes to nothing.
+    await this.populating?.catch(() => {});
+    await this.populateModels();
+  }
+
   create_remote_db(Database: DocumentsClass): Documents {
     const headers = { ...this.connection.getHeaders(), 'X-Auth-CouchDB-Token': this.token };
+    const request = unhurried((address, options) => fetch(address, options));
     const remote = new Database(this.remote_url, {
       // The server makes its databases itself.
       skip_setup: true,
       fetch: (address, options) => {
         const all = new Headers(options?.headers);
         for (const [name, value] of Object.entries(headers)) all.set(name, value);
-        return fetch(address, { ...options, headers: all });
+        return request(address, { ...options, headers: all });
       },
     });
     // Replications ask for it to tell how far they are, and forget to mind a failure.
@@ -222,6 +276,7 @@ export class Database {
     this.replications.stop();
     if (offline) return;
     this.start_live_sync();
+    in_background(this.getDoneTransactions());
     // Not at each gap between two shelves.
     if (Date.now() - this.loaded_at > fresh_for) in_background(this.populateModels());
   }
@@ -233,11 +288,21 @@ export class Database {
       in_background(this.start_structure_sync());
       in_background(this.start_transactions_sync());
     };
-    this.described = this.replications.pull_structure(false, false, true).then(
-      () => true,
-      () => false,
-    );
-    void this.described.then(go_on);
+    this.replications
+      .pull_structure(false, false, true)
+      .then(() => this.note_described())
+      .then(go_on, go_on);
+  }
+  /** The descriptions are as the server has them. Without them the records are of no use. */
+  async note_described(): Promise<void> {
+    this.is_described = true;
+    await this.note_full_sync();
+  }
+  async note_full_sync(): Promise<void> {
+    if (!this.is_described || !this.has_loaded || this.is_sync_active) return;
+    this.has_loaded = false;
+    await this.views.prepare();
+    await this.registerSyncDate('full_synced');
   }
   async start_structure_sync(live = true, retry = true): Promise<void> {
     await this.replications.pull_structure(live, retry);
@@ -275,16 +340,15 @@ export class Database {
     this.loaded_at = Date.now();
     this.setStatus({ records: 'synced' });
     await this.registerSyncDate('records_last_sync');
-    // Without the descriptions of their views the records are of no use.
-    const described = await this.described;
-    if (described) await this.views.prepare();
-    if (described && !this.is_sync_active) await this.registerSyncDate('full_synced');
+    this.has_loaded = true;
+    await this.note_full_sync();
   }
 
   async resync(): Promise<string | undefined> {
     this.refusals.repeat();
+    this.asked.clear();
     await this.start_structure_sync(false, false);
-    this.described = Promise.resolve(true);
+    this.is_described = true;
     await this.start_transactions_sync(false, false);
     await this.initialize_pool();
     return this.getLastSync();
@@ -354,7 +418,9 @@ export class Database {
   }
   /** Without the server's own document, as the session was opened. */
   async getUserContext(): Promise<UserContextValues> {
-    return { ...this.context, ...(await this.getDocument<UserContextValues>(this.getUserContextId())) };
+    const latest = await this.answers.get('/app/v1/user/context', {});
+    const document = await this.getDocument<UserContextValues>(this.getUserContextId());
+    return { ...this.context, ...document, ...(isRecord(latest) && latest) };
   }
   async getRoutes(): Promise<Partial<Document>> {
     const { role } = await this.getUserContext();
@@ -379,6 +445,7 @@ export class Database {
   }
   @action async updatePendingTransactionQty(): Promise<number> {
     this.pending_transaction_qty = await this.countNewTransactions();
+    in_background(note_waiting(this.connection, this.user, this.pending_transaction_qty));
     return this.pending_transaction_qty;
   }
   async countNewTransactions(): Promise<number> {
@@ -394,6 +461,7 @@ export class Database {
   }
   getDoneTransactions(): Promise<void> {
     const run = this.finishing.then(async () => {
+      await settle_doubts(this, this.asked);
       await this.refusals.tell();
       await finish_done(this);
     });
@@ -419,14 +487,24 @@ export class Database {
     return this.pending.created.size && args ? members_with_ids(args, this.pending.created) : args;
   }
 
-  /** A write to a record with work that the server has not seen yet must not overtake that. */
-  must_wait(path: string, args: OfflineArgs | null | undefined): boolean {
-    const model = args?.model;
-    if (this.getPath(path) !== '/app/v1/data/save' || !model || !(model in this.pool.models)) return false;
-    return Object.values(args.values ?? {}).some(({ id }) => {
-      const before = this.pending.transactions_of(this.get_record_id(model, id));
-      return is_lasting(id) || before.some(transaction => !this.refusals.has(transaction));
-    });
+  answers_itself(request: OfflineRequest): boolean {
+    return answers_itself(this, request);
+  }
+  has_sent(records: SentRecords): Promise<boolean> {
+    return has_sent(this, records);
+  }
+  /** Of what was saved here and the server has not taken. */
+  waiting_state(model: string, id: unknown): 'waiting' | 'refused' | undefined {
+    const copy = this.get_record_id(model, id);
+    if (!this.pending.waiting.has(copy)) return undefined;
+    const is_refused = this.pending.transactions_of(copy).some(each => this.refusals.has(each));
+    return is_refused ? 'refused' : 'waiting';
+  }
+  waiting_records(): Promise<WaitingRecord[]> {
+    return waiting_records(this);
+  }
+  correct(transaction: string) {
+    in_background(this.refusals.correct(transaction));
   }
 
   async dispatch(request: OfflineRequest): Promise<unknown> {
@@ -437,23 +515,7 @@ export class Database {
     return request.type === 'GET' ? this.answers.get(path, args) : undefined;
   }
 
-  /** Keeps what a good answer of the server tells about this device's records and views. */
-  async mirrorAction({ type, path: address, original_args: args, res }: Mirrored): Promise<void> {
-    if (!this.local_db || this.closed) return;
-    const path = this.getPath(address);
-    if (type === 'GET') return this.answers.keep(path, args, res);
-    if (!succeeded(res)) return;
-    if (path === '/app/v1/data/save') {
-      const model = this.pool.models[args?.model ?? ''];
-      if (!model || !isRecord(res)) return;
-      const rows = Object.values(res).filter(is_row);
-      const values = Object.fromEntries(rows.map(row => [row.id, row]));
-      await this.exclusively(() => model.save({ values }));
-    } else if (path === '/app/v1/data/delete') {
-      const model = this.pool.models[this.model_of_route(args?.view) ?? ''];
-      if (!model || !args?.ids) return;
-      const ids = args.ids.map(id => model.get_record_id(id));
-      await this.exclusively(async () => model.delete(await this.copies(ids)));
-    }
+  async mirrorAction(answer: Mirrored): Promise<void> {
+    if (this.local_db && !this.closed) await mirror(this, answer);
   }
 }

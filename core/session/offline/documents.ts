@@ -1,3 +1,4 @@
+import type { Clause } from '../../expr/types';
 import type { RecordId, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { isRecord } from '../answers';
@@ -57,6 +58,8 @@ export interface PendingTransaction extends Document {
   args: OfflineArgs;
   /** From records made offline to the transactions that make them on the server. */
   dependencies?: { [record_id: string]: string };
+  /** It stays here until the server has been asked whether it has the record already, by this search. */
+  doubt?: Clause[];
   /** Why the server refused it, in its words. */
   error?: unknown;
   /** Which records it has changed, once the server has carried it out. */

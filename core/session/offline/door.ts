@@ -58,9 +58,10 @@ export function mirrored(
   path: string,
   args: RequestArgs | null | undefined,
   res: unknown,
+  asked_at?: number,
 ): unknown {
   store
-    ?.mirrorAction({ type, path, original_args: args, res })
+    ?.mirrorAction({ type, path, original_args: args, res, asked_at })
     .catch(error => console.error('An answer could not be kept on the device', error));
   return res;
 }

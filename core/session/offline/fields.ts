@@ -53,6 +53,13 @@ export class FieldsHandler {
     return Promise.all(rows.sort(by_key).map(async ({ id }) => as_row(await this.db.getDocument(id))));
   }
 
+  /** Of the fields that a view brings along. */
+  async names_of(view_id: ViewId): Promise<ReadonlySet<string>> {
+    const rows = await this.db.views.query('fields/field_by_name');
+    const own = rows.filter(row => sameId(parts_of(row)[0], view_id));
+    return new Set(own.map(row => String(parts_of(row)[1])));
+  }
+
   private async find_row(name: string, view_id: ViewId | undefined): Promise<ViewRow | undefined> {
     const rows = await this.db.views.query('fields/field_by_name');
     return rows.find(row => parts_of(row)[1] === name && sameId(parts_of(row)[0], view_id));

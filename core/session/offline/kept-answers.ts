@@ -4,7 +4,8 @@ import type { OfflineArgs } from '../services';
 import { type Documents, read_document } from './documents';
 
 /** What screens also ask for and the synchronised structure does not hold: the last good answer does. */
-const kept = /^\/app\/v1\/(view\/definition|user\/context_view|user\/menu|public\/lang\/.*|icon\/.*)$/;
+const kept =
+  /^\/app\/v1\/(view\/definition|user\/context|user\/context_view|user\/menu|public\/lang\/.*|icon\/.*)$/;
 
 const key_of = (path: string, args: OfflineArgs | null | undefined) =>
   `answers:${path}${args?.view_id ? `?${args.view_id}` : ''}`;

@@ -7,7 +7,7 @@ import type { ViewId } from '../../screens/types';
 import { sameId } from '../answers';
 import type { Connection } from '../connection/connection';
 import { Failure } from '../failures';
-import { ask } from '../reading';
+import { ask, list_of } from '../reading';
 import type { OfflineArgs } from '../services';
 import type { Database } from './database';
 import {
@@ -19,6 +19,7 @@ import {
   read_document,
   type Written,
 } from './documents';
+import { is_lasting } from './pending';
 import { listed, with_text } from './rows';
 import {
   all_of,
@@ -30,11 +31,12 @@ import {
   paths_of,
   type Selector,
 } from './selectors';
+import { mark_copy } from './unread';
 
 export type Found = { docs: RecordValues[] };
 
-/** By their outline: there can be thousands. */
-const are_rows = (answer: unknown): answer is StoredRow[] => Array.isArray(answer);
+/** Copies that are missing from a list are deleted: it must have been read well. */
+const are_rows = list_of(is_row);
 
 /** Conditions, or the text of a domain with the values that fill it. */
 interface Search {
@@ -58,7 +60,9 @@ const chunk = 500;
 
 /** The models whose records are kept on the device, by name. */
 export class Pool {
-  readonly models: { [name: string]: Model } = Object.create(null);
+  models: { [name: string]: Model } = Object.create(null);
+  /** Counts the writes of single records: rows that were on their way meanwhile must not overwrite these. */
+  writes = 0;
 
   constructor(
     readonly db: Database,
@@ -66,6 +70,7 @@ export class Pool {
   ) {}
 
   initialize(models: readonly { model?: string; view: ViewId }[]) {
+    this.models = Object.create(null);
     for (const { model, view } of models) if (model) this.models[model] = new Model(this, model, view);
   }
 
@@ -104,8 +109,6 @@ export class Model {
   /** All copies, while they are being read: a list of thousands is too slow to fetch for each search. */
   private copies?: Promise<Map<string, RecordCopy>>;
   private order?: Promise<Map<RecordId, number>>;
-  /** Counts the writes of single records: rows that were on their way meanwhile must not overwrite these. */
-  private writes = 0;
   private readonly written = new Map<string, number>();
   private load?: Promise<string>;
 
@@ -186,7 +189,15 @@ export class Model {
     const types = await Promise.all(
       names.map(name => this.pool.db.fields_handler.getFieldType(name, view_id ?? this.master_view)),
     );
-    return listed(rows, args, name => types[names.indexOf(name)]);
+    const found = listed(rows, args, name => types[names.indexOf(name)]);
+    return names.length ? found : this.marked(found as RecordValues[]);
+  }
+
+  /** The copies hold what the master view shows, and what else has come along. */
+  async marked<Row extends { id?: unknown }>(rows: Row[]): Promise<Row[]> {
+    const known = await this.pool.db.fields_handler.names_of(this.master_view);
+    // Of a record that was made here everything is known.
+    return rows.map(row => (is_lasting(row.id) || !known.size ? row : mark_copy(row, known)));
   }
 
   /** A member that no copy has can't be searched by: everything, or nothing, would seem to fit. */
@@ -269,11 +280,11 @@ export class Model {
     if (!documents.length) return [];
     const answers = await this.local_db.bulkDocs(documents);
     const copies = this.copies && (await this.copies);
-    if (!is_load) this.writes++;
+    if (!is_load) this.pool.writes++;
     answers.forEach((answer, at) => {
       const document = documents[at];
       if (answer.error || !document || !this.is_copy(document)) return;
-      if (!is_load) this.written.set(document._id, this.writes);
+      if (!is_load) this.written.set(document._id, this.pool.writes);
       if (document._deleted) copies?.delete(document._id);
       else copies?.set(document._id, { ...document, _rev: answer.rev! });
     });
@@ -281,7 +292,11 @@ export class Model {
   }
 
   /** Stores rows of the server, but for records with work that the server has not seen yet. */
-  async bulk_write(rows: readonly StoredRow[], asked_at = this.writes, is_load = false): Promise<string[]> {
+  async bulk_write(
+    rows: readonly StoredRow[],
+    asked_at = this.pool.writes,
+    is_load = false,
+  ): Promise<string[]> {
     const valid = rows.filter(is_row);
     const ids = valid.map(({ id }) => this.get_record_id(id));
     for (let from = 0; from < valid.length; from += chunk) {
@@ -331,7 +346,7 @@ export class Model {
 
   private async load_all(): Promise<string> {
     const before = await this.getCurrentDocs();
-    const asked_at = this.writes;
+    const asked_at = this.pool.writes;
     const rows = await this.request([], { order: [], offset: 0 });
     const kept = new Set(await this.bulk_write(rows, asked_at, true));
     await this.pool.db.exclusively(async () => {
@@ -351,7 +366,7 @@ export class Model {
   }
 
   async getUpdatedRecords(ids: RecordId[]): Promise<void> {
-    const asked_at = this.writes;
+    const asked_at = this.pool.writes;
     try {
       await this.bulk_write(await this.fetch(ids), asked_at);
     } catch (error) {

@@ -213,22 +213,32 @@ test('a form that is open on a record made offline goes on with the one of the s
   await vi.waitFor(() => expect(named('OPEN')).toMatchObject([{ quantity: 1, remark: 'typed since' }]));
 });
 
-test('a record whose answer was lost is not looked for on the device', async () => {
+test('a record whose answer got lost is kept on the device, and asked for before it is sent again', async () => {
   await ready();
   const screen = new ScreenGroup(phone.connection).addScreen(
     (await phone.connection.ensureRouteDefinition(51)) as ViewDefinition,
   ) as Screen;
   await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
-  const record = screen.active_record as DataRecord;
-  await vi.waitFor(() => expect(record.get_value('direction')).toBe('in'));
-  record.set_values({ reference: 'LOST', quantity: 1 });
+  const record = () => screen.active_record as DataRecord;
+  await vi.waitFor(() => expect(record().get_value('direction')).toBe('in'));
+  record().set_values({ reference: 'LOST', quantity: 1 });
+  // The server has done it, and the network goes before it says so.
   server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
-  await screen.default_save_action!.execute([record]);
-  phone.network(false);
   server.world.faults.add({ path: '*', drop: 'before' });
-  await screen.default_save_action!.execute([record]);
-  expect(phone.store.pending_transaction_qty).toBe(0);
-  expect(named('LOST')).toHaveLength(1);
+  await screen.default_save_action!.execute([record()]);
+  expect([phone.connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
+  expect(record().id).toBeLessThan(0);
+  record().set_values({ remark: 'typed since' });
+  await screen.default_save_action!.execute([record()]);
+
+  server.world.faults.clear();
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('"LOST". Is it this one?'), patience);
+  await dialog_queue[0]!.callbackWrapper(dialog_queue[0]!.actions.at(-1)!.callback);
+  await all_sent();
+  expect(named('LOST')).toMatchObject([{ quantity: 1, remark: 'typed since' }]);
+  await vi.waitFor(() => expect(record().id).toBe(named('LOST')[0]!.id), patience);
 });
 
 test('a load brings what the server has, but for what waits on the device', async () => {
@@ -355,7 +365,7 @@ test('lists offline are those that the server gives', async () => {
   ]);
 });
 
-test('a server out of reach leaves the menu and the views, and a list that says so', async () => {
+test('a network that leads nowhere is no network, and the server is found again', async () => {
   await ready();
   await phone.close_app();
   server.world.faults.add({ path: '*', drop: 'before' });
@@ -363,8 +373,13 @@ test('a server out of reach leaves the menu and the views, and a list that says 
   await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0));
   expect(phone.connection.user_context && phone.connection.user_context.base_values.id).toBe(eva);
   expect(await phone.connection.ensureRouteDefinition(51)).toMatchObject({ type: 'form' });
-  await expect(read()).rejects.toThrow();
+  expect(await read()).toHaveLength(120);
+  expect([phone.connected, phone.connection.offline_mode]).toEqual([true, true]);
+  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining("server can't be reached")]);
+  await save({ id: 1, remark: 'typed' });
   server.world.faults.clear();
+  await vi.waitFor(() => expect(movement(1).remark).toBe('typed'), patience);
+  expect(phone.connection.offline_mode).toBe(false);
 });
 
 test('who signs out before the store is open can sign in again', async () => {

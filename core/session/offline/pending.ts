@@ -1,3 +1,4 @@
+import { computed, observable } from 'mobx';
 import type { StoredRow } from '../../records/types';
 import { isRecord } from '../answers';
 import type { RequestArgs } from '../types';
@@ -16,7 +17,7 @@ function lasting_id(): number {
 }
 
 /** A copy in which each number found in the map has its other value, in keys as well. */
-function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
+export function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
   if (typeof value === 'number') return ids.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
   return isRecord(value) && Object.getPrototypeOf(value) === Object.prototype
@@ -44,7 +45,8 @@ export function lasting_ids_in(value: unknown, found = new Set<number>()): Set<n
 export function with_lasting_ids(values: { [key: string]: StoredRow }) {
   const sent_as = new Map<string, string>();
   const named = (record: StoredRow): StoredRow => {
-    const id = record.id > 0 || is_lasting(record.id) ? record.id : lasting_id();
+    const is_known = record.id > 0 || is_lasting(record.id);
+    const id = is_known ? record.id : lasting_id();
     const members = Object.entries(record).map(([name, value]) => [
       name,
       Array.isArray(value) ? value.map(item => (is_row(item) ? named(item) : item)) : value,
@@ -68,6 +70,8 @@ interface Note {
   copies: string[];
   /** Lasting ids that the transaction has given out. */
   made: number[];
+  /** Taken back, as its record was deleted. The server may have been faster. */
+  withdrawn?: true;
 }
 
 const notes = 'pending_transactions';
@@ -75,7 +79,7 @@ const created = 'created_records';
 
 /** Which copies wait for which transactions, and what became of the records that were made offline. */
 export class PendingWork {
-  private readonly notes = new Map<string, Note>();
+  private readonly notes = observable.map<string, Note>(undefined, { deep: false });
   /** From lasting ids to those of the server. */
   readonly created = new Map<number, number>();
 
@@ -88,13 +92,15 @@ export class PendingWork {
   ) {}
 
   async read() {
+    this.notes.clear();
+    this.created.clear();
     for (const { created_at } of await documents_of<PendingTransaction>(
       this.structure(),
       'pending_transactions',
     ))
       this.last_time = Math.max(this.last_time, Date.parse(created_at) || 0);
-    for (const { _id, copies, made } of await documents_of<Note & Document>(this.records(), notes))
-      this.notes.set(_id, { copies, made });
+    for (const { _id, _rev, ...note } of await documents_of<Note & Document>(this.records(), notes))
+      this.notes.set(_id, note);
     for (const { ids } of await documents_of<Created>(this.records(), created))
       for (const [made, id] of ids) this.created.set(made, id);
   }
@@ -118,6 +124,34 @@ export class PendingWork {
       copies: former?.copies ?? [],
       made: [...(former?.made ?? []), ...made],
     });
+  }
+  /** Of this device, for the company that people work in. Others look after theirs. */
+  get own(): string[] {
+    return [...this.notes.keys()];
+  }
+  has(transaction: string): boolean {
+    return this.notes.has(transaction);
+  }
+  is_withdrawn(transaction: string): boolean {
+    return !!this.notes.get(transaction)?.withdrawn;
+  }
+  withdraw(transaction: string): Note {
+    const note: Note = { copies: [], made: [], withdrawn: true };
+    this.notes.set(transaction, note);
+    return note;
+  }
+  /** Copies that the server has not seen as they are. */
+  @computed get waiting(): ReadonlySet<string> {
+    return new Set([...this.notes.values()].flatMap(({ copies }) => copies));
+  }
+  /** A record that was made here turns out to be on the server: what waits for it waits for that one. */
+  rename(former: string, copy: string): string[] {
+    const found = this.transactions_of(former);
+    for (const id of found) {
+      const note = this.notes.get(id)!;
+      this.notes.set(id, { ...note, copies: note.copies.map(each => (each === former ? copy : each)) });
+    }
+    return found;
   }
   forget(transaction: string) {
     this.notes.delete(transaction);

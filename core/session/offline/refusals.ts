@@ -1,22 +1,25 @@
-import type { RecordValues } from '../../records/types';
+import { observable, runInAction } from 'mobx';
+import type { RecordValues, StoredRow } from '../../records/types';
 import { isRecord } from '../answers';
 import type { OfflineRequest } from '../services';
 import { translated } from '../translated';
 import type { Database } from './database';
-import { documents_of, type PendingTransaction, type Written } from './documents';
+import { documents_of, type PendingTransaction, read_document, type Written } from './documents';
 import { is_lasting, lasting_ids_in } from './pending';
-import { shown } from './selectors';
+import { describe, open_record } from './waiting-work';
 
 const is_refused = ({ status, error }: PendingTransaction) =>
   status !== 'done' && !!error && typeof error === 'string';
 
 /**
- * Writes that the server has refused stay on the device until a person decides. They are told once in a session, with
- * what was typed: without network nobody sees what the server holds, and with it nobody sees what the device holds.
+ * Writes that the server has refused stay on the device until a person corrects them or gives them up. Each is told
+ * once in a session, with what was typed; the screen of the synchronisation lists them for as long as they are there.
  */
 export class Refusals {
   private readonly told = new Set<string>();
-  private refused = new Set<string>();
+  private readonly refused = observable.set<string>();
+  /** What a form is to be opened with, by the copy's id. */
+  private readonly to_correct = new Map<string, RecordValues>();
 
   constructor(private readonly store: Database) {}
 
@@ -24,48 +27,86 @@ export class Refusals {
   repeat() {
     this.told.clear();
   }
+  get count(): number {
+    return this.refused.size;
+  }
   has(transaction: string): boolean {
     return this.refused.has(transaction);
   }
 
   async tell(): Promise<void> {
-    const { locale, notifications } = this.store.connection;
-    const refused = (
-      await documents_of<PendingTransaction>(this.store.structure, 'pending_transactions')
-    ).filter(is_refused);
-    this.refused = new Set(refused.map(({ _id }) => _id));
-    const news = refused.filter(({ _id, created_at }) => !this.told.has(_id + created_at));
-    if (!news.length) return;
-    for (const { _id, created_at } of news) this.told.add(_id + created_at);
+    const { store } = this;
+    const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+    // Of another device, or another company: there is the copy to correct.
+    const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
+    runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
+    const { locale, notifications } = store.connection;
     const t = (text: string) => translated(locale, text);
-    const parts = await Promise.all(news.map(transaction => this.describe(transaction)));
-    const discard = async () => {
-      await this.give_up(news.map(({ _id }) => _id));
-      return true;
-    };
-    notifications.addDialog({
-      message: [t('The server refused what you saved offline.'), ...parts].join('\n\n'),
-      actions: [
-        { name: t('Keep'), color: 'primary', callback: () => true },
-        { name: t('Discard'), color: 'warning_border', callback: discard },
-      ],
-    });
+    for (const transaction of refused) {
+      const { _id, created_at } = transaction;
+      if (this.told.has(_id + created_at)) continue;
+      this.told.add(_id + created_at);
+      const leave = (work: () => unknown) => async () => {
+        await work();
+        return true;
+      };
+      notifications.addDialog({
+        message: `${t('The server refused what you saved offline.')}\n\n${await describe(store, transaction)}`,
+        actions: [
+          { name: t('Correct'), color: 'primary', callback: leave(() => this.correct(_id)) },
+          { name: t('Keep'), color: 'transparent_border', callback: leave(() => {}) },
+          { name: t('Discard'), color: 'warning_border', callback: leave(() => this.give_up([_id])) },
+        ],
+      });
+    }
   }
 
-  /** Whose save it was, what the server says, and what was typed. */
-  private async describe({ _id, error, args }: PendingTransaction): Promise<string> {
+  /** Opens the record with what was typed. */
+  async correct(id: string): Promise<void> {
     const { store } = this;
-    const [copy] = await store.copies(store.pending.copies_of([_id]));
-    const model = store.pool.models[args.model ?? ''];
-    const lines: string[] = [];
-    for (const name of Object.keys(Object.values(args.values ?? {})[0] ?? {})) {
-      const value = copy && shown(copy, name);
-      if (name === 'id' || value === '' || !['string', 'number'].includes(typeof value)) continue;
-      const field = await store.fields_handler.getFieldByName(name, model?.master_view);
-      if (field.description) lines.push(`${field.description}: ${value}`);
+    const transaction = await read_document<PendingTransaction>(store.structure, id);
+    const [record] = Object.values(transaction.args?.values ?? {});
+    const model = transaction.args?.model;
+    if (!record || !model) return;
+    const copy = store.get_record_id(model, record.id);
+    const [stored] = await store.copies([copy]);
+    // The device answers for a record that was never made, and for all of them without network.
+    if (!is_lasting(record.id) && !store.connection.offline_mode) {
+      const names = Object.keys(record).flatMap(name => (name === 'id' ? [] : [name, `${name}.`]));
+      const typed = { ...stored, ...record };
+      this.to_correct.set(
+        copy,
+        Object.fromEntries(names.filter(name => name in typed).map(name => [name, typed[name]])),
+      );
     }
-    const title = copy?.rec_name || copy?.name;
-    return [typeof title === 'string' ? `${title}: ${error}` : error, ...lines].join('\n');
+    open_record(store, model, record.id);
+  }
+  /** What was typed into a record that is being opened to be corrected, once. */
+  take_typed(model: string, id: number): RecordValues | undefined {
+    const copy = this.store.get_record_id(model, id);
+    const typed = this.to_correct.get(copy);
+    this.to_correct.delete(copy);
+    return typed;
+  }
+
+  /** A save that the server has taken corrects what it had refused of these fields. */
+  async note_saved(copy: string, names: readonly string[]): Promise<void> {
+    const { store } = this;
+    const refused = store.pending.transactions_of(copy).filter(id => this.has(id));
+    for (const id of refused) {
+      const transaction = await read_document<PendingTransaction>(store.structure, id);
+      const [[key, record] = []] = Object.entries(transaction.args?.values ?? {});
+      if (!key || !record || !transaction._id) continue;
+      const left = Object.entries(record).filter(([name]) => name === 'id' || !names.includes(name));
+      if (left.length <= 1) await this.give_up([id]);
+      else if (left.length < Object.keys(record).length)
+        await store.exclusively(() =>
+          store.structure.put({
+            ...(transaction as PendingTransaction),
+            args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
+          }),
+        );
+    }
   }
 
   /** Those that can only follow them go as well, and the records that were never made. */
@@ -96,7 +137,7 @@ export class Refusals {
       );
       for (const id of ids) store.pending.forget(id);
       store.views.forget('pending_transactions');
-      return copies.filter(({ id }) => id > 0);
+      return copies.filter(({ id }) => !is_lasting(id));
     });
     await store.updatePendingTransactionQty();
     for (const { model_, id } of changed) await store.pool.get(model_).getUpdatedRecords([id]);

@@ -46,7 +46,11 @@ export class Replications {
       if (!silent) store.setStatus({ structure: 'syncing' });
     });
     if (!silent) {
-      if (live) pull.on('paused', () => store.setStatus({ structure: 'synced' }));
+      if (live)
+        pull.on('paused', error => {
+          store.setStatus({ structure: 'synced' });
+          if (!error) in_background(store.note_described());
+        });
       pull.on('complete', () => store.setStatus({ structure: 'synced' }));
     }
     return this.follow(pull);
@@ -72,6 +76,7 @@ export class Replications {
     const settled = () => {
       store.setStatus({ transactions: 'synced' });
       in_background(store.updatePendingTransactionQty());
+      in_background(store.note_full_sync());
     };
     push.on('error', () => {});
     const pushed = this.follow(push);
@@ -91,4 +96,4 @@ export class Replications {
 }
 
 /** What leaves the device: the person's own transactions, and that they were cleared away. */
-const is_transaction = ({ _id }: Document) => _id.startsWith('pending_transactions:');
+const is_transaction = ({ _id, doubt }: Document) => _id.startsWith('pending_transactions:') && !doubt;

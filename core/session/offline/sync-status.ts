@@ -1,12 +1,15 @@
-import { action, observable } from 'mobx';
+import { action, observable, observableRef, runInAction } from 'mobx';
 import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
 import type { Database } from './database';
+import type { WaitingRecord } from './waiting-work';
 
 /** How far the device and the server are in step, for the screen that shows it. It needs an open store. */
 export class SyncStatus {
   @observable accessor initialized = false;
   @observable accessor pending_transactions = 0;
+  /** Absent until they are read. */
+  @observableRef accessor waiting: readonly WaitingRecord[] | undefined;
 
   constructor(readonly connection: Connection) {}
 
@@ -18,6 +21,12 @@ export class SyncStatus {
   }
   get last_sync(): string | undefined {
     return this.store.last_sync;
+  }
+  /** As people write it. */
+  get last_sync_text(): string {
+    const { last_sync } = this;
+    const time = Date.parse(last_sync ?? '');
+    return Number.isNaN(time) ? '-' : this.connection.locale.format_date(new Date(time), 'datetime');
   }
   get pending_transactions_qty(): number {
     return this.store.pending_transaction_qty;
@@ -49,5 +58,9 @@ export class SyncStatus {
   }
   async getPendingTransactions(): Promise<void> {
     this.setPendingTransactions(await this.store.countNewTransactions());
+    const waiting = await this.store.waiting_records();
+    runInAction(() => {
+      this.waiting = waiting;
+    });
   }
 }

@@ -1,19 +1,40 @@
 import { runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
+import { isRecord } from '../answers';
 import { in_background } from '../background';
 import type { ScreenGroup } from '../screen-group';
+import { is_lasting, with_ids } from './pending';
 
-/** Open records that were made offline become those that the server has made of them. Typed changes stay. */
+/**
+ * Open records that were made offline become those that the server has made of them, and so do links to them and the
+ * searches that have led there. Typed changes stay.
+ */
 export function take_over_created(group: ScreenGroup | false, created: ReadonlyMap<number, number>) {
-  if (!group) return;
+  if (!group || !created.size) return;
   for (const screen of group.screens.values()) {
+    runInAction(() => {
+      const search = JSON.stringify(screen.current_search);
+      if (search.includes('-')) {
+        const current = with_ids(screen.current_search, created) as typeof screen.current_search;
+        if (JSON.stringify(current) !== search) screen.current_search = current;
+      }
+    });
     for (const record of screen.data.records) {
+      follow_links(record, created);
       const id = created.get(record.id);
       if (id) take_over(record, id);
     }
     take_over_created(screen.field_childs, created);
     take_over_created(screen.modal_childs, created);
   }
+}
+
+function follow_links(record: Record, created: ReadonlyMap<number, number>) {
+  const links = Object.entries(record._values).filter(
+    ([name, value]) => name !== 'id' && is_lasting(isRecord(value) ? value.id : value),
+  );
+  const known = links.map(([name, value]) => [name, with_ids(value, created)]);
+  if (known.length) runInAction(() => record.store(Object.fromEntries(known)));
 }
 
 function take_over(record: Record, id: number) {

@@ -3,7 +3,8 @@ import { isRecord } from '../answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { new_uuid } from '../uuid';
 import type { Database } from './database';
-import type { Document, PendingTransaction, RecordCopy, Written } from './documents';
+import { delete_withdrawn } from './deletions';
+import { type Document, ids_of, type PendingTransaction, type RecordCopy, type Written } from './documents';
 import type { Model } from './models';
 import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
 import { correct_refused } from './refusals';
@@ -11,7 +12,7 @@ import { as_row } from './rows';
 import { NotOffline } from './selectors';
 
 /** What the server tells of one that it has carried out: its revision at least. */
-interface DoneTransaction extends Document {
+export interface DoneTransaction extends Document {
   args?: OfflineArgs;
   update_records?: PendingTransaction['update_records'];
 }
@@ -23,7 +24,7 @@ const secret = /^(authorization|x-auth-.*|cookie)$/i;
 
 export async function register(
   store: Database,
-  { type, path, args, headers = {} }: OfflineRequest,
+  { type, path, args, headers = {}, doubt }: OfflineRequest,
 ): Promise<Written> {
   const dependencies: { [record_id: string]: string } = {};
   const made: number[] = [];
@@ -45,6 +46,7 @@ export async function register(
     // As the request's body would carry them.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
+    ...(doubt && { doubt }),
   };
   const answer = await store.structure.put(transaction);
   store.pending.made_by(transaction._id, made);
@@ -79,9 +81,8 @@ export async function save_offline(
       await take_back(store, pending_transaction, corrected?.former);
       throw error;
     }
-    return Object.fromEntries(
-      Object.entries(saved).map(([id, copy]) => [sent_as.get(id) ?? id, as_row(copy)]),
-    );
+    const rows = await model.marked(Object.values(saved).map(copy => as_row(copy)));
+    return Object.fromEntries(rows.map(row => [sent_as.get(String(row.id)) ?? row.id, row]));
   });
 }
 
@@ -134,7 +135,19 @@ async function find_ready(store: Database, done: readonly DoneTransaction[]) {
  */
 export async function finish_done(store: Database): Promise<void> {
   const rows = await store.views.query('pending_transactions/done_ids');
-  const done = rows.map(({ id, value }): DoneTransaction => ({ ...(isRecord(value) && value), _id: id }));
+  const all = rows.map(({ id, value }): DoneTransaction => ({ ...(isRecord(value) && value), _id: id }));
+  await delete_withdrawn(
+    store,
+    all.filter(({ _id }) => store.pending.is_withdrawn(_id)),
+  );
+  // Those of other devices are still needed there: only they know which of their copies are meant.
+  const done = all.filter(({ _id }) => store.pending.has(_id) && !store.pending.is_withdrawn(_id));
+  const { own } = store.pending;
+  const known = new Set(
+    (await store.structure.allDocs(ids_of('pending_transactions'))).rows.map(({ id }) => id),
+  );
+  const cleared = own.filter(id => !known.has(id) && !store.pending.is_withdrawn(id));
+  done.push(...cleared.map(_id => ({ _id })));
   const first = await find_ready(store, done);
   if (!first.ready.length) return;
   const fresh = await read_again(store, first.ready, first.copies);
@@ -178,7 +191,7 @@ async function read_again(store: Database, done: readonly DoneTransaction[], cop
   for (const { update_records: updated } of done) {
     if (updated) want(store.model_of_route(updated.view), updated.ids ?? []);
   }
-  for (const { model_, id } of copies) if (id > 0) want(model_, [id]);
+  for (const { model_, id } of copies) if (!is_lasting(id)) want(model_, [id]);
   const fresh = new Map<string, StoredRow[]>();
   for (const [name, ids] of wanted) fresh.set(name, await store.pool.get(name).fetch([...ids]));
   return fresh;
@@ -196,7 +209,8 @@ async function delete_done(
   });
   const notes = await store.copies(done.map(({ _id }) => _id));
   await store.records.bulkDocs([...created, ...notes.map(note => ({ ...note, _deleted: true }))]);
-  await store.structure.bulkDocs(done.map(transaction => ({ ...transaction, _deleted: true })));
+  const left = done.filter(({ _rev }) => _rev);
+  await store.structure.bulkDocs(left.map(transaction => ({ ...transaction, _deleted: true })));
   for (const { _id } of done) store.pending.forget(_id);
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();

@@ -12,7 +12,7 @@ import { CameraView } from '../camera/camera-view';
 import { useTranslate } from '../translate';
 import { may_use_camera, type_of_photo } from '../view-host/photos';
 import { bridge, type CaptureProps } from './bridge';
-import { SendingCard } from './sending-card';
+import { SendingCard, type SendingFailure } from './sending-card';
 
 type Mode = 'chooser' | 'camera' | 'gallery' | 'file' | 'sending';
 
@@ -31,13 +31,21 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
   const translate = useTranslate();
   const [mode, set_mode] = useState<Mode>('chooser');
   const [file, set_file] = useState<PickedFile>();
-  const [failed, set_failed] = useState<false | 'refused' | 'lost'>(false);
+  const [failed, set_failed] = useState<SendingFailure | false>(false);
+
+  /** Work goes on, and the file follows when the network is back. */
+  async function send_later(wanted: PickedFile) {
+    await field.layout_screen!.attachment_handler.put_aside(wanted, record, field.id, failed === 'lost');
+    show_toast({ type: 'info', text: translate('The file is sent as soon as the server can be reached.') });
+    close();
+  }
 
   async function send(wanted: PickedFile) {
     set_failed(false);
+    const is_offline = field.layout_screen!.connection.offline_mode;
     try {
       const answers = await field.add_attachments(record, [wanted], { allowed_types: false });
-      if (answers.some(failedAtNetwork)) return set_failed('lost');
+      if (answers.some(failedAtNetwork)) return set_failed(is_offline ? 'offline' : 'lost');
       if (!answers.length || !answers.every(succeeded)) return set_failed('refused');
     } catch (error) {
       console.warn('An attachment could not be sent', error);
@@ -91,7 +99,13 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     );
   if (mode === 'sending')
     return (
-      <SendingCard name={file?.name} failed={failed} retry={() => file && void send(file)} discard={close} />
+      <SendingCard
+        name={file?.name}
+        failed={failed}
+        retry={() => file && void send(file)}
+        later={() => file && void send_later(file)}
+        discard={close}
+      />
     );
   return (
     <SelectionList

@@ -2,23 +2,32 @@ import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import { Button, elevation, Icon, Overlay, radii, spacing, typography, useTokens } from '../../ui';
 import { useTranslate } from '../translate';
 
+/** Lost: no answer came, so the file may be there all the same. */
+export type SendingFailure = 'refused' | 'lost' | 'offline';
+
 interface Props {
   /** Absent while the file is being read. */
   name?: string;
-  /** Lost: no answer came, so the file may be there all the same. */
-  failed: false | 'refused' | 'lost';
+  failed: false | SendingFailure;
   retry(): void;
+  /** Puts it aside until the network is back. */
+  later(): void;
   discard(): void;
 }
 
-const titles = { refused: "The file wasn't sent", lost: 'The file may not have arrived' };
+const titles = {
+  refused: "The file wasn't sent",
+  lost: 'The file may not have arrived',
+  offline: 'You are offline',
+};
 const advice = {
   refused: 'It is kept here. Check your connection and try again.',
   lost: "The server didn't answer, so it may be there already. It is kept here until you discard it.",
+  offline: 'The file can be sent by itself as soon as the network is back.',
 };
 
 /** A file on its way to the server. One that didn't arrive stays here until it is sent or given up. */
-export function SendingCard({ name, failed, retry, discard }: Props) {
+export function SendingCard({ name, failed, retry, later, discard }: Props) {
   const { colors } = useTokens();
   const translate = useTranslate();
   const title = translate(failed ? titles[failed] : 'Sending the file…');
@@ -48,7 +57,12 @@ export function SendingCard({ name, failed, retry, discard }: Props) {
             </Text>
             <View style={styles.buttons}>
               <Button title={translate('Discard')} variant="transparent_border" onPress={discard} />
-              <Button title={translate('Try again')} onPress={retry} />
+              <Button
+                title={translate('Try again')}
+                variant={failed !== 'refused' ? 'transparent_border' : undefined}
+                onPress={retry}
+              />
+              {failed !== 'refused' ? <Button title={translate('Send later')} onPress={later} /> : null}
             </View>
           </>
         ) : null}

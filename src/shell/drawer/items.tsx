@@ -5,6 +5,7 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../../core';
 import { screen_name } from '../../../core/session/screen-names';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { useTranslate } from '../translate';
 import { type MenuCategory, type MenuNode, view_of } from './menu-nodes';
 
 const deepest_indent = 32;
@@ -72,6 +73,7 @@ interface ListItemProps extends DrawerContentComponentProps {
 export const ListItem = observer(({ item, level, navigation, state }: ListItemProps) => {
   const connection = useContext(SessionContext);
   const { colors } = useTokens();
+  const translate = useTranslate();
   const view_id = view_of(item);
   const route = view_id == null ? undefined : connection.getRouteById(view_id);
   const name = route && screen_name(connection.routes, route);
@@ -100,6 +102,11 @@ export const ListItem = observer(({ item, level, navigation, state }: ListItemPr
       >
         {route.name}
       </Text>
+      {connection.offline_mode && connection.offlineAvailable(route.id) ? (
+        <View role="img" aria-label={translate('Works offline')} style={styles.mark}>
+          <Icon name="offline-pin" size={18} color={colors.text.muted} />
+        </View>
+      ) : null}
     </Pressable>
   );
 });
@@ -136,5 +143,6 @@ const styles = StyleSheet.create({
     paddingVertical: spacing.sm,
     borderRadius: radii.md,
   },
+  mark: { marginLeft: spacing.xs },
   tick: { width: 3, height: 20, borderRadius: 2, marginLeft: 3, marginRight: 7 },
 });

@@ -100,11 +100,14 @@ export const DrawerRoutes = observer(() => {
   const routes = connection.routes.filter(
     (route, place, all) => all.findIndex(other => String(other.id) === String(route.id)) === place,
   );
-  // Work that the end of a session has interrupted goes on where it was.
+  // Work that the end of a session has interrupted goes on where it was. Without network it is a view that works.
   const [first] = useState(() =>
     untracked(() => {
       const group = connection.main_screen_group;
-      return group && group.active_screen ? names.get(String(group.active_screen.id)) : undefined;
+      const { offline_mode, visible_routes } = connection;
+      const works = offline_mode && visible_routes.find(({ id }) => connection.offlineAvailable(id));
+      const view = group && group.active_screen ? group.active_screen : works;
+      return view ? names.get(String(view.id)) : undefined;
     }),
   );
   return (

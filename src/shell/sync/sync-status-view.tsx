@@ -1,19 +1,78 @@
 import { useFocusEffect } from '@react-navigation/native';
+import { reaction } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useCallback, useContext, useState } from 'react';
+import { type ReactNode, useCallback, useContext, useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, SyncStatus } from '../../../core';
+import { in_background } from '../../../core/session/background';
+import { files_aside } from '../../../core/session/files-aside';
 import { LoadingIndicator, palette, spacing, typography, useTokens } from '../../ui';
+import { useTranslate } from '../translate';
+
+/** What the server has not taken yet, each leading to its record. */
+const WaitingWork = observer(({ status }: { status: SyncStatus }) => {
+  const { connection, waiting = [] } = status;
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const { files } = files_aside(connection);
+  if (!waiting.length && !files.length) return null;
+  const text = (words: string, color: string) => (
+    <Text style={[typography.bodySmall, { color }]}>{words}</Text>
+  );
+  return (
+    <View role="list" aria-label={translate('Not sent yet')}>
+      <Text role="heading" style={[styles.heading, { color: colors.text.secondary }]}>
+        {translate('Not sent yet')}
+      </Text>
+      {waiting.map(({ key, name, kind, saved_at, error, elsewhere, open }) => (
+        <Pressable
+          key={key}
+          role="button"
+          aria-label={name}
+          disabled={elsewhere}
+          onPress={open}
+          style={({ pressed }) => [
+            styles.line,
+            { borderColor: colors.border.subtle },
+            pressed && { backgroundColor: colors.surface.muted },
+          ]}
+        >
+          <Text style={[typography.body, { color: colors.text.primary }]}>{name}</Text>
+          {text(`${kind} · ${connection.locale.format_date(saved_at, 'datetime')}`, colors.text.muted)}
+          {error ? text(`${translate('Refused by the server')}: ${error}`, colors.state.error.fg) : null}
+          {elsewhere
+            ? text(translate('Saved on another device, or for another company.'), colors.text.muted)
+            : null}
+        </Pressable>
+      ))}
+      {files.map(({ key, name }) => (
+        <View key={key} style={[styles.line, { borderColor: colors.border.subtle }]}>
+          <Text style={[typography.body, { color: colors.text.primary }]}>{name}</Text>
+        </View>
+      ))}
+    </View>
+  );
+});
 
 /** How far this device and the server are in step, and a button that brings them there now. */
 export const SyncStatusView = observer(() => {
   const connection = useContext(SessionContext);
   const { colors } = useTokens();
+  const translate = useTranslate();
   const [status] = useState(() => new SyncStatus(connection));
   useFocusEffect(
     useCallback(() => {
       if (connection.db_handler) void status.initialize();
     }, [connection, status]),
+  );
+  const { db_handler } = connection;
+  useEffect(
+    () =>
+      reaction(
+        () => db_handler && [db_handler.pending_transaction_qty, db_handler.refusals.count],
+        () => db_handler && in_background(status.getPendingTransactions()),
+      ),
+    [db_handler, status],
   );
   // The screen outlives the session for a moment.
   if (!connection.db_handler || !status.initialized)
@@ -33,7 +92,7 @@ export const SyncStatusView = observer(() => {
     <ScrollView style={styles.fill}>
       {line(offline_mode ? 'OFFLINE' : 'ONLINE', offline_mode ? palette.red700 : palette.green700, true)}
       {line(status.sync_status, colors.text.primary)}
-      {line(`Última Sincronización: ${status.last_sync ?? '-'}`, colors.text.muted)}
+      {line(`Última Sincronización: ${status.last_sync_text}`, colors.text.muted)}
       {line(`Transacciones Pendientes: ${status.pending_transactions_qty}`, colors.text.muted)}
       <Pressable
         role="button"
@@ -52,6 +111,13 @@ export const SyncStatusView = observer(() => {
           {'  SINCRONIZAR'}
         </Text>
       </Pressable>
+      {connection.db_handler.others_wait
+        ? line(
+            translate('Work of somebody else waits on this device. It is sent when they sign in here.'),
+            colors.text.muted,
+          )
+        : null}
+      <WaitingWork status={status} />
     </ScrollView>
   );
 });
@@ -65,6 +131,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.lg,
     borderBottomWidth: 1,
   },
+  heading: { ...typography.titleSmall, padding: spacing.lg, paddingBottom: spacing.sm },
   button: { minHeight: 56, alignItems: 'center', justifyContent: 'center', borderBottomWidth: 1 },
   strong: { ...typography.body, fontWeight: '700' },
 });

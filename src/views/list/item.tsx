@@ -23,6 +23,24 @@ export interface ItemProps {
   screen: SpreadsheetScreen;
 }
 
+/** What was saved here has not reached the server, or was refused there. */
+const WaitingMark = observer(({ record, screen }: Pick<ItemProps, 'record' | 'screen'>) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const state = screen.connection.db_handler?.waiting_state(screen.model, record.id);
+  if (!state) return null;
+  const is_refused = state === 'refused';
+  return (
+    <View role="img" aria-label={translate(is_refused ? 'Refused by the server' : 'Waits to be sent')}>
+      <Icon
+        name={is_refused ? 'error-outline' : 'cloud-upload'}
+        size={20}
+        color={is_refused ? colors.state.error.fg : colors.text.muted}
+      />
+    </View>
+  );
+});
+
 /** One record as a card. */
 export const Item = observer(({ record, visible_fields, menu_actions, screen }: ItemProps) => {
   const { colors } = useTokens();
@@ -81,6 +99,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             {title}
           </Text>
         </Pressable>
+        <WaitingMark record={record} screen={screen} />
         {screen.can_open_record ? (
           <IconButton
             name="open-in-full"

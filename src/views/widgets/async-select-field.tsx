@@ -30,6 +30,11 @@ export const AsyncSelectField = observer(({ field: given, record, state_attrs, o
   const others = multi
     ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
     : [];
+  const is_offline = !!field.layout_screen?.connection.offline_mode;
+  const failure = is_offline
+    ? 'You are offline, and this list is not on this device.'
+    : "The list couldn't be read.";
+  const missing = status === 'loading' ? 'Loading...' : status === 'failed' && failure;
   const choose = (choice: Target | Target[]) => {
     void field.set_value(choice, record);
     onBlur(undefined, choice);
@@ -45,8 +50,8 @@ export const AsyncSelectField = observer(({ field: given, record, state_attrs, o
       picked={chosen}
       item_key={id_text}
       empty={
-        status === 'loading' ? (
-          <Text style={[typography.body, { color: colors.text.muted }]}>{translate('Loading...')}</Text>
+        missing ? (
+          <Text style={[typography.body, { color: colors.text.muted }]}>{translate(missing)}</Text>
         ) : undefined
       }
       onModalOpen={() => {

@@ -3,7 +3,8 @@ import { Text } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { shown_record } from '../../../core/records/record/replacing';
-import { palette, typography } from '../../ui';
+import { useTranslate } from '../../shell/translate';
+import { palette, typography, useTokens } from '../../ui';
 import { FieldWrapper } from './field-wrapper';
 import { ShownValue } from './shown-value';
 import { fieldTypeWidgets, namedWidgets, widget_key } from './tables';
@@ -21,6 +22,17 @@ export const EmptyWidget = ({ field }: Pick<WidgetProps, 'field'>) => (
     Sorry, the widget {field.widget} does not exist.
   </Text>
 );
+
+/** The device has a copy of the record that lacks this field. */
+const NotHere = () => {
+  const translate = useTranslate();
+  const { colors } = useTokens();
+  return (
+    <Text style={[typography.bodySmall, { color: colors.text.muted, fontStyle: 'italic' }]}>
+      {translate('Not on this device. Shown when you are online.')}
+    </Text>
+  );
+};
 
 /** Draws one field of a record: whether it shows, which widget it gets, and what happens on a change. */
 export const Field = observer((props: FieldProps) => {
@@ -48,7 +60,14 @@ export const Field = observer((props: FieldProps) => {
   const draw = field.widget
     ? (namedWidgets.get(widget_key(field.type, field.widget))?.draw ?? EmptyWidget)
     : fieldTypeWidgets.get(field.type);
-  const drawn = draw ? draw(widget_props) : <ShownValue field={field} record={record} />;
+  const is_unread = field.is_unread(record);
+  const drawn = is_unread ? (
+    <NotHere />
+  ) : draw ? (
+    draw(widget_props)
+  ) : (
+    <ShownValue field={field} record={record} />
+  );
 
   const shown_type = field.type === 'formula' ? field.filter_type : field.type;
   if (noWrap || field.no_wrap || unframed_types.has(shown_type)) return drawn;

@@ -1,0 +1,71 @@
+import type { OfflineRequest } from '../services';
+import type { Database } from './database';
+import { type Document, documents_of, type PendingTransaction } from './documents';
+import { is_lasting } from './pending';
+import { NotOffline } from './selectors';
+import type { DoneTransaction } from './transactions';
+
+const is_needed = 'Other work that was made offline builds on this record. Delete that first.';
+
+/**
+ * Deletes records that were made here and that the server doesn't have: what would make them is taken back. Others are
+ * the server's: nothing, where it can't be asked.
+ */
+export async function delete_on_device(store: Database, { args }: OfflineRequest): Promise<unknown> {
+  const model = store.model_of_route(args?.view);
+  const made = (args?.ids ?? []).filter(is_lasting);
+  const others = (args?.ids ?? []).filter(id => !is_lasting(id));
+  if (!model || !(model in store.pool.models)) return undefined;
+  if (others.length && store.connection.offline_mode) return undefined;
+  await store.exclusively(() => withdraw(store, model, made));
+  await store.updatePendingTransactionQty();
+  if (!others.length) return { result: null };
+  return store.connection.dispatch('POST', '/data/delete', { ...args, ids: others });
+}
+
+async function withdraw(store: Database, model: string, ids: readonly number[]) {
+  const { pending } = store;
+  const copies = ids.map(id => store.get_record_id(model, id));
+  const own = new Set(copies.flatMap(copy => pending.transactions_of(copy)));
+  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+  const builds_on = ({ _id, dependencies = {} }: PendingTransaction) =>
+    !own.has(_id) && Object.values(dependencies).some(origin => own.has(origin));
+  if (all.some(builds_on)) throw new NotOffline(is_needed);
+
+  const notes = new Map((await store.copies([...own])).map(note => [note._id, note as Document]));
+  const withdrawn = [...own].map(_id => ({ _id, _rev: notes.get(_id)?._rev, ...pending.withdraw(_id) }));
+  // First that they are gone: the server may carry them out meanwhile.
+  await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
+  await store.structure.bulkDocs(
+    all.filter(({ _id }) => own.has(_id)).map(document => ({ ...document, _deleted: true })),
+  );
+  await store.pool.get(model).delete(await store.copies(copies));
+  store.views.forget('pending_transactions');
+}
+
+/** What was taken back too late is on the server, and is deleted there. */
+export async function delete_withdrawn(store: Database, done: readonly DoneTransaction[]) {
+  for (const transaction of done) {
+    const { ids = [], view } = transaction.update_records ?? {};
+    if (ids.length && view) {
+      const answer = await store.connection.dispatch(
+        'POST',
+        '/data/delete',
+        { ids, view },
+        false,
+        false,
+        false,
+        false,
+        {
+          server_only: true,
+          silent: true,
+        },
+      );
+      // A refusal has no next try: somebody else may have deleted it, or need it.
+      if (answer && typeof answer === 'object' && 'error' in answer && answer.error === 'retry')
+        throw new Error('A record that was deleted offline is still on the server');
+    }
+    await store.structure.bulkDocs([{ ...transaction, _deleted: true }]);
+  }
+  if (done.length) store.views.forget('pending_transactions');
+}

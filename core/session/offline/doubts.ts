@@ -1,0 +1,117 @@
+import type { RecordValues } from '../../records/types';
+import { Failure } from '../failures';
+import { ask, list_of } from '../reading';
+import { translated } from '../translated';
+import type { Database } from './database';
+import { type Document, documents_of, is_row, type PendingTransaction, read_document } from './documents';
+import { is_lasting, members_with_ids } from './pending';
+
+/**
+ * A record whose first save got no answer may be on the server. It waits on the device until the server has said so,
+ * and a person whether it is the same one.
+ */
+export async function settle_doubts(store: Database, asked: Set<string>): Promise<void> {
+  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+  for (const transaction of all) {
+    const { _id, doubt, args } = transaction;
+    if (!doubt || asked.has(_id) || !store.pending.has(_id)) continue;
+    const { master_view: view_id } = store.pool.get(args.model);
+    const search = { model: args.model, view_id, search: doubt, order: [['id', 'DESC']], limit: 1 };
+    const found = await ask(store.connection, '/data/get', search, list_of(is_row), { server_only: true });
+    if (found instanceof Failure && found.kind !== 'refused')
+      throw new Error('The server could not be asked');
+    const twin = found instanceof Failure ? undefined : found[0];
+    if (!twin && !(found instanceof Failure)) await release(store, _id);
+    else {
+      asked.add(_id);
+      ask_about(store, transaction, twin);
+    }
+  }
+}
+
+/** It goes out with the next synchronisation, which the change sets off. */
+async function release(store: Database, id: string) {
+  await store.exclusively(async () => {
+    const { doubt: _, ...transaction } = await read_document<PendingTransaction>(store.structure, id);
+    if (transaction._id) await store.structure.put(transaction as Document);
+  });
+}
+
+/** Only a person can tell a record that was stored after all from an older one that is just like it. */
+function ask_about(store: Database, { _id, args }: PendingTransaction, twin?: RecordValues) {
+  const { locale, notifications } = store.connection;
+  const t = (text: string) => translated(locale, text);
+  const answer = (work: () => Promise<unknown>) => async () => {
+    await work();
+    return true;
+  };
+  const anew = answer(() => release(store, _id));
+  const found = twin?.id;
+  if (!twin || !found) {
+    const message = t(
+      "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?",
+    );
+    notifications.addDialog(
+      { message, actions: [{ name: t('Save again'), color: 'primary', callback: anew }] },
+      true,
+    );
+    return;
+  }
+  const question = t(
+    'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?',
+  );
+  const made = Object.values(args.values ?? {})[0]!.id;
+  notifications.addDialog({
+    message: question.replace('{name}', () => String(twin.rec_name || twin.name || twin.id)),
+    actions: [
+      { name: t('No, save a new one'), color: 'transparent_border', callback: anew },
+      {
+        name: t("Yes, that's it"),
+        color: 'primary',
+        callback: answer(() => take_as(store, _id, args.model!, made, found)),
+      },
+    ],
+  });
+}
+
+/** The record that waits here is that one of the server. What was typed into it since goes there. */
+async function take_as(store: Database, origin: string, name: string, made: number, id: number) {
+  const { pending } = store;
+  const model = store.pool.get(name);
+  const ids = new Map([[made, id]]);
+  await store.exclusively(async () => {
+    const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+    const first = all.find(({ _id }) => _id === origin);
+    if (!first || !is_lasting(made)) return;
+    const later = all.filter(({ _id, dependencies }) => _id !== origin && dependencies?.[made]);
+    await store.structure.bulkDocs([
+      { ...first, _deleted: true },
+      ...later.map(each => {
+        const { [made]: _, ...dependencies } = each.dependencies!;
+        return { ...each, args: members_with_ids(each.args, ids), dependencies };
+      }),
+    ]);
+    const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
+    pending.forget(origin);
+    const renamed = pending.rename(former, copy);
+    const notes = await store.copies([origin, ...renamed]);
+    await store.records.bulkDocs([
+      pending.created_document(origin, [[made, id]]),
+      ...notes.map(note =>
+        note._id === origin ? { ...note, _deleted: true } : { ...note, ...pending.note(note._id, []) },
+      ),
+    ]);
+    const [stored] = await store.copies([former]);
+    if (stored) {
+      await model.delete([stored]);
+      if (renamed.length) {
+        const { origin_transaction: _, _rev, ...values } = stored;
+        await model.write([{ ...model.compose({ ...values, id }), related_transactions: renamed }]);
+      }
+    }
+    store.views.forget('pending_transactions');
+  });
+  await store.updatePendingTransactionQty();
+  await model.getUpdatedRecords([id]);
+  store.on_created();
+}

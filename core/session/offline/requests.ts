@@ -1,0 +1,110 @@
+import { when } from 'mobx';
+import type { RecordId } from '../../records/types';
+import { isRecord, succeeded } from '../answers';
+import type { SentRecords } from '../connection/requests';
+import type { OfflineArgs, OfflineRequest } from '../services';
+import type { Database } from './database';
+import { is_row } from './documents';
+import { is_lasting } from './pending';
+
+/** Milliseconds that a command waits for what was saved before it. */
+const longest_wait = 15_000;
+
+/** What the server has answered. */
+export interface Mirrored {
+  type: string;
+  path: string;
+  original_args: OfflineArgs | null | undefined;
+  res: unknown;
+  /** How many writes the copies had seen when the server was asked. */
+  asked_at?: number;
+}
+
+/** Made here, and the server has given it no id yet. */
+const is_unmade = (store: Database, id: unknown): id is RecordId =>
+  is_lasting(id) && !store.pending.created.has(id);
+
+/** The one record that a search asks for. */
+function searched_id({ search }: OfflineArgs): unknown {
+  const [clause, ...others] = search ?? [];
+  return !others.length && Array.isArray(clause) && clause[0] === 'id' && clause[1] === '='
+    ? clause[2]
+    : undefined;
+}
+
+/**
+ * Requests that the device answers although there is a network: the server knows nothing of records that were made
+ * here, and a save must not overtake an earlier one that waits.
+ */
+export function answers_itself(
+  store: Database,
+  { type, path: address, args, doubt }: OfflineRequest,
+): boolean {
+  const path = store.getPath(address);
+  if (!args) return false;
+  const model = path === '/app/v1/data/delete' ? store.model_of_route(args.view) : args.model;
+  if (!model || !(model in store.pool.models)) return false;
+  const transactions = (id: unknown) => store.pending.transactions_of(store.get_record_id(model, id));
+  if (type === 'GET') return path === '/app/v1/data/get' && is_unmade(store, Number(searched_id(args)));
+  if (path === '/app/v1/data/delete')
+    return !!args.ids?.some(
+      id => is_unmade(store, id) && transactions(id).some(each => store.refusals.has(each)),
+    );
+  if (path !== '/app/v1/data/save') return false;
+  return (
+    !!doubt ||
+    Object.values(args.values ?? {}).some(
+      ({ id }) => is_lasting(id) || transactions(id).some(each => !store.refusals.has(each)),
+    )
+  );
+}
+
+/** Waits until the server has what was saved of these records. False while it doesn't. */
+export async function has_sent(store: Database, { model, ids }: SentRecords): Promise<boolean> {
+  if (!(model in store.pool.models)) return true;
+  const { pending, refusals } = store;
+  const transactions = ids.flatMap(id => pending.transactions_of(store.get_record_id(model, id)));
+  const is_done = (id: string) => !pending.has(id) || refusals.has(id);
+  const has_all = () => transactions.every(is_done) && !ids.some(id => is_unmade(store, id));
+  const is_hopeless = () => store.connection.offline_mode || transactions.every(is_done);
+  if (has_all()) return true;
+  await when(() => has_all() || is_hopeless(), { timeout: longest_wait }).catch(() => {});
+  return has_all();
+}
+
+/** Keeps what a good answer of the server tells about this device's records and views. */
+export async function mirror(
+  store: Database,
+  { type, path: address, original_args: args, res, asked_at }: Mirrored,
+): Promise<void> {
+  const path = store.getPath(address);
+  if (type === 'GET') {
+    if (path === '/app/v1/data/get') await keep_whole(store, args, res, asked_at);
+    return store.answers.keep(path, args, res);
+  }
+  if (!succeeded(res)) return;
+  if (path === '/app/v1/user/context/update') return store.answers.keep('/app/v1/user/context', {}, res);
+  if (path === '/app/v1/data/save') {
+    const model = store.pool.models[args?.model ?? ''];
+    if (!model || !isRecord(res)) return;
+    const rows = Object.values(res).filter(is_row);
+    const values = Object.fromEntries(rows.map(row => [row.id, row]));
+    await store.exclusively(() => model.save({ values }));
+    for (const sent of Object.values(args?.values ?? {}))
+      await store.refusals.note_saved(model.get_record_id(sent.id), Object.keys(sent));
+  } else if (path === '/app/v1/data/delete') {
+    const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
+    if (!model || !args?.ids) return;
+    const ids = args.ids.map(id => model.get_record_id(id));
+    await store.refusals.give_up(ids.flatMap(id => store.pending.transactions_of(id)));
+    await store.exclusively(async () => model.delete(await store.copies(ids)));
+  }
+}
+
+/** A form shows more of a record than its list, which brings the copies: what people have opened is there as a whole. */
+async function keep_whole(store: Database, args: Mirrored['original_args'], res: unknown, asked_at?: number) {
+  const model = store.pool.models[args?.model ?? ''];
+  const [row, ...others] = Array.isArray(res) ? res : [];
+  if (!model || !is_row(row) || others.length || searched_id(args ?? {}) === undefined) return;
+  if (store.connection.offlineAvailable(args!.view_id!)) await model.bulk_write([row], asked_at);
+}

@@ -1,0 +1,106 @@
+import { evalExpr, filled_text } from '../../expr/templates';
+import type { FieldDefinition } from '../../fields/types';
+import type { RecordId, RecordValues } from '../../records/types';
+import type { ViewDefinition } from '../../screens/types';
+import { sameId } from '../answers';
+import { createUrl } from '../connection/addresses';
+import { screen_name } from '../screen-names';
+import { create_form, set_form_record } from '../stand-alone-form';
+import { translated } from '../translated';
+import type { Database } from './database';
+import { documents_of, type PendingTransaction, type RecordCopy } from './documents';
+import { is_lasting } from './pending';
+import { as_row } from './rows';
+
+/** A record whose changes the server has not taken yet. */
+export interface WaitingRecord {
+  key: string;
+  /** Which record it is, and of what kind. */
+  name: string;
+  kind: string;
+  /** When it was saved last. */
+  saved_at: Date;
+  /** What the server has against it. */
+  error?: string;
+  /** Its work was done on another device of this person, or for another company. */
+  elsewhere: boolean;
+  open(): void;
+}
+
+const route_of = (store: Database, model: string) =>
+  store.connection.routes.find(({ id }) => sameId(id, store.pool.models[model]?.master_view));
+
+/** As lists call it. */
+function name_of(store: Database, model: string, values: RecordValues): string {
+  const route = route_of(store, model);
+  const view = route && (store.connection.getFullDefinitionById(route.id) ?? route);
+  const title = view?.mobile_record_title ? filled_text(evalExpr(values, view.mobile_record_title)) : '';
+  const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
+  return String(title || values.rec_name || values.name || first() || `#${values.id}`);
+}
+
+/** What the server says, and what was typed, with the labels and values of a form. */
+export async function describe(store: Database, { error, args }: PendingTransaction): Promise<string> {
+  const { connection } = store;
+  const model = args.model ?? '';
+  const [sent] = Object.values(args.values ?? {});
+  if (!sent || !(model in store.pool.models)) return String(error);
+  const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
+  const values: RecordValues = { ...copy, ...sent };
+  const { master_view } = store.pool.get(model);
+  const fields: Partial<FieldDefinition>[] = [];
+  for (const name of Object.keys(sent))
+    fields.push(await store.fields_handler.getFieldByName(name, master_view));
+  const view = { id: master_view, model, type: 'form', data_origin: 'none' } as ViewDefinition;
+  const known = fields.filter((field): field is FieldDefinition => !!field.type && !!field.description);
+  const form = create_form(connection, { view, fields: known, actions: [] });
+  const record = set_form_record(form, { ...as_row(values), id: -1 });
+  const lines = form.fields.flatMap(field => {
+    const yes = translated(connection.locale, field.get_value(record) ? 'Yes' : 'No');
+    const text = field.type === 'boolean' ? yes : field.get_string_value(record);
+    return text ? `${field.description}: ${text}` : [];
+  });
+  const name = is_lasting(sent.id) && !copy ? '' : `${name_of(store, model, values)}: `;
+  return [name + error, ...lines].join('\n');
+}
+
+/** In the form that its list opens. */
+export function open_record({ connection }: Database, model: string, id: RecordId) {
+  const forms = connection.offline_routes.filter(route => route.model === model && route.type === 'form');
+  const route = forms[0];
+  if (!route) return;
+  const query = createUrl({ search: [['id', '=', id]] });
+  connection.linkOpener?.(`/${encodeURIComponent(screen_name(connection.routes, route))}${query}`);
+}
+
+/** The latest first, each record once. */
+export async function waiting_records(store: Database): Promise<WaitingRecord[]> {
+  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+  const waiting = all
+    .filter(({ status }) => status !== 'done')
+    .sort((one, other) => Date.parse(other.created_at) - Date.parse(one.created_at));
+  const found = new Map<string, WaitingRecord>();
+  for (const { _id, args, created_at, error } of waiting) {
+    const model = args.model ?? '';
+    const [sent] = Object.values(args.values ?? {});
+    if (!sent) continue;
+    const key = store.get_record_id(model, sent.id);
+    const words = typeof error === 'string' && error ? error : undefined;
+    const known = found.get(key);
+    if (known) {
+      if (words && !known.error) Object.assign(known, { error: words, open: () => store.correct(_id) });
+      continue;
+    }
+    const [copy] = (await store.copies([key])) as (RecordCopy | undefined)[];
+    found.set(key, {
+      key,
+      name: name_of(store, model, { ...copy, ...sent }),
+      kind: String(route_of(store, model)?.title ?? ''),
+      saved_at: new Date(created_at),
+      error: words,
+      elsewhere: !store.pending.has(_id),
+      open: () => (words ? store.correct(_id) : open_record(store, model, sent.id)),
+    });
+  }
+  return [...found.values()];
+}
