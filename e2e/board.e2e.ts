@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { button, expect, journey, open_menu, open_route, pick, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_menu, open_route, pick, sign_in } from './harness.ts';
 
 const cards = (page: Page, name: RegExp) => page.getByRole('button', { name });
 
@@ -62,7 +62,33 @@ journey(
     const sales = server.world.db.all('sale').filter(({ company }) => company === 1);
     const confirmed = sales.filter(({ state }) => state === 'confirmed').length;
     await page.getByText(`${confirmed} Results`).waitFor();
+    // Once taken away it stays away, also after another view.
+    await button(page, 'Remove filter State').click();
+    await page.getByText(`${sales.length} Results`).waitFor();
+    await open_route(page, 'Today');
+    await open_route(page, 'Sales overview', 'Sales and customers');
+    await page.getByText(`${sales.length} Results`).filter({ visible: true }).waitFor();
+    expect(await button(page, 'Remove filter State').count()).toBe(0);
     await button(page, 'Customers').click();
     await open_menu(page);
   },
 );
+
+journey('people work in the calendar and in the form of a board', async ({ page, server }) => {
+  const { db } = server.world;
+  await sign_in(page, server.url);
+  await open_route(page, 'Work overview', 'Work');
+  const title = field(page, 'Title');
+  await title.fill('From the form');
+  // What is done beside it takes nothing away.
+  await button(page, 'Remove filter Not done').click();
+  await button(page, 'New event').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
+  await dialog.getByLabel('Title', { exact: true }).fill('From the calendar');
+  await button(page, 'Save').last().click();
+  await page.getByRole('button', { name: /^00:00 From the calendar/ }).waitFor();
+  expect(await title.inputValue()).toBe('From the form');
+  await button(page, 'Save').click();
+  await expect.poll(() => db.all('task').at(-1)!.title).toBe('From the form');
+});

@@ -112,6 +112,7 @@ journey(
     faults.add({ path: '/data/save', status: 400, error: 'The month is closed', times: 1 });
     await move(page, /09:00 Meeting/, 13, '09:00');
     await page.getByText('The month is closed').waitFor();
+    await page.getByText('The move was undone.').waitFor();
     await page.getByRole('button', { name: /^09:00 Meeting/ }).click();
     await field(page, 'Title').fill('Long meeting');
     await button(page, 'Save').click();
@@ -119,3 +120,54 @@ journey(
     expect(db.get('task', id)).toMatchObject({ title: 'Long meeting', start });
   },
 );
+
+journey(
+  'what nobody may change is not offered to be moved, and “+” covers nothing',
+  async ({ page, server }) => {
+    const date = (await stored(page, 12, 12)).slice(0, 10);
+    for (let number = 1; number < 12; number++) {
+      const values = { company: 1, name: `Load ${number}`, carrier: number === 1 ? 'sea' : 'own' };
+      server.world.db.insert('delivery', { ...values, first_day: date, last_day: date });
+    }
+    await sign_in(page, server.url);
+    await open_route(page, 'Deliveries', 'Warehouse');
+    await day(page, 12).click();
+    await button(page, 'Load 1').waitFor();
+    await button(page, 'Move Load 2').waitFor();
+    expect(await button(page, 'Move Load 1').count()).toBe(0);
+    const add = (await button(page, 'New event').boundingBox())!;
+    const end_of_list = await button(page, 'Load 1').evaluate(row => {
+      let list = row.parentElement!;
+      while (getComputedStyle(list).overflowY !== 'auto') list = list.parentElement!;
+      return list.getBoundingClientRect().bottom;
+    });
+    expect(end_of_list).toBeLessThanOrEqual(add.y);
+  },
+);
+
+journey('a calendar that is only read lists its month, and leads to others', async ({ page, server }) => {
+  const month = (months: number) => {
+    const now = new Date();
+    const first = new Date(now.getFullYear(), now.getMonth() + months, 1);
+    const key = `${first.getFullYear()}-${String(first.getMonth() + 1).padStart(2, '0')}`;
+    return { key, name: first.toLocaleDateString('en', { month: 'long', year: 'numeric' }) };
+  };
+  for (const months of [0, 1]) {
+    const { key, name } = month(months);
+    const days = { first_day: `${key}-01`, last_day: `${key}-01` };
+    server.world.db.insert('delivery', { company: 1, name: `Goods of ${name}`, carrier: 'own', ...days });
+  }
+  await sign_in(page, server.url);
+  await open_route(page, 'Delivery plan', 'Warehouse');
+  const [now, next] = [month(0).name, month(1).name];
+  await page.getByRole('heading', { name: now }).waitFor();
+  await page.getByText(`Goods of ${now}`).waitFor();
+  expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
+  server.world.faults.add({ path: '/data/get', status: 500, times: 1 });
+  await button(page, 'Next month').click();
+  await page.getByRole('heading', { name: next }).waitFor();
+  // Another month's events don't pass for those that could not be read.
+  await button(page, 'Try again').click();
+  await page.getByText(`Goods of ${next}`).waitFor();
+  expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
+});

@@ -16,10 +16,20 @@ import type { LayoutDefinition } from './types';
 /** Types whose value is typed letter by letter. */
 const TYPED = ['char', 'text', 'float', 'integer'];
 
+/** A part of the search in force. Its row may have been edited since. */
+export interface SentFilter {
+  readonly row: Filter;
+  readonly clause: Clause;
+  readonly label: string;
+  readonly value: unknown;
+}
+
 /** The filter bar of a screen. Every search rebuilds its rows from the search in force. */
 export class Filters {
   @observableRef accessor screen: Screen;
   @observableRef accessor active_filters: readonly Filter[] = [];
+  /** What the rows have searched for. */
+  @observableRef accessor sent: readonly SentFilter[] = [];
   /** Holds the values of all rows; replaced with each rebuild. */
   @observableRef accessor record: Record;
   readonly sub_screen: SubScreen;
@@ -82,12 +92,17 @@ export class Filters {
     });
   }
 
-  /** Shows the search in force. A clause that no row can show stays in force without one. */
-  @action setInitialFilters(): void {
+  /**
+   * Shows the search in force. A clause that no row can show stays in force without one. Without a search the rows
+   * propose what the view suggests, unless that has had its turn.
+   */
+  @action setInitialFilters(with_suggestions = true): void {
     const rows = this.getDefaultFilters();
     this.clean();
     const search = this.screen.current_search;
-    for (const [name, operator_value, value] of search as Clause[]) {
+    const sent = new Map<Filter, Clause>();
+    for (const given of search as Clause[]) {
+      const [name, operator_value, value] = given;
       const fits = ({ field_name, operator }: Filter) =>
         field_name === name && !!operator && operator.value === operator_value;
       let row = rows.find(candidate => candidate.is_default && fits(candidate));
@@ -102,14 +117,32 @@ export class Filters {
       } else if (row.field) {
         row.field.set_value(value, this.record);
       }
+      sent.set(row, given);
     }
-    if (!search.length) {
+    if (!search.length && with_suggestions) {
       for (const { field, default_value } of rows) {
         if (field && default_value) field.set_value(default_value, this.record);
       }
     }
     // Last: a value set on a row that is already shown counts as typed, and would search again.
     this.active_filters = rows;
+    this.sent = [...sent].map(([row, clause]) => {
+      return { row, clause, label: row.label, value: this.record.get_value(row.id) };
+    });
+  }
+
+  /** The searched value as people read it. Once it has been edited, nothing: what is typed narrows nothing yet. */
+  sent_text({ row, value }: SentFilter): string {
+    const is_edited = !row.field || this.record.get_value(row.id) !== value;
+    return (!is_edited && row.field && row.field.get_string_value(this.record)) || '';
+  }
+  /** Takes one part of the search away, and sends nothing that is typed beside it. */
+  remove_sent({ clause }: SentFilter): void {
+    const { screen } = this;
+    const rest = screen.current_search.filter(part => part !== clause);
+    // An "OR" alone says nothing.
+    const current_search = rest.some(Array.isArray) ? rest : [];
+    in_background(search_here(screen, { ...screen.search_state, current_search }));
   }
 
   /** Answers false while a required row is empty. */

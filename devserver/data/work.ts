@@ -125,6 +125,8 @@ const delivery: Model = {
     row.last_day && row.first_day && row.last_day < row.first_day
       ? { last_day: 'The last day is before the first' }
       : {},
+  // A ship waits for nobody.
+  status: row => (row.carrier === 'sea' ? { _readonly: true } : undefined),
   row_style: row => {
     const color = { own: '#1f6f78', road: '#8a5a00', sea: '#2b5fa8' }[row.carrier as string];
     return color ? { backgroundColor: color } : undefined;

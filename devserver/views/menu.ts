@@ -15,8 +15,16 @@ const trading: Node[] = [
     text_color: '#15484e',
     childs: ['sale.list', 'sale.board', 'party.list', { id: 11, name: 'Papers', childs: ['document.list'] }],
   },
-  { id: 2, name: 'Warehouse', childs: ['product.list', 'movement.list', 'delivery.calendar'] },
-  { id: 3, name: 'Work', childs: ['task.list', 'task.calendar', 'worklist', 'party.directory'] },
+  {
+    id: 2,
+    name: 'Warehouse',
+    childs: ['product.list', 'movement.list', 'delivery.calendar', 'delivery.plan'],
+  },
+  {
+    id: 3,
+    name: 'Work',
+    childs: ['task.list', 'task.calendar', 'worklist', 'party.directory', 'work.board'],
+  },
   { id: 4, name: 'Samples', childs: ['specimen.list', 'inspection.list'] },
   'welcome',
 ];

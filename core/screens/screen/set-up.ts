@@ -233,7 +233,7 @@ function linked_filter({ custom_filter, custom_filter_name }: SearchState): Smar
 }
 
 /** Takes over the filter that the route or the view starts with; answers whether to search at all. */
-function choose_first_search(screen: Screen, state: SearchState): boolean {
+export function choose_first_search(screen: Screen, state: SearchState): boolean {
   const linked = linked_filter(state);
   if (linked) {
     screen.active_smart_filter = linked;

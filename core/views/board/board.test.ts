@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
+import type { Record } from '../../records/record/record';
+import type { Filters } from '../../screens/filters';
+import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import type { SearchState } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
 import type { BoardScreen } from './board';
@@ -76,10 +80,10 @@ const searches = (view_id: number) =>
       path === '/data/get' && query.includes(`view_id=${view_id}&`) && !query.includes('count='),
   );
 
-async function add_board(id: number): Promise<BoardScreen> {
+async function add_board(id: number, search?: SearchState): Promise<BoardScreen> {
   const view = await connection.ensureRouteDefinition(id);
   const group = (connection.main_screen_group || new ScreenGroup(connection)) as ScreenGroup;
-  return add_screen(group, view as any, {}) as unknown as BoardScreen;
+  return add_screen(group, view as any, { search }) as unknown as BoardScreen;
 }
 
 /** The server's own board, or one of these tiles. */
@@ -101,6 +105,34 @@ test('the search of a board drives the tiles that are connected to it', async ()
   await until(() => sales.data.records.every((record: any) => record.get_value('salesperson') === 2));
   expect(searches(40).length).toBe(before + 1);
   expect([news.current_search, tasks.filterable]).toEqual([[], false]);
+});
+
+test('a link’s filter and a smart filter of the board reach its tiles', async () => {
+  const filter = [['assignee', '=', 2]] as any;
+  const board = await add_board(70, { custom_filter: filter, custom_filter_name: 'Of Luis' });
+  await tiles(board);
+  const [list, sales] = board.view_widgets.map(({ screen }) => screen as any);
+  const people = (screen: any, name: string) =>
+    new Set(screen.data.records.map((record: any) => record.get_value(name)));
+  await until(() => list.data.records.length && sales.data.records.length);
+  expect([[...people(list, 'assignee')], [...people(sales, 'salesperson')]]).toEqual([[2], [2]]);
+  board.apply_smart_filter({ id: 1, name: 'Of Ana', domain: "[['assignee','=',1]]" });
+  await until(() => [...people(list, 'assignee')].join() === '1');
+  board.apply_smart_filter();
+  await until(() => people(list, 'assignee').size > 1);
+});
+
+test('a form on a board keeps what is typed into it while the board is read again', async () => {
+  const board = await add_board(76);
+  await tiles(board);
+  const [calendar, form] = board.view_widgets.map(({ screen }) => screen as Screen);
+  await until(() => form!.active_record && form!.active_record.get_value('state'));
+  expect(searches(42).at(-1)!.query).toContain('done');
+  (form!.active_record as Record).set_value('title', 'Half written');
+  await board.do_search();
+  await settled(calendar!);
+  await settled(form!);
+  expect((form!.active_record as Record).get_value('title')).toBe('Half written');
 });
 
 test('tiles that are unknown or broken leave the others usable; two with each other’s ids keep apart', async () => {
@@ -146,6 +178,21 @@ test('default filter values are waited for; unread tiles can be asked for again'
   if (board.filters) board.filters.search(false);
   await until(() => searches(20).length === 1);
   expect([board.awaits_filters, board.current_search]).toEqual([false, [['state', 'in', ['confirmed']]]]);
+
+  // They hold once: what a person takes away stays away.
+  const bar = board.filters as Filters;
+  bar.remove_sent(bar.sent[0]!);
+  await until(() => searches(20).length === 2);
+  expect([board.awaits_filters, board.current_search, bar.sent, bar.some_applied]).toEqual([
+    false,
+    [],
+    [],
+    false,
+  ]);
+  await board.reinitialize();
+  await tiles(board);
+  await until(() => searches(20).length === 3);
+  expect(board.awaits_filters).toBe(false);
 });
 
 test.each<[string, object, unknown, string]>([

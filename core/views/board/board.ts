@@ -1,6 +1,7 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { ScreenLayout } from '../../screens/layout';
 import { Screen } from '../../screens/screen/screen';
+import { choose_first_search } from '../../screens/screen/set-up';
 import type { LayoutDefinition, MaybeSearch, SearchState } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
@@ -29,8 +30,9 @@ const are_tiles = list_of(object_with<BoardWidgetDefinition>({}));
 export class BoardScreen extends Screen {
   @observableRef accessor widgets: readonly BoardWidget[] = [];
   @observable accessor widgets_loaded = false;
-  /** The filter bar has default values that were not searched for yet. */
+  /** The filter bar has default values that were not searched for yet: they hold once, when the board opens. */
   @observable accessor awaits_filters = false;
+  private has_opened = false;
   /** The screens of the tiles, by widget id. */
   child_screens!: ScreenGroup;
   /** Tiles that get ready later search by themselves. */
@@ -77,6 +79,7 @@ export class BoardScreen extends Screen {
     if (loaded === false) this.load_failed = true;
     if (this.load_failed || !loaded) return;
     if (this.use_view_layout) this.set_view_layout(new ScreenLayout(this, layout));
+    runInAction(() => choose_first_search(this, given_search(given) ?? {}));
     await this.do_search(given);
   }
 
@@ -118,15 +121,18 @@ export class BoardScreen extends Screen {
     const state = given_search(given);
     runInAction(() => {
       if (state) this.take_search(state);
-      if (this.filters) this.filters.setInitialFilters();
+      if (this.filters) this.filters.setInitialFilters(!this.has_opened);
       // The filter bar's own search brings the default values as terms.
       this.awaits_filters =
+        !this.has_opened &&
         !!this.filters &&
         this.filters.has_default_values &&
         this.filters.some_applied &&
         !this.current_search.length;
     });
     if (this.awaits_filters) return;
+    // Before its parts are there, nobody knows of any defaults.
+    this.has_opened ||= this.widgets_loaded && !this.loadingFields;
     this.has_searched = true;
     for (const widget of this.search_connected_widgets) widget.search();
     for (const widget of this.not_search_connected_widgets) widget.search();

@@ -1,5 +1,20 @@
 import { andDomains, field_of } from '../../expr/domain/join';
+import { parse_literal } from '../../expr/domain/text';
 import type { Clause, Domain } from '../../expr/types';
+import type { FilterDomain } from '../../screens/types';
+
+/** A filter as the server or a link gives it. One that can't be read narrows nothing, as nobody can rename its fields. */
+export function filter_domain(filter: FilterDomain | undefined): Domain {
+  if (typeof filter !== 'string') return filter ?? [];
+  try {
+    const domain = parse_literal(filter);
+    if (Array.isArray(domain)) return domain as Domain;
+  } catch {
+    // Said below.
+  }
+  console.warn("A board's filter can't be read");
+  return [];
+}
 
 export type FiltersMap = { [board_field: string]: string };
 

@@ -1,15 +1,18 @@
 import { observable } from 'mobx';
+import { andDomains } from '../../expr/domain/join';
 import { read_content } from '../../fields/attachments';
 import type { ContextMenuOption, Style } from '../../fields/types';
 import { Action } from '../../records/action/action';
 import type { ActionDefinition } from '../../records/types';
+import { keeping_edits } from '../../screens/screen/carried-edits';
 import type { Screen } from '../../screens/screen/screen';
 import type { FilterDomain, SearchState, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
 import { ask, is_download } from '../../session/reading';
+import { has_edits } from '../../session/unsaved-work';
 import type { BoardScreen } from './board';
-import { type FiltersMap, map_search } from './mapped-search';
+import { type FiltersMap, filter_domain, map_search } from './mapped-search';
 
 /** One tile as the server describes it. Each kind of tile reads members of its own. */
 export interface BoardWidgetDefinition {
@@ -91,7 +94,11 @@ export class BoardWidget {
   get current_search(): SearchState {
     if (!this.search_connected) return {};
     const state = this.parent.editable_search_state;
-    return { ...state, current_search: map_search(state.current_search ?? [], this.filters_map) };
+    const search = andDomains(
+      state.current_search,
+      filter_domain(this.parent.get_search_args().custom_filter),
+    );
+    return { ...state, current_search: map_search(search, this.filters_map) };
   }
   get original_name(): string {
     return this.key || String(this.id);
@@ -184,13 +191,12 @@ export class ViewWidget extends BoardWidget {
   override search(): void {
     const { screen, ready, search_connected } = this;
     if (!screen || !ready) return;
-    if (!search_connected) {
-      in_background(screen.do_search());
-      return;
-    }
-    const search = this.current_search;
-    in_background(screen.do_search(search));
-    if (screen.view.pivot_table) in_background(screen.loadFields(search));
+    // A form that is being filled in stays as it is, also while the board around it is read again.
+    if (screen.single_record && has_edits(screen)) return;
+    const search = search_connected ? this.current_search : undefined;
+    const run = () => screen.do_search(search);
+    in_background(screen.single_record ? run() : keeping_edits(screen, run));
+    if (search && screen.view.pivot_table) in_background(screen.loadFields(search));
   }
 }
 

@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
+import { lacks_actions } from '../../../core/screens/screen/loading';
 import { ask_relations_again } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
@@ -20,12 +21,14 @@ import { AboveKeyboard } from '../../host/above-keyboard';
 import { EmptyState, OverWindowsContext, show_toast, Window } from '../../ui';
 import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
+import { EventList } from '../../views/calendar/event-list';
 import { FormActionBar } from '../../views/form/action-bar';
 import { ask_defaults_again } from '../../views/form/edits';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
 import { UnreadRecord } from '../../views/form/unread-record';
 import { HtmlView } from '../../views/html/html-view';
+import { UnreadActions } from '../../views/list/placeholders';
 import { SpreadSheet } from '../../views/list/spread-sheet';
 import { ModalView } from '../../views/modal';
 import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
@@ -54,6 +57,8 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
     ask_relations_again(screen);
   });
   const { type } = screen;
+  if (type === 'list' && screen.view.type === 'calendar')
+    return <EventList screen={screen as CalendarScreen} {...view_props} />;
   if (type === 'list' || type === 'spreadsheet')
     return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;
   if (type === 'form') {
@@ -95,6 +100,7 @@ export const View_ = observer((props: ViewProps) => {
   const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];
   return (
     <AboveKeyboard scrolls enabled={is_focused} style={fill}>
+      {lacks_actions(screen) ? <UnreadActions screen={screen} /> : null}
       <Content {...props} />
       {/* What a chat about the record opens stands over the chat. */}
       <OverWindowsContext value={over_windows || screen.chat_open}>

@@ -7,8 +7,9 @@ import type { BoardScreen } from '../../../core/views/board/board';
 import { useTranslate } from '../../shell/translate';
 import { EmptyState, IconButton, RefreshControl, spacing, useTokens } from '../../ui';
 import { FilterScreen } from '../filter-modal/filter-screen';
+import { TabDomains } from '../filter-modal/tab-domains';
 import { GridHoc } from '../grid/grid';
-import { ActiveFilterChips } from '../list/list-header';
+import { ActiveFilterChips, is_filtered } from '../list/list-header';
 import { SkeletonList } from '../list/placeholders';
 import { pack_rows } from './rows';
 import { Tile, type TileView } from './tiles';
@@ -23,21 +24,33 @@ const FilterBar = observer(({ screen }: { screen: BoardScreen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [open, set_open] = useState(!!screen.default_filters_open);
-  const { filters } = screen;
+  const { filters, tab_domains } = screen;
+  if (!filters && !tab_domains.length && !is_filtered(screen, true)) return null;
   const toggle = () => set_open(!open);
   return (
     <View style={[styles.bar, { borderColor: colors.border.subtle }]}>
-      <View style={styles.fill}>
-        <ActiveFilterChips screen={screen} />
+      <View style={styles.row_of_filters}>
+        <View style={styles.fill}>
+          <ActiveFilterChips screen={screen} sent_only />
+        </View>
+        {filters ? (
+          <>
+            <IconButton
+              name="filter-list"
+              size={24}
+              color={filters.sent.length ? 'warning' : 'primary'}
+              label={translate('Filters')}
+              onPress={toggle}
+            />
+            <FilterScreen
+              open={open}
+              toogleFilters={toggle}
+              screen={screen as unknown as SpreadsheetScreen}
+            />
+          </>
+        ) : null}
       </View>
-      <IconButton
-        name="filter-list"
-        size={24}
-        color={filters && filters.some_applied ? 'warning' : 'primary'}
-        label={translate('Filters')}
-        onPress={toggle}
-      />
-      <FilterScreen open={open} toogleFilters={toggle} screen={screen as unknown as SpreadsheetScreen} />
+      <TabDomains screen={screen} />
     </View>
   );
 });
@@ -51,7 +64,7 @@ const Board = observer(({ screen, children }: { screen: BoardScreen; children: R
   }, [awaits_filters, filters]);
   return (
     <View style={styles.fill}>
-      {filters ? <FilterBar screen={screen} /> : null}
+      <FilterBar screen={screen} />
       {!widgets_loaded ? (
         <SkeletonList count={4} />
       ) : widgets.length ? (
@@ -118,13 +131,8 @@ export const GridBoardView = observer(({ screen, ScreenView }: BoardViewProps) =
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  bar: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    minHeight: 48,
-    paddingRight: spacing.lg,
-    borderBottomWidth: 1,
-  },
+  bar: { borderBottomWidth: 1 },
+  row_of_filters: { flexDirection: 'row', alignItems: 'center', minHeight: 48, paddingRight: spacing.lg },
   rows: { paddingVertical: spacing.sm, gap: spacing.sm },
   row: { flexDirection: 'row', gap: spacing.sm, paddingHorizontal: spacing.sm },
   tile: { flex: 1 },

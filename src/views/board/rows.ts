@@ -18,6 +18,20 @@ export function pack_rows<T extends Tile>(tiles: readonly T[], columns: number):
   return rows;
 }
 
+/** What scrolls by itself needs room to be worked in: a month with the events of a day, some fields of a form. */
+const least_height = new Map([
+  ['calendar', 560],
+  ['form', 420],
+  ['board', 420],
+]);
+
+/** Whether a view fills the height that it gets, and has none of its own. */
+export const fills_height = (type: string) => least_height.has(type);
+
 /** A tile's height up to 1 is a part of the window's, above that it is in points. */
-export const tile_height = (height: number, window_height: number) =>
-  Math.round(height <= 1 ? height * window_height : height);
+export function tile_height(type: string, height: number, window_height: number): number {
+  const wanted = height <= 1 ? height * window_height : height;
+  // The board around it stays within reach of a finger.
+  const least = Math.min(least_height.get(type) ?? 0, window_height * 0.8);
+  return Math.round(Math.max(wanted, least));
+}

@@ -17,7 +17,7 @@ import {
   useTokens,
   ViewErrorBoundary,
 } from '../../ui';
-import { tile_height } from './rows';
+import { fills_height, tile_height } from './rows';
 
 /** Draws the screen of a tile: the view host, which draws boards itself. */
 export type TileView = ComponentType<{
@@ -35,7 +35,7 @@ interface TileProps {
 
 const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { screen: Screen }) => {
   const { colors } = useTokens();
-  const height = tile_height(widget.height, useWindowDimensions().height);
+  const height = tile_height(screen.type, widget.height, useWindowDimensions().height);
   const has_page = screen.type === 'html';
   return (
     <Paper bordered elevation="low" style={styles.view}>
@@ -48,7 +48,7 @@ const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { 
           {widget.name}
         </Text>
       ) : null}
-      <View style={whole || has_page ? undefined : { height }}>
+      <View style={has_page || (whole && !fills_height(screen.type)) ? undefined : { height }}>
         <ScreenView
           screen={screen}
           height={has_page ? height : undefined}

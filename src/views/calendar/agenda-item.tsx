@@ -11,8 +11,7 @@ interface AgendaItemProps {
   screen: CalendarScreen;
   record: DataRecord;
   color: string;
-  /** Absent where events can't be moved. */
-  onMove?(record: DataRecord): void;
+  onMove(record: DataRecord): void;
 }
 
 /** What its title doesn't tell: when it ends, and the day of that when it is another one. */
@@ -76,7 +75,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
         </Text>
         {end ? <Text style={[typography.bodySmall, { color: colors.text.muted }]}>{end}</Text> : null}
       </View>
-      {onMove ? (
+      {screen.can_move_event(record) ? (
         <IconButton
           name="edit-calendar"
           size={22}

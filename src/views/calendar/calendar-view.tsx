@@ -3,6 +3,7 @@ import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
 import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { moment } from '../../../core/expr/temporal';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { in_background } from '../../../core/session/background';
@@ -23,11 +24,14 @@ import { ListHeader } from '../list/list-header';
 import { FailedState, SkeletonList, StaleNotice } from '../list/placeholders';
 import { SelectionActionBar } from '../list/selection-action-bar';
 import { AgendaItem } from './agenda-item';
-import { day_key, dots_of, events_by_day } from './events';
+import { day_key, dots_of, events_by_day, show_month } from './events';
 import { TemplateChoice } from './template-choice';
 
 /** From this width on the agenda stands beside the month. */
 const wide = 700;
+
+/** The button for a new event has a strip of its own: over the list it would lie on what people press there. */
+const add_height = 56 + spacing.sm;
 
 /** The calendar itself speaks Spanish, whatever the user's language. */
 const lang = 'es';
@@ -36,11 +40,6 @@ const heading_of = (day: Date) => {
   const text = moment(day).locale(lang).format('dddd, LL');
   return text.charAt(0).toUpperCase() + text.slice(1);
 };
-
-function show_month(screen: CalendarScreen, day: Date) {
-  const month = moment(day);
-  screen.setCalendarVisibleRange(month.clone().startOf('month'), month.clone().endOf('month'));
-}
 
 /** In a month that people turn to, the day that they would look for: today, or its first. */
 const day_in = (month: Date) => {
@@ -68,7 +67,11 @@ const NoEvents = observer(({ screen }: { screen: CalendarScreen }) => {
 export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const side_by_side = useWindowDimensions().width >= wide;
+  const insets = useSafeAreaInsets();
+  // Its own: a tile of a board may be narrow on a wide window.
+  const window = useWindowDimensions();
+  const [width, set_width] = useState(window.width);
+  const side_by_side = width >= wide;
   const [day, set_day] = useState(() => day_of(moment(screen.currentDate).toDate()));
   const [moving, set_moving] = useState<DataRecord>();
 
@@ -78,13 +81,22 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
     screen.setCurrentDate(moment(chosen));
   };
 
-  const { data, default_save_action, calendarEventsKey } = screen;
+  const { data, calendarEventsKey } = screen;
+  const can_add = !!screen.default_action && screen.can_create_event;
+  const foot = spacing.sm + (screen.is_childed ? 0 : insets.bottom);
   const by_day = useMemo(
     () => computed(() => events_by_day(screen, colors.primary)),
     [screen, colors.primary, calendarEventsKey],
   );
   const days = by_day.get();
   const agenda = days.get(day_key(day)) ?? [];
+  const events = agenda.map(({ record }) => record);
+  // What is ticked is in sight: with another day, or when an event moves to one, its tick goes.
+  useEffect(() => {
+    const ticked = screen.selected_records;
+    const left = ticked.filter(({ id }) => events.some(event => event.id === id));
+    if (left.length < ticked.length) screen.set_selected_record(left);
+  });
   const start = moving && screen.get_start_date_value(moving);
 
   const clear = useKeptClear(useIsFocused() && !side_by_side);
@@ -117,11 +129,13 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
     </View>
   );
   return (
-    <View style={styles.fill}>
-      <SelectionActionBar screen={screen} />
-      {screen.filterable || screen.tab_domains.length ? <ListHeader screen={screen} /> : null}
+    <View style={styles.fill} onLayout={event => set_width(event.nativeEvent.layout.width)}>
+      <SelectionActionBar screen={screen} shown={events} />
+      {screen.filterable || screen.tab_domains.length ? <ListHeader sent_only screen={screen} /> : null}
       {data.load_failure && data.records.length ? <StaleNotice screen={screen} /> : null}
-      <View style={[styles.fill, side_by_side && styles.sides]}>
+      <View
+        style={[styles.fill, side_by_side && styles.sides, can_add && { marginBottom: foot + add_height }]}
+      >
         {side_by_side ? (
           <View style={[styles.month, { borderColor: colors.border.subtle }]}>{month}</View>
         ) : null}
@@ -129,12 +143,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
           rows={agenda}
           row_key={({ record }) => record.id}
           render_row={({ record, color }) => (
-            <AgendaItem
-              screen={screen}
-              record={record}
-              color={color}
-              onMove={default_save_action && !screen.readonly ? set_moving : undefined}
-            />
+            <AgendaItem screen={screen} record={record} color={color} onMove={set_moving} />
           )}
           extraData={calendarEventsKey}
           ListHeaderComponent={
@@ -150,10 +159,11 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
           contentContainerStyle={styles.content}
         />
       </View>
-      {screen.default_action && screen.can_create_event ? (
+      {can_add ? (
         <FloatingButton
           icon="add"
           label={translate('New event')}
+          style={{ bottom: foot }}
           onPress={() => in_background(screen.new_event({ start: day, end: day }))}
         />
       ) : null}
@@ -191,6 +201,5 @@ const styles = StyleSheet.create({
   date: { flex: 1 },
   gap: { height: spacing.sm },
   empty: { textAlign: 'center', padding: spacing.lg },
-  // The last event can be scrolled clear of the button that floats over the list.
-  content: { paddingTop: spacing.xs, paddingBottom: spacing.xxxl + 56 },
+  content: { paddingTop: spacing.xs, paddingBottom: spacing.lg },
 });

@@ -1,6 +1,13 @@
+import { moment } from '../../../core/expr/temporal';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { add_days, day_of } from '../../ui/month';
+
+/** Has the events of a day's month loaded. */
+export function show_month(screen: CalendarScreen, day: Date) {
+  const month = moment(day);
+  screen.setCalendarVisibleRange(month.clone().startOf('month'), month.clone().endOf('month'));
+}
 
 /** An event is shown on so many days at the most. */
 const most_days = 400;

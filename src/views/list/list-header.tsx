@@ -9,9 +9,6 @@ import { useTranslate } from '../../shell/translate';
 import { chip_room, radii, spacing, typography, useKeptClear, useTokens } from '../../ui';
 import { TabDomains } from '../filter-modal/tab-domains';
 
-const chip_label = ({ description, field }: Filter) =>
-  description || (field && (field.description || field.name)) || '';
-
 interface ChipProps {
   label: string;
   /** What the button takes away. */
@@ -53,12 +50,19 @@ function Chip({ label, name, in_force, onPress }: ChipProps) {
 export const is_linked = (screen: Screen) =>
   screen.action_params.length > 0 && !screen.is_childed && !screen.modal;
 
+interface FiltersProps {
+  screen: Screen;
+  /** Leaves out the filters that the view suggests and nobody has used. */
+  sent_only?: boolean;
+}
+
 /** What the list is narrowed by; a tap takes one away and searches again. */
-export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
+export const ActiveFilterChips = observer(({ screen, sent_only }: FiltersProps) => {
   const { filters, active_smart_filter: linked } = screen;
   const show_all = () =>
     in_background(search_here(screen, { ...screen.search_state, action_params: [], action_id: false }));
-  const searched = new Set(screen.current_search.map(([name]) => name));
+  const sent = filters ? filters.sent : [];
+  const unused = filters && !sent_only ? filters.active_filters : [];
   const remove = (filter: Filter) => {
     if (!filters) return;
     filters.removeFilter(filter);
@@ -73,41 +77,53 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
       {linked ? (
         <Chip label={linked.name} name={linked.name} in_force onPress={() => screen.apply_smart_filter()} />
       ) : null}
-      {(filters ? filters.active_filters : []).map((filter, place) => {
-        const label = chip_label(filter);
-        // Added in the sheet, and its field not chosen yet.
-        if (!label) return null;
-        // A value typed in the sheet narrows nothing before "Search".
-        const in_force = searched.has(filter.field_name) && filter.has_value;
-        const value =
-          in_force && filter.field && filters ? filter.field.get_string_value(filters.record) : '';
+      {sent.map(part => {
+        const value = filters ? filters.sent_text(part) : '';
         return (
           <Chip
-            key={filter.id || place}
-            label={value ? `${label}: ${value}` : label}
-            name={label}
-            in_force={in_force}
-            onPress={() => remove(filter)}
+            key={part.row.id}
+            label={value ? `${part.label}: ${value}` : part.label}
+            name={part.label}
+            in_force
+            onPress={() => filters && filters.remove_sent(part)}
           />
         );
       })}
+      {unused.map(filter =>
+        // One that was added in the sheet may have no field yet.
+        filter.label && !sent.some(({ row }) => row === filter) ? (
+          <Chip
+            key={filter.id}
+            label={filter.label}
+            name={filter.label}
+            in_force={false}
+            onPress={() => remove(filter)}
+          />
+        ) : null,
+      )}
     </ScrollView>
   );
 });
 
+/** Whether there are any chips. */
+export function is_filtered(screen: Screen, sent_only = false): boolean {
+  const { filters, filterable, active_smart_filter } = screen;
+  const rows = (filterable && filters && (sent_only ? filters.sent : filters.active_filters)) || [];
+  return rows.length > 0 || !!active_smart_filter || is_linked(screen);
+}
+
 /** Stays above the rows: the filters in force and the tabs. */
-export const ListHeader = observer(({ screen }: { screen: Screen }) => {
+export const ListHeader = observer(({ screen, sent_only }: FiltersProps) => {
   const { colors } = useTokens();
   const clear = useKeptClear(useIsFocused());
-  const has_rows = !!screen.filterable && !!screen.filters && screen.filters.active_filters.length > 0;
-  const filtered = has_rows || !!screen.active_smart_filter || is_linked(screen);
+  const filtered = is_filtered(screen, sent_only);
   if (!filtered && !screen.tab_domains.length) return null;
   return (
     <View
       {...clear}
       style={[styles.panel, { borderColor: colors.border.subtle, backgroundColor: colors.surface.default }]}
     >
-      {filtered ? <ActiveFilterChips screen={screen} /> : null}
+      {filtered ? <ActiveFilterChips screen={screen} sent_only={sent_only} /> : null}
       <TabDomains screen={screen} />
     </View>
   );
