@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { lacks_record } from '../records/group/loading';
 import { ScreenGroup } from '../session/screen-group';
 import { snackTexts } from '../session/testing';
 import type { FormScreen } from './form';
@@ -171,6 +172,101 @@ test('the next record waits for what is unsaved', async () => {
   await dialog!.actions.find(({ name }: Json) => name === 'Save')!.callback!();
   await until(() => form.active_record && form.active_record.id !== first);
   expect(server.world.db.get('party', first)!.phone).toBe('555');
+});
+
+test.each([
+  { status: 500 },
+  { status: 502 },
+  { status: 400, error: 'Not now' },
+  { html: 'Hotel' },
+  { drop: 'before' as const },
+])('a step to the next record that is answered by %j says so, and can be repeated', async answer => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await go('Parties', {});
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  await list.set_limit(3);
+  await until(() => list.data.count);
+  await list.open_record(list.data.records[1]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+  const id = () => (form.active_record as Json)?.id;
+  const told = vi.spyOn(connection.notifications, 'addSnack');
+  // The second step leads to another page of the list.
+  for (const _step of [1, 2]) {
+    const before = id();
+    told.mockClear();
+    server.world.faults.add({ path: '/data/get', ...answer, times: 1 });
+    await form._do_flip(form.flip_session as Json, 'next');
+    // What the server refuses is said in the place of the form, which offers it again.
+    if (lacks_record(form.data)) await form.do_search();
+    else {
+      expect([told.mock.calls.length > 0, id()]).toEqual([true, before]);
+      await form._do_flip(form.flip_session as Json, 'next');
+    }
+    expect(id() !== before && id()).toBeTruthy();
+  }
+});
+
+/** Opens the first record of a list, so that there is something to step through. */
+async function open_first(name: string) {
+  await go(name);
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  await until(() => list.data.count);
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  return shown<FormScreen>();
+}
+
+test('the next record is one of the list that the form was opened from', async () => {
+  const form = await open_first('Sales');
+  const id = () => (form.active_record as Json)?.id;
+  const steps = () => {
+    const session = form.flip_session;
+    return !!session && (session.has_next() || session.has_prev());
+  };
+  expect(steps()).toBe(true);
+
+  await go('Today');
+  await until(() => shown().type === 'board' && (shown() as Json).widgets_loaded);
+  const board = shown() as Json;
+  const tile: SpreadsheetScreen = board.view_widgets.find(
+    ({ name }: Json) => name === 'Drafts of sales',
+  ).screen;
+  await settled(tile);
+  await until(() => tile.actions.length && tile.data.count);
+  const [first, second] = tile.data.records.map(record => record.id);
+  await tile.open_record(tile.data.records[0]);
+  await until(() => shown() === form && id() === first);
+  await settled(form);
+  form.request_flip('next');
+  await until(() => id() !== first);
+  expect(id()).toBe(second);
+
+  // A notice, for one, leads to a record of its own.
+  await form.do_search({ current_search: [['id', '=', first]] });
+  expect([id(), steps()]).toEqual([first, false]);
+});
+
+test('a record of a worklist is no step of the list that was visited before', async () => {
+  const form = await open_first('Sales');
+  const [first] = form.data.records;
+  expect(form.flip_session && form.flip_session.has_next()).toBe(true);
+  await go('Worklist');
+  await until(() => shown() !== form && shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  const row = list.data.records.find(record => record.get_value('real_model') === 'sale')!;
+  await list.open_record(row);
+  await until(() => shown() === form && form.active_record !== first);
+  await settled(form);
+  expect([
+    form.flip_session && form.flip_session.has_next(),
+    form.flip_session && form.flip_session.has_prev(),
+  ]).toEqual([false, false]);
 });
 
 test('the next record waits for unsaved lines, too', async () => {

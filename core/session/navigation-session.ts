@@ -19,6 +19,37 @@ interface ListSnapshot {
   scroll: object | null;
 }
 
+/** What "next" and "previous" step through. */
+type ResultSet = Pick<
+  ViewNavigationSession,
+  'search_args' | 'limit' | 'count' | 'window_offset' | 'ids' | 'index'
+>;
+
+function result_set_of(screen: Screen): ResultSet {
+  const { data } = screen;
+  const rows = data.records.filter(record => !record.grouped_by);
+  // Of a grouped list only the rows of its open groups are known, and its pages count groups.
+  const grouped = rows.length < data.records.length;
+  const limit = (!grouped && data.pagination_enabled && data.limit) || null;
+  return {
+    // All that narrows the list, free text and tabs included: the next record must be the list's own.
+    search_args: plain_copy(screen.get_search_args()),
+    limit,
+    count: (!grouped && data.count) || rows.length,
+    window_offset: limit ? (data.current_page - 1) * limit : 0,
+    ids: rows.map(record => record.id),
+    index: -1,
+  };
+}
+
+/** The list from which somebody has followed a link, until a form opens: a tile or a worklist is in no group. */
+const left_lists = new WeakMap<Connection, ResultSet>();
+
+export function note_left(screen: Screen) {
+  if (screen.single_record) left_lists.delete(screen.connection);
+  else left_lists.set(screen.connection, result_set_of(screen));
+}
+
 /**
  * What the views of a linked group share: the result set of the list that was left, and the place in it.
  * A form steps through it, across page ends, and the list comes back as it was. Positions count from 0
@@ -34,6 +65,8 @@ export class ViewNavigationSession {
   window_offset = 0;
   @observable accessor index = -1;
   list_snapshot: ListSnapshot | null = null;
+  /** The record that was opened from the list, or to which the latest step leads. */
+  private reached: RecordId | null = null;
   pending_restore = false;
   restore_target_id: ViewId | null = null;
 
@@ -49,15 +82,9 @@ export class ViewNavigationSession {
   capture(screen: Screen) {
     const { data } = screen;
     this.origin_view_id = screen.id;
-    // All that narrows the list, free text and tabs included: the next record must be the list's own.
-    this.search_args = plain_copy(screen.get_search_args());
-    const rows = data.records.filter(record => !record.grouped_by);
-    // Of a grouped list only the rows of its open groups are known, and its pages count groups.
-    const grouped = rows.length < data.records.length;
-    this.limit = (!grouped && data.pagination_enabled && data.limit) || null;
-    this.count = (!grouped && data.count) || rows.length;
-    this.window_offset = this.limit ? (data.current_page - 1) * this.limit : 0;
-    this.ids = rows.map(record => record.id);
+    const rows = result_set_of(screen);
+    Object.assign(this, rows);
+    left_lists.set(this.connection, rows);
     this.list_snapshot = {
       search_state: plain_copy(screen.editable_search_state),
       current_page: data.current_page,
@@ -72,6 +99,17 @@ export class ViewNavigationSession {
     const place = this.ids.findIndex(other => sameId(other, id));
     if (place >= 0) this.index = this.window_offset + place;
     return this.index;
+  }
+
+  /** A form shows a record: of the list that was left for it, the next one of that list, or one from elsewhere. */
+  arrive(id: RecordId, model: string) {
+    const left = left_lists.get(this.connection);
+    left_lists.delete(this.connection);
+    const is_left = left?.search_args?.model === model && left.ids.some(other => sameId(other, id));
+    if (is_left) Object.assign(this, left);
+    if (left) this.reached = is_left ? id : null;
+    if (sameId(this.reached, id)) this.locate(id);
+    else this.index = -1;
   }
 
   has_next(): boolean {
@@ -122,7 +160,10 @@ export class ViewNavigationSession {
   private async step(by: 1 | -1): Promise<RecordId | null> {
     const position = this.index + by;
     const id = await this._id_at(position);
-    if (id !== null) this.index = position;
+    if (id !== null) {
+      this.index = position;
+      this.reached = id;
+    }
     return id;
   }
 

@@ -110,8 +110,9 @@ function put_grouping_first(screen: Screen): void {
 function locate_in_session(screen: Screen): void {
   const record = screen.active_record;
   if (!screen.single_record || !record || !saved_somewhere(record.id) || screen.field_instance) return;
-  const session = screen.flip_session;
-  if (session) session.locate(record.id);
+  const info = screen.view_group_info;
+  if (info && info.linked_navigation)
+    screen.connection.ensureNavigationSession(info.id).arrive(record.id, screen.model);
 }
 
 export function default_smart_filter_for(screen: Screen, given: MaybeSearch): SmartFilter | false {

@@ -11,7 +11,9 @@ export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
   const session = screen.flip_session;
   const record = screen.active_record;
   // Rows that are not saved yet are steps of their list, too.
-  if (!session || session.count < 2 || !record || (!saved_somewhere(record.id) && !screen.field_instance))
+  // A record that was opened from elsewhere is no step of a list.
+  const has_steps = !!session && (session.has_prev() || session.has_next());
+  if (!session || !has_steps || !record || (!saved_somewhere(record.id) && !screen.field_instance))
     return null;
   return (
     <View style={styles.row}>
