@@ -1,0 +1,261 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { users } from '../../../devserver/data/users';
+import { type DevServer, startServer } from '../../../devserver/server';
+import '../..';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { SearchState, ViewDefinition } from '../../screens/types';
+import { files_aside } from '../files-aside';
+import { ScreenGroup } from '../screen-group';
+import { snackTexts } from '../testing';
+import { sign_out } from '../unsaved-work';
+import { unhurried } from './remote';
+import { Phone } from './testing';
+
+let server: DevServer;
+let phone: Phone;
+const phones: Phone[] = [];
+const patience = 15_000;
+vi.setConfig({ testTimeout: 60_000 });
+
+beforeEach(async () => {
+  server = await startServer({ today: '2026-03-10' });
+  const { db } = server.world;
+  for (const { id } of db.all('movement')) if (id > 40) db.remove('movement', id);
+  phone = await another_phone();
+});
+afterEach(async () => {
+  for (const each of phones.splice(0)) await each.close_app();
+  await server.close();
+});
+
+async function another_phone(email = 'eva@example.com') {
+  const made = new Phone(server.url);
+  phones.push(made);
+  await made.sign_in(email);
+  await vi.waitFor(() => expect(made.store.last_sync).toMatch(/GMT/), patience);
+  return made;
+}
+
+const named = (reference: string) =>
+  server.world.db.all('movement').filter(row => row.reference === reference);
+const save = ({ connection }: Phone, values: { id: number; [name: string]: unknown }): Promise<any> =>
+  connection.dispatch('POST', '/data/save', { values: { [values.id]: values }, model: 'movement' });
+const all_sent = ({ store }: Phone) =>
+  vi.waitFor(() => expect(store.pending_transaction_qty).toBe(0), patience);
+const messages = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
+
+async function press(text: string, name: string) {
+  const { dialog_queue } = phone.connection.notifications;
+  const dialog = await vi.waitFor(() => {
+    const found = dialog_queue.find(({ message }) => message.includes(text));
+    expect(found).toBeTruthy();
+    return found!;
+  }, patience);
+  const action = dialog.actions.find(each => each.name === name)!;
+  await dialog.callbackWrapper(action.callback);
+}
+
+async function open_view(id: number, search: SearchState['current_search'] = []): Promise<Screen> {
+  const group = phone.connection.main_screen_group || new ScreenGroup(phone.connection);
+  const view = (await phone.connection.ensureRouteDefinition(id)) as ViewDefinition;
+  const screen = group.addScreen(view, false, { current_search: search }) as Screen;
+  await vi.waitFor(() => expect(screen.initialized && !screen.data.loading).toBe(true));
+  return screen;
+}
+const shown = ({ active_record }: Screen) => active_record as DataRecord;
+
+test('a shift without network: at its end the server holds each thing once', async () => {
+  phone.network(false);
+  const made = (await save(phone, { id: -1, reference: 'MADE', quantity: 1 }))[-1];
+  const dropped = (await save(phone, { id: -1, reference: 'DROPPED', quantity: 1 }))[-1];
+  await save(phone, { id: 1, remark: 'Damp' });
+  await save(phone, { id: 2, reference: '', date: '2026-03-09', direction: 'out', checked: true });
+
+  // A record made here opens from its list, can be changed, and be deleted.
+  const form = await open_view(51, [['id', '=', made.id]]);
+  expect([shown(form).id, shown(form).get_value('reference')]).toEqual([made.id, 'MADE']);
+  shown(form).set_value('quantity', 5);
+  await form.default_save_action!.execute([shown(form)]);
+  const list = await open_view(50);
+  const row = (id: number) => list.data.get_record_by_id(id)!;
+  const remove = list.actions.find(({ type }) => type === 'delete_record')!;
+  await remove.execute([row(dropped.id)], false, true);
+  expect(row(dropped.id)).toBe(undefined);
+  // One that the server has waits for the network, and says so.
+  await remove.execute([row(3)], false, true);
+  expect(row(3)).toBeTruthy();
+  const check = list.actions.find(({ name }) => name === 'check')!;
+  await check.execute([row(1)]);
+  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining('this needs the network')]);
+
+  // The signal returns, and a command is pressed at once: it doesn't overtake what was saved.
+  phone.network(true);
+  await check.execute([row(made.id)]);
+  expect(named('MADE')).toMatchObject([{ quantity: 5, checked: true }]);
+  expect(server.world.db.get('movement', 1)).toMatchObject({ remark: 'Damp' });
+  expect(named('DROPPED')).toEqual([]);
+  await vi.waitFor(() => expect(form.current_search).toEqual([['id', '=', named('MADE')[0]!.id]]), patience);
+
+  // The refused one is told in the words of a form, and corrected with what was typed.
+  const opened = vi.fn();
+  phone.connection.linkOpener = opened;
+  await press('reference is required', 'Correct');
+  expect(messages()).toEqual([]);
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledWith(expect.stringContaining('id==;2')));
+  const [waiting] = await phone.store.waiting_records();
+  expect(waiting).toMatchObject({ error: 'reference is required', kind: 'Stock movements' });
+  const refused = await open_view(51, [['id', '=', 2]]);
+  expect(shown(refused).get_value('direction')).toBe('out');
+  shown(refused).set_value('reference', 'FIXED');
+  await refused.default_save_action!.execute([shown(refused)]);
+  expect(named('FIXED')).toMatchObject([{ id: 2, date: '2026-03-09', direction: 'out', checked: true }]);
+  await all_sent(phone);
+});
+
+test('what was refused is told with labels and values as people write them', async () => {
+  phone.network(false);
+  await save(phone, { id: 2, reference: '', date: '2026-03-09', direction: 'out', checked: true });
+  phone.network(true);
+  await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
+  const date = phone.connection.locale.format_date('2026-03-09');
+  expect(messages()[0]).toMatch(new RegExp(`Date: ${date}\nDirection: Out\nChecked: Yes$`));
+});
+
+test('what the device has no copy of is unknown, not empty', async () => {
+  const task = server.world.db.all('task').find(row => row.description) ?? server.world.db.all('task')[0]!;
+  task.description = 'Kept';
+  phone.network(false);
+  const form = await open_view(41, [['id', '=', task.id]]);
+  const field = form.get_field_by_name('description')!;
+  Object.assign(field, { required: true });
+  expect([field.is_unread(shown(form)), field.get_state_attrs(shown(form))]).toEqual([
+    true,
+    expect.objectContaining({ readonly: true, required: false }),
+  ]);
+  expect(shown(form).get_values()).not.toHaveProperty('description');
+  shown(form).set_value('title', 'Changed');
+  await form.default_save_action!.execute([shown(form)]);
+  expect(field.is_unread(shown(form))).toBe(true);
+  phone.network(true);
+  await all_sent(phone);
+  expect(server.world.db.get('task', task.id)).toMatchObject({ title: 'Changed', description: 'Kept' });
+
+  // Opened online once, it is there as a whole.
+  await form.do_search({ current_search: [['id', '=', task.id]] });
+  expect(field.is_unread(shown(form))).toBe(false);
+  const copy = `task:${task.id}`;
+  await vi.waitFor(async () => expect((await phone.store.copies([copy]))[0]?.description).toBe('Kept'));
+  phone.network(false);
+  await form.do_search({ current_search: [['id', '=', task.id]] });
+  expect(shown(form).get_value('description')).toBe('Kept');
+});
+
+test('two devices of one person clear away only what is theirs', async () => {
+  const other = await another_phone();
+  for (const [at, each] of [phone, other].entries()) {
+    each.network(false);
+    await save(each, { id: -1, reference: `DEVICE-${at}`, quantity: 1 });
+    await save(each, { id: at + 1, remark: `by ${at}` });
+  }
+  other.network(true);
+  await all_sent(other);
+  phone.network(true);
+  await all_sent(phone);
+  for (const [at, each] of [phone, other].entries()) {
+    expect(named(`DEVICE-${at}`)).toHaveLength(1);
+    await vi.waitFor(() => expect(each.store.pending.waiting.size).toBe(0), patience);
+    await each.store.populateModels();
+    each.network(false);
+    const rows = (await each.connection.dispatch('GET', '/data/get', {
+      view_id: 50,
+      model: 'movement',
+      search: [['reference', 'like', 'DEVICE%']],
+    })) as { id: number }[];
+    expect(rows.map(({ id }) => id).sort()).toEqual(
+      [...named('DEVICE-0'), ...named('DEVICE-1')].map(({ id }) => id).sort(),
+    );
+  }
+});
+
+test('copies, and the work on them, belong to a company', async () => {
+  const eva = users.find(({ id }) => id === 5)!;
+  const { companies } = eva;
+  eva.companies = [1, 2];
+  try {
+    const count = () =>
+      phone.connection.dispatch('GET', '/data/get', {
+        view_id: 30,
+        model: 'product',
+        search: [],
+        count: true,
+      });
+    phone.network(false);
+    const first = await count();
+    await save(phone, { id: 1, remark: 'for the first' });
+    phone.network(true);
+    const context = phone.connection.user_context;
+    if (!context) throw new Error('No context');
+    await context.updateUserContext({ portal_company: 2 });
+    await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
+    await phone.store.populateModels();
+    const online = await count();
+    phone.network(false);
+    expect([await count(), online === first]).toEqual([online, false]);
+    phone.network(true);
+    await context.updateUserContext({ portal_company: 1 });
+    await all_sent(phone);
+    expect(server.world.db.get('movement', 1)!.remark).toBe('for the first');
+  } finally {
+    eva.companies = companies;
+  }
+});
+
+test.each([[[null]], [[{}]]])('a list that answers %j takes no copy away', async body => {
+  server.world.faults.add({ path: '/data/get', body });
+  await phone.store.populateModels().catch(() => {});
+  server.world.faults.clear();
+  expect(await phone.store.pool.get('movement').getCurrentDocs()).toHaveLength(40);
+});
+
+test('the same question for changes is asked once a second at most', async () => {
+  const request = vi.fn(async () => new Response('{}'));
+  const ask = unhurried(request);
+  const begun = Date.now();
+  for (const since of [1, 1, 2]) await ask(`http://x/sync/y/_changes?since=${since}`);
+  expect(request).toHaveBeenCalledTimes(3);
+  expect(Date.now() - begun).toBeGreaterThan(900);
+  expect(Date.now() - begun).toBeLessThan(1900);
+});
+
+test('signing out says what happens to work that waits, and the next person hears that there is some', async () => {
+  phone.network(false);
+  await save(phone, { id: 1, remark: 'mine' });
+  sign_out(phone.connection);
+  expect(messages()).toEqual([
+    expect.stringMatching(/1 changes? .*stay on this device.*signing in again needs the network/),
+  ]);
+  server.world.faults.add({ path: '/sync/*', drop: 'before' });
+  phone.network(true);
+  await press('stay on this device', 'Sign out');
+  await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+  server.world.faults.clear();
+  await phone.sign_in('tom@example.com');
+  expect([phone.store.others_wait, phone.store.pending_transaction_qty]).toEqual([true, 0]);
+  expect(snackTexts(phone.connection).join()).toContain('somebody else waits');
+});
+
+test('a photo that was put aside goes out once, also after a restart', async () => {
+  phone.network(false);
+  const file = { name: 'damage.jpg', type: 'image/jpeg', data: 'data:image/jpeg;base64,AAAA', size: 3 };
+  const form = await open_view(51, [['id', '=', 1]]);
+  await form.attachment_handler.put_aside(file, shown(form), form.fields[0]!.id, false);
+  await phone.close_app();
+  await phone.open_app();
+  await vi.waitFor(() => expect(files_aside(phone.connection).files).toHaveLength(1), patience);
+  server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
+  phone.network(true);
+  await press('may have reached the server', "No, it's there");
+  const stored = server.world.db.all('attachment').filter(({ filename }) => filename === 'damage.jpg');
+  expect([stored.length, files_aside(phone.connection).files.length]).toEqual([1, 0]);
+});
