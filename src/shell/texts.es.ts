@@ -34,6 +34,11 @@ export const spanish: Record<string, string> = {
   '1 record': '1 registro',
   '{count} records': '{count} registros',
   'This takes effect at once, without saving.': 'Tiene efecto de inmediato, sin guardar.',
+  'The connection was lost while this comment was being sent. The record has one like it. Is it this one?':
+    'Se perdió la conexión al enviar este comentario. El registro tiene uno igual. ¿Es este?',
+  'The connection was lost while this file was being sent. The record has one with the name "{name}". Is it this one?':
+    'Se perdió la conexión al enviar este archivo. El registro tiene uno llamado "{name}". ¿Es este?',
+  'No, send it': 'No, enviarlo',
   'Deleted meanwhile, and taken off the list: {names}':
     'Se ha eliminado entretanto, y ya no está en la lista: {names}',
   'Deselect all': 'No seleccionar nada',
@@ -80,6 +85,7 @@ export const spanish: Record<string, string> = {
   'Previous record': 'Registro anterior',
   'Pull down to refresh': 'Deslice hacia abajo para actualizar',
   Read: 'Leídas',
+  contains: 'contiene',
   'Remove file': 'Quitar archivo',
   'Remove filter': 'Quitar filtro',
   Results: 'resultados',
@@ -111,6 +117,7 @@ export const spanish: Record<string, string> = {
   "The sign-in form couldn't be loaded": 'No se pudo cargar el formulario de acceso',
   "This action can't be executed from multiple records":
     'Esta acción no se puede ejecutar con varios registros',
+  "The actions of this view couldn't be loaded": 'No se pudieron cargar las acciones de esta vista',
   "This view couldn't be loaded": 'No se pudo cargar esta vista',
   'This View is not available in offline mode': 'Esta vista no está disponible sin conexión',
   Time: 'Hora',

@@ -66,7 +66,8 @@ export function map_new_records(screen: Screen, records: readonly Record[], answ
         entry => isRecord(entry) && sameId(Object.keys(entry)[0], server_key(screen, record)),
       );
       const [values] = answer ? Object.values(answer) : [];
-      return isRecord(values) ? replace_record(screen, record, values) : record;
+      // An empty row says nothing: the form would show it.
+      return isRecord(values) && Object.keys(values).length ? replace_record(screen, record, values) : record;
     }),
   );
 }

@@ -36,6 +36,10 @@ export function retry_actions(screen: Screen): void {
   if (screen.actions_failed) in_background(screen.loadActions(false));
 }
 
+/** Nobody can save, delete or begin anything there. Links within a group are made here, and say nothing. */
+export const lacks_actions = ({ actions_failed, actions }: Screen): boolean =>
+  actions_failed && actions.every(({ group_action }) => group_action);
+
 export function create_actions(screen: Screen, definitions: readonly ActionDefinition[]): void {
   screen.actions = definitions.map(definition => new Action(definition, screen));
 }

@@ -144,7 +144,7 @@ export abstract class ScreenState {
   @observable accessor load_failed = false;
   retry_load!: () => Promise<void>;
   /** The actions could not be read; the next reload asks again. */
-  actions_failed = false;
+  @observable accessor actions_failed = false;
   initialize_fields = true;
   initialize_actions = true;
   initialize_data = true;

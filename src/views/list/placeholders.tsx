@@ -9,6 +9,7 @@ import {
   EmptyState as EmptyPanel,
   ErrorState,
   Icon,
+  type IconName,
   Paper,
   ShimmerBlock,
   spacing,
@@ -81,27 +82,46 @@ export const FailedState = observer(({ screen }: { screen: Screen }) => {
   );
 });
 
-/** Above records that are still there although the last load failed. */
-export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
+interface NoticeProps {
+  icon: IconName;
+  text: string;
+  loading?: boolean;
+  retry(): void;
+}
+
+function Notice({ icon, text, loading, retry }: NoticeProps) {
   const translate = useTranslate();
-  const { colors } = useTokens();
-  const { icon, title } = useFailure(screen);
-  const { bg, fg } = colors.state.warning;
+  const { bg, fg } = useTokens().colors.state.warning;
   return (
     <View role="alert" style={[styles.notice, { backgroundColor: bg }]}>
       <Icon name={icon} size={20} color={fg} />
-      <Text style={[typography.bodySmall, styles.notice_text, { color: fg }]}>
-        {title}. {translate('These records were loaded before.')}
-      </Text>
+      <Text style={[typography.bodySmall, styles.notice_text, { color: fg }]}>{text}</Text>
       <Button
         variant="transparent"
         size="sm"
         title={translate('Try again')}
-        loading={screen.data.loading}
-        onPress={() => refresh(screen)}
+        loading={loading}
+        onPress={retry}
       />
     </View>
   );
+}
+
+/** Above records that are still there although the last load failed. */
+export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
+  const { icon, title } = useFailure(screen);
+  const text = `${title}. ${translate('These records were loaded before.')}`;
+  return <Notice icon={icon} text={text} loading={screen.data.loading} retry={() => refresh(screen)} />;
+});
+
+/** Above a view without its buttons: nobody would know why "Save" isn't there. */
+export const UnreadActions = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
+  const retry = () => in_background(screen.loadActions(false));
+  useReconnect(retry);
+  const text = translate("The actions of this view couldn't be loaded");
+  return <Notice icon="error-outline" text={text} retry={retry} />;
 });
 
 /** Stands where the first records will be. */
