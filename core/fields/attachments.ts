@@ -2,11 +2,13 @@ import { downloadFile, readFile } from '../expr/common/files';
 import type { ChosenFile } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { Failure, plain_answer } from '../session/failures';
+import { Failure, plain_answer, tell_failure } from '../session/failures';
+import { files_aside } from '../session/files-aside';
 import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../session/writing';
-import type { FieldId } from './types';
+import { type Addition, is_there, note_outcome } from './lost-additions';
+import type { FieldId, PickedFile } from './types';
 
 interface NoteOptions {
   name?: string;
@@ -74,6 +76,20 @@ export class AttachmentsHandler {
   private add(path: string, body: RequestArgs): Promise<unknown> {
     return this.send('POST', path, body, 'uncertain');
   }
+  /** The same for a record that can tell whether it has it already. */
+  private async add_once(kind: Addition['kind'], content: string, path: string, body: RequestArgs) {
+    const record_id = Number(path.split('/').at(-1));
+    const added = { kind, record_id, content };
+    const there = await is_there(this.screen, added);
+    if (there === true) return { done: true };
+    if (there) {
+      tell_failure(this.screen.connection, 'uncertain');
+      return plain_answer(there);
+    }
+    const answer = await this.add(path, body);
+    note_outcome(this.screen, added, answer);
+    return answer;
+  }
   /** "/attachment/<operation>/<view>/<record>"; the active record stands in for a missing one. */
   private record_path(operation: string, record?: DataRecord | false): string {
     const target = record || this.screen.active_record;
@@ -97,12 +113,23 @@ export class AttachmentsHandler {
     related_field: FieldId | false = false,
     data: string | false = false,
   ): Promise<unknown> {
-    return this.add(this.record_path('add', record), {
+    return this.add_once('list', file.name ?? '', this.record_path('add', record), {
       view: this.screen.view.id,
       related_field,
       name: file.name,
       type: file.type,
       data: data || (await readFile(file, 'data_url')),
+    });
+  }
+  /** Sends the file once the network is back. `is_lost`: it may have arrived already. */
+  put_aside(file: PickedFile, record: DataRecord, related_field: FieldId, is_lost: boolean): Promise<void> {
+    const { name, type, data } = file;
+    return files_aside(this.screen.connection).add({
+      name,
+      path: this.record_path('add', record),
+      body: { view: this.screen.view.id, related_field, name, type, data },
+      list_path: `/attachment/list/${this.screen.view.id}/${JSON.stringify([record.id])}`,
+      is_lost,
     });
   }
   /** For a record of any model, shown on this screen or not. */
@@ -128,7 +155,8 @@ export class AttachmentsHandler {
   }
   add_note(record: DataRecord | false = false, options: NoteOptions = {}): Promise<unknown> {
     const { name = '', description = '', category = false, related_field = false } = options;
-    return this.add(this.record_path('add_note', record), { name, description, category, related_field });
+    const body = { name, description, category, related_field };
+    return this.add_once('notes', description || name, this.record_path('add_note', record), body);
   }
   edit_note(id: FieldId, values: RequestArgs): Promise<unknown> {
     return this.send('POST', `/attachment/edit_note/${id}`, values);

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
+import { succeeded } from '../session/answers';
 import { ScreenGroup } from '../session/screen-group';
 import { snackTexts } from '../session/testing';
 import { AttachmentsHandler } from './attachments';
@@ -198,6 +199,36 @@ test('a comment or a file whose answer got lost is said to be there, maybe', asy
   expect(await field.add_attachments(record, [photo])).toEqual([{ error: 'retry' }]);
   expect(snackTexts(connection)).toEqual([expect.stringMatching(/may have done this/)]);
 });
+
+test.each([
+  ['before', '', 1],
+  ['after', "Yes, that's it", 1],
+  ['after', 'No, send it', 2],
+] as const)(
+  'a lost comment or file is sent again where the record lacks it: cut %s, "%s"',
+  async (drop, choice, copies) => {
+    const field = form.get_field_by_name('name')!;
+    const photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
+    const add_note = async () => (await field.add_note(record, { body: 'Looks odd' })).ok;
+    const add_file = async () => succeeded((await field.add_attachments(record, [photo]))[0]);
+    for (const [path, table, add] of [
+      ['/record/comments', 'note', add_note],
+      ['/attachment/add/*', 'attachment', add_file],
+    ] as const) {
+      const before = server.world.db.all(table).length;
+      server.world.faults.add({ path, drop, times: 1 });
+      expect(await add()).toBe(false);
+      const again = add();
+      const { dialog_queue } = connection.notifications;
+      if (choice) await until(() => dialog_queue.length, 'the question');
+      for (const dialog of [...dialog_queue]) {
+        const button = dialog.actions.find(({ name }) => name === choice)!;
+        await dialog.callbackWrapper(button.callback);
+      }
+      expect([await again, server.world.db.all(table).length]).toEqual([true, before + copies]);
+    }
+  },
+);
 
 test('counts of a field come by its name on the server, or by its id', async () => {
   const definitions = [{ id: 9, name: 'note_2', original_name: 'note', type: 'char', visible: true }];

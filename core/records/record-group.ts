@@ -4,12 +4,12 @@ import type { Field } from '../fields/field/field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { DataCallback, LoadCallback, SearchArgs } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
-import { tell_failure } from '../session/failures';
 import { translated } from '../session/translated';
 import type { RequestArgs } from '../session/types';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
 import * as requests from './group/requests';
+import { fill_new_record } from './record/defaults';
 import { is_one2many } from './record/field-index';
 import { Record } from './record/record';
 import type { RecordGroupHost } from './record-group-host';
@@ -141,13 +141,7 @@ export class RecordGroup {
       false,
       is_answer,
     );
-    if (is_empty(extended)) {
-      // The record shows at once. Without an answer it keeps its blank values, and the server fills them.
-      record.setDefaultValues().catch(() => {
-        record.work.lacks_defaults = true;
-        tell_failure(this.connection, 'unreachable');
-      });
-    }
+    if (is_empty(extended)) void fill_new_record(record);
     return record;
   }
   @action addRecord({

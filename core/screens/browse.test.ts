@@ -3,7 +3,9 @@ import { is } from '../../devserver/views/build';
 import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
+import { Retry } from '../session/retry';
 import type { ScreenGroup } from '../session/screen-group';
+import { snackTexts } from '../session/testing';
 import type { FormScreen } from './form';
 import { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -143,8 +145,14 @@ test('a failed search says so, keeps the rows and can be repeated', async () => 
   await until(() => read(list).every(name => /bakery/i.test(name)));
 });
 
-test('a view whose fields can not be read offers another try', async () => {
-  server.world.faults.add({ path: '/view/fields', status: 500, times: 1 });
+test.each([
+  { status: 500 },
+  { status: 400, error: 'Not now' },
+  { body: [null] },
+  { body: 7 },
+  { body: { error: 'Full' } },
+])('a view whose fields are answered by %j offers another try', async answer => {
+  server.world.faults.add({ path: '/view/fields', ...answer, times: 1 });
   const opened = open_view<SpreadsheetScreen>(connection, parties);
   const group = connection.main_screen_group;
   await until(() => group && group.getScreen(parties)?.load_failed);
@@ -155,6 +163,32 @@ test('a view whose fields can not be read offers another try', async () => {
   await opened;
   expect([list.load_failed, list.data.records.length]).toEqual([false, 20]);
 });
+
+test('a form whose actions can not be read says so until they are there', async () => {
+  server.world.faults.add({ path: '/view/actions', status: 400, error: 'Not now', times: 1 });
+  const form = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
+  expect([form.actions_failed, form.default_save_action]).toEqual([true, undefined]);
+  await form.loadActions(false);
+  expect([form.actions_failed, form.default_save_action?.name]).toEqual([false, 'save']);
+});
+
+test.each([{ status: 500 }, { status: 502 }, { html: '<title>Hotel</title>' }, { drop: 'before' as const }])(
+  'a new record whose defaults are answered by %j says so, and gets them by itself',
+  async answer => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    let retry: (() => unknown) | undefined;
+    const later = vi.spyOn(Retry.prototype, 'later').mockImplementation(attempt => void (retry = attempt));
+    server.world.faults.add({ path: '/view/default_values', ...answer, times: 1 });
+    const form = await open_view(connection, 21, { current_search: [] });
+    await until(() => retry, 'another try');
+    const record = form.active_record as Record;
+    expect([snackTexts(connection).length, record.get_value('date')]).toEqual([1, undefined]);
+    record.set_value('priority', 'urgent');
+    await retry!();
+    expect([record.get_value('date'), record.get_value('priority')]).toEqual(['2026-03-10', 'urgent']);
+    later.mockRestore();
+  },
+);
 
 test('a screen that loads in its own way can be tried again, and stands alone', async () => {
   let tries = 0;

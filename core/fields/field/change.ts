@@ -4,10 +4,11 @@ import type { Record as DataRecord } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { Failure, failure_text, is_lost } from '../../session/failures';
+import { Failure, failure_text, is_lost, message_of_lost } from '../../session/failures';
 import type { Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
+import { is_there, note_outcome } from '../lost-additions';
 import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
 import type { ChangeScript, Field } from './field';
 
@@ -121,7 +122,7 @@ export function open_quick_capture(
 
 const is_response: Shape<Response> = answer => answer instanceof Response;
 
-/** Without an answer the comment may be there: who reads the `error` looks before sending it a second time. */
+/** Without an answer the comment may be there: the next try looks first. */
 export async function add_note(
   field: Field,
   record: DataRecord,
@@ -137,10 +138,17 @@ export async function add_note(
     field_name: scope.name || null,
     related_field: scope.id || null,
   };
+  const added = { kind: 'notes', record_id: record.id, content: body } as const;
+  const there = await is_there(screen, added);
+  if (there === true) return { ok: true, error: null };
   const options = { raw: true, if_lost: 'caller' } as const;
-  const answer = await write(screen, 'POST', '/record/comments', note, is_response, options);
+  const answer = there || (await write(screen, 'POST', '/record/comments', note, is_response, options));
+  if (!there) note_outcome(screen, added, answer);
   if (answer instanceof Failure)
-    return { ok: false, error: is_lost(answer) ? failure_text(field.locale, 'uncertain') : null };
+    return {
+      ok: false,
+      error: is_lost(answer) ? failure_text(field.locale, message_of_lost(answer, 'uncertain')) : null,
+    };
   if (!answer.ok) {
     const refusal: { error?: unknown } | null = await answer.json().catch(() => null);
     return { ok: false, error: refusal?.error ?? null };

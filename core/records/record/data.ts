@@ -2,6 +2,8 @@ import { transaction } from 'mobx';
 import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
+import { copy_mark, is_unread } from '../../session/offline/unread';
+import type { Retry } from '../../session/retry';
 import { own } from '../by-name';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import type { StateAttrs } from '../holders/state-attrs';
@@ -43,8 +45,8 @@ export interface RecordWork {
   takes_back?: boolean;
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
-  /** The server could not be asked for the defaults. */
-  lacks_defaults?: boolean;
+  /** Asks for the defaults again, as the server gave none. */
+  lacks_defaults?: Retry;
   /** The latest load of the rows below a group row. */
   childs_load?: { done?: Promise<void> };
 }
@@ -112,6 +114,16 @@ export abstract class RecordData extends watched_members {
   get_value(name: string): unknown {
     this.observed(name);
     return own(this.stored, name);
+  }
+  /** The device's copy lacks it, and the server could not be asked: it is unknown, not empty. */
+  is_unread(name: string): boolean {
+    this.observed(name);
+    return is_unread(this.stored, name);
+  }
+  /** The record was read again: what is unknown is what this answer leaves open. */
+  note_source(row: RecordValues) {
+    this.stored = this.take({ ...this.stored });
+    copy_mark(row, this.stored);
   }
   /** The values that a path may lead through. Whoever draws by the path watches these alone. */
   values_along(path: string): RecordValues {

@@ -1,17 +1,50 @@
 import { bare_path, browseObject, find_value } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
-import { ask_or_reject } from '../../session/reading';
+import { Unreachable } from '../../session/answers';
+import { Failure, tell_failure, tell_refusal } from '../../session/failures';
+import { ask } from '../../session/reading';
+import { Retry } from '../../session/retry';
+import { is_session_over } from '../../session/session-owner';
+import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
-export function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
-  const args = { view_id: record.screen.id, search: {}, order: [], pivot_values };
-  return ask_or_reject(record.screen.connection, '/view/default_values', args, Array.isArray);
+/** Rejects when the server gave none and didn't say why: then it may have some another time. */
+export async function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
+  const { connection, id } = record.screen;
+  const args = { view_id: id, search: {}, order: [], pivot_values };
+  const answer = await ask(connection, '/view/default_values', args, Array.isArray);
+  if (!(answer instanceof Failure)) return answer;
+  if (answer.kind !== 'ended' && !tell_refusal(connection, answer))
+    throw new Unreachable('The defaults were not read');
+  return false;
+}
+
+/** A new record shows at once, and gets its defaults as soon as the server has them. What was typed since stays. */
+export async function fill_new_record(record: Record): Promise<void> {
+  const { screen, work } = record;
+  const retry = work.lacks_defaults ?? new Retry();
+  const is_wanted = () =>
+    !!work.lacks_defaults &&
+    !saved_somewhere(record.id) &&
+    !!record.group &&
+    record.group.records.includes(record) &&
+    !is_session_over(screen);
+  try {
+    await record.setDefaultValues();
+    retry.stop();
+    work.lacks_defaults = undefined;
+  } catch {
+    if (!work.lacks_defaults) tell_failure(screen.connection, 'unreachable');
+    work.lacks_defaults = retry;
+    retry.later(() => is_wanted() && fill_new_record(record));
+  }
 }
 
 export async function set_default_values(record: Record, pivot_values: unknown[]): Promise<void> {
-  const { edits } = record.work;
-  const asked_at = edits.position;
+  const { edits, lacks_defaults } = record.work;
+  // They are older than all that was typed while the server gave none.
+  const asked_at = lacks_defaults ? 0 : edits.position;
   const answer = await record.getDefaultValues(pivot_values);
   const given: RecordValues | undefined = Array.isArray(answer) ? answer[0] : undefined;
   if (!given) return;

@@ -31,6 +31,7 @@ export async function reload_values(record: Record, keep_changes: boolean): Prom
   if (row instanceof Failure && row.kind === 'unreachable') throw new Unreachable('The record was not read');
   if (!row || row instanceof Failure) return record;
   runInAction(() => {
+    record.note_source(row);
     const kept = Object.keys(record._changed).filter(name => keep_changes || edits.is_later(name, asked_at));
     const wanted = Object.entries(row).filter(([name]) => !kept.includes(name.replace(/\.$/, '')));
     record.store(Object.fromEntries(wanted));

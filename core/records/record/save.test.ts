@@ -203,6 +203,23 @@ test.each([
   },
 );
 
+test('a save that is answered by an empty record leaves what is on the form', async () => {
+  const form = await open_sale(a_draft().id);
+  const { id } = active(form);
+  const party = active(form).get_value('party');
+  form.get_field_by_name('comment')!.set_value('sent', active(form));
+  server.world.faults.add({ path: '/data/save', body: { [id]: {} }, times: 1 });
+  expect(await form.default_save_action!.executeCreateUpdate([active(form)])).toBeTruthy();
+  expect([active(form).get_value('party'), active(form).get_value('comment')]).toEqual([party, 'sent']);
+
+  // Of a new record it tells nothing: the next save looks first.
+  form.group.removeScreen(form.id);
+  const created = await new_sale();
+  server.world.faults.add({ path: '/data/save', body: { '-1': {} }, times: 1 });
+  expect(await created.default_save_action!.execute([active(created)])).toBe(false);
+  expect(active(created).get_value('party')).toBe(1);
+});
+
 test('a record that saves itself is saved: what was sent is no change any more', async () => {
   const form = await new_sale();
   const before = sales().length;

@@ -4,7 +4,7 @@ import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, is_lost, type Refusal, tell_failure } from '../../session/failures';
+import { Failure, is_lost, type Refusal, tell_failure, Unsent } from '../../session/failures';
 import { object_with, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
@@ -13,11 +13,13 @@ import type { Action } from '../action/action';
 import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
-import { saved_somewhere } from '../record-ids';
+import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
 import { is_free_to_save, left_if_lost } from './lost-save';
+import { save_patience } from './on-change';
+import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { current_record, map_new_records, note_saved } from './replacing';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
@@ -64,6 +66,7 @@ export function get_changed_childs_records(record: Record): { [field_name: strin
 export function required_fields(record: Record): Field[] {
   const { state_attrs, screen } = record;
   return screen.fields.filter(field => {
+    if (field.is_unread(record)) return false;
     const condition = field.visible && field.pyson_required_expr;
     const required = condition ? field.eval_pyson_state(record, condition) : undefined;
     return required ?? own(state_attrs, field.name)?.get_value().required;
@@ -159,7 +162,8 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
   };
   // The lost answer of a creation, read later.
   if (work.lost?.kind === 'found') return take({ [record.id]: work.lost.row }, work.lost.lists);
-  if (work.lost && !(await is_free_to_save(record, work.lost, save_action))) return false;
+  const doubt = doubt_for_device(record, save_action);
+  if (work.lost && !doubt && !(await is_free_to_save(record, work.lost, save_action))) return false;
   // People type on while the save waits.
   for (let pending = unfinished(record); pending.length; pending = unfinished(record)) {
     if ((await Promise.all(pending)).includes(false)) return false;
@@ -174,12 +178,21 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
     ? write(screen, 'POST', custom_path, body, is_row, { if_lost: 'caller' })
-    : write(screen, 'POST', '/data/save', body, is_saved, { if_lost: 'caller', patience: save_patience });
+    : write(screen, 'POST', '/data/save', body, is_saved, {
+        if_lost: 'caller',
+        patience: save_patience,
+        doubt,
+      });
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
 
   // Also after the session has ended: the form comes back with the same person.
   if (!(answer instanceof Failure)) return take(answer, lists);
-  if (is_lost(answer)) work.lost = left;
+  if (is_lost(answer) && !(answer instanceof Unsent)) {
+    work.lost = left;
+    // The network went away meanwhile: the device takes the record instead.
+    if (!is_session_over(screen) && !custom_path && keeps_on_device(screen))
+      return post(record, given_action);
+  }
   if (is_session_over(screen)) return false;
   if (is_lost(answer)) {
     tell_failure(screen.connection, work.takes_back ? 'unreachable' : 'repeat');
@@ -190,17 +203,18 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
   return false;
 }
 
-/** How long a save may take, in milliseconds: as long as gateways wait as well. */
-const save_patience = 60_000;
-
 const is_row = object_with<object>({});
 
-/** The stored records by the ids that were sent. Anything else says nothing about them. */
-const is_saved: Shape<object> = (answer): answer is object =>
-  isRecord(answer) &&
-  !answer.error &&
-  Object.keys(answer).length > 0 &&
-  Object.values(answer).every(isRecord);
+/**
+ * The stored records by the ids that were sent. Anything else says nothing about them. Of a new one an empty row doesn't
+ * even tell the id.
+ */
+const is_saved: Shape<object> = (answer): answer is object => {
+  const rows = isRecord(answer) && !answer.error ? Object.entries(answer) : [];
+  const tells = ([id, row]: [string, unknown]) =>
+    isRecord(row) && (known_to_server(id) || Object.keys(row).length > 0);
+  return rows.length > 0 && rows.every(tells);
+};
 
 function save_body(record: Record, save_action: Action | undefined) {
   const { screen } = record;
