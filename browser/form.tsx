@@ -9,6 +9,8 @@ import { FormButton, type Screen } from '../core/web';
 import { Button, Failure } from './kit';
 import { Html } from './markup';
 
+const formatted = new Set(['html', 'content_text']);
+
 const FormField = observer(({ field, record }: { field: Field; record: DataRecord }) => {
   const id = useId();
   const { invisible, readonly, required } = field.get_state_attrs(record);
@@ -23,21 +25,17 @@ const FormField = observer(({ field, record }: { field: Field; record: DataRecor
         {field.description}
       </FormButton>
     );
-  if ((field.type !== 'char' && field.type !== 'text') || readonly)
+  if ((field.type !== 'char' && field.type !== 'text') || readonly) {
+    const text = field.get_string_value(record) || '–';
     return (
       <dl>
         <div>
           <dt>{field.description}</dt>
-          <dd>
-            {field.type === 'html' ? (
-              <Html html={String(field.get_value(record) || '–')} />
-            ) : (
-              field.get_string_value(record) || '–'
-            )}
-          </dd>
+          <dd>{formatted.has(field.type) ? <Html html={text} /> : text}</dd>
         </div>
       </dl>
     );
+  }
   const error = record._errors?.[field.name];
   const options = {
     id,

@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useState } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
 import { in_background } from '../core/session/background';
 import { ChatRoomManager, type Screen, SessionContext } from '../core/web';
 import { Conversation } from './conversation';
@@ -52,7 +52,9 @@ export const Rooms = observer(({ open }: { open: string | null }) => {
           </button>
         ))}
       </nav>
-      {active ? <Room key={active} manager={manager} /> : <div className="quiet">Pick a room.</div>}
+      <div>
+        {active ? <Room key={active} manager={manager} /> : <div className="quiet">Pick a room.</div>}
+      </div>
     </div>
   );
 });
@@ -60,12 +62,15 @@ export const Rooms = observer(({ open }: { open: string | null }) => {
 /** What is said about the record of a form. */
 export const RecordChat = observer(({ screen, record_id }: { screen: Screen; record_id: number }) => {
   const manager = screen.get_chat_manager(record_id);
+  const pane = useRef<HTMLElement>(null);
+  // In a narrow window it lies below the form.
+  useEffect(() => void pane.current?.scrollIntoView(), []);
   useEffect(() => {
     in_background(manager.load_sessions());
     return () => manager.dispose();
   }, [manager]);
   return (
-    <aside aria-label="Chat">
+    <aside ref={pane} aria-label="Chat">
       <header className="bar">
         <b>Chat</b>
         <Button onClick={() => screen.toggle_chat()}>Close</Button>

@@ -19,7 +19,7 @@ ${users.map(user => `  ${user.email.padEnd(width)}  ${user.note}`).join('\n')}
 
 Try first: ${DIST ? `open ${server.url}, enter that address as the server, ` : ''}sign in as ${users[0]!.email}
 and open a sale. Data is as at the start again after a restart.
-${server.browser_url ? `The pages for a browser on a desk are at ${server.browser_url}\n` : ''}`);
+${server.browser_url ? `For a browser on a desk: ${server.browser_url} has notifications, agents and rooms, and ${server.browser_url}/Sales a list\n` : ''}`);
 } catch (error) {
   const { code } = error as NodeJS.ErrnoException;
   if (code !== 'EADDRINUSE') throw error;

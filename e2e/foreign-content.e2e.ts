@@ -84,7 +84,7 @@ journey(
     await page.getByText('After').waitFor();
     await field(page, 'Message').fill('What I was typing');
     const messages = field(page, 'Messages');
-    for (const text of ['Which?', 'Long list', 'Before']) {
+    for (const text of ['Which?', 'Show more', 'Long list', 'Before']) {
       await expect
         .poll(async () => {
           await messages.hover();

@@ -103,7 +103,7 @@ export const users: User[] = [
     role: 4,
     companies: [1],
     designer: true,
-    note: 'English, developer: editors of code, in the browser host',
+    note: 'English, developer: for tests, as editors have no pages',
   },
 ];
 
