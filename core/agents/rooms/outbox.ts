@@ -77,7 +77,7 @@ export class Outbox {
       const is_first = !message.tries;
       const answer = await this.attempt(room, message);
       if (is_session_over(this.store)) {
-        return this.hold_up(room, answer);
+        return this.hold_up(room);
       }
       if (!is_lost(answer)) {
         pauses = 0;
@@ -85,7 +85,7 @@ export class Outbox {
       } else if (!is_first) {
         // One lost answer alone is looked after at once.
         if (message.status === 'sending') tell_failure(this.store.connection, 'unreachable');
-        this.hold_up(room, answer);
+        this.hold_up(room);
         await pause(clock, Math.min(2000 * 2 ** pauses++, 30_000));
       }
     }
@@ -110,10 +110,10 @@ export class Outbox {
     return answer instanceof Failure ? answer : read_entry(answer);
   }
 
-  private hold_up(room: string, answer: unknown) {
+  private hold_up(room: string) {
     for (const message of this.written(room).messages as RoomMessage[]) {
       if (message.status === 'sending') runInAction(() => (message.status = 'waiting'));
-      this.answer(message, answer);
+      this.answer(message, { error: 'retry' });
     }
   }
   /** The server's message takes the place of the one shown, also under another id. */

@@ -1,0 +1,200 @@
+import { runInAction } from 'mobx';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { connection, server, until, with_server } from '../../screens/testing';
+import type { Connection } from '../../session/connection/connection';
+import { SESSION_STORAGE_KEY } from '../../session/storage';
+import { MemoryStore, signedIn, snackTexts } from '../../session/testing';
+import { sign_out } from '../../session/unsaved-work';
+import { ChatRoomManager } from '../rooms/manager';
+import { StandaloneAgentManager } from '../standalone-manager';
+import { fast_clock, texts } from '../testing';
+import type { AgentDefinition, ChatAnchor } from '../types';
+import { unsent_of } from './store';
+import { DraftFile } from './written';
+
+with_server();
+
+const managers: { dispose(): void }[] = [];
+beforeEach(() => {
+  server.world.agents.pace = 20;
+});
+afterEach(() => {
+  for (const made of managers.splice(0)) made.dispose();
+});
+function rooms_of(of: Connection, anchor: ChatAnchor = { kind: 'standalone' }) {
+  const made = new ChatRoomManager({ connection: of }, { anchor });
+  made.clock = fast_clock;
+  managers.push(made);
+  return made;
+}
+async function agent_of(of: Connection, session_uuid?: string | null) {
+  const answer: any = await of.dispatch('GET', '/ai/agents', { key: 'operation_agent' });
+  const made = new StandaloneAgentManager(answer.agents[0] as AgentDefinition, of, { session_uuid });
+  made.clock = fast_clock;
+  managers.push(made);
+  await made.start_session();
+  return made;
+}
+/** What the store has written on the device by now. */
+const stored = async (of: Connection) => {
+  await unsent_of(of).loaded;
+  await new Promise(resolve => setTimeout(resolve, 10));
+};
+/** It sends nothing more, and keeps nothing. */
+function end_app(of: Connection) {
+  of.token = 'ended';
+  of.storage.setItem = of.storage.removeItem = async () => true;
+  of.initialize = async () => undefined;
+}
+const posts = (path: RegExp) =>
+  server.world.requests.filter(request => request.method === 'POST' && path.test(request.path)).length;
+
+test('what is written about a record waits in the inbox, too, and goes out once', async () => {
+  const about = rooms_of(connection, { kind: 'record', view_id: 21, record_id: 3 });
+  await about.load_sessions();
+  server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
+  await about.send('I do');
+  const inbox = rooms_of(connection);
+  inbox.switch_session(about.active_session_uuid);
+  about.dispose();
+  await until(() => texts(inbox).length === 2);
+  expect(inbox.entries.at(-1)).toMatchObject({ content: 'I do', delivery: 'waiting' });
+  server.world.faults.clear();
+  await until(() => inbox.entries.at(-1)!.db_id);
+  expect(texts(inbox)).toEqual(['Who signs for this one?', 'I do']);
+});
+
+test('an app that was ended finds its drafts, files and messages again, under another person nothing', async () => {
+  const device = new MemoryStore();
+  const phone = await signedIn(server.url, 'ana@example.com', device);
+  const room = rooms_of(phone);
+  const { uuid }: any = await room.create_session('Two of us', { participant_ids: [4] });
+  const source = { name: 'a.txt', type: 'text/plain', size: 1, data: 'data:text/plain;base64,QQ==' };
+  runInAction(() => {
+    room.unsent.text = 'Half a thou';
+    room.unsent.files = [new DraftFile('a.txt', 'text/plain', source)];
+  });
+  server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
+  await room.send('on its way');
+  await stored(phone);
+
+  device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
+  const other = rooms_of(await signedIn(server.url, 'ben@example.com', device));
+  other.switch_session(uuid);
+  await stored(other.connection);
+  expect([other.unsent.text, unsent_of(other.connection).is_empty]).toEqual(['', true]);
+
+  end_app(phone);
+  server.world.faults.clear();
+  device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
+  const again = rooms_of(await signedIn(server.url, 'ana@example.com', device));
+  again.switch_session(uuid);
+  await until(() => texts(again).includes('on its way') && again.entries.at(-1)!.db_id);
+  expect(again.unsent.text).toBe('Half a thou');
+  const [file] = again.unsent.files;
+  expect(file).toMatchObject({ name: 'a.txt', error: 'Upload failed' });
+  await file!.upload(given => again.upload_prompt_attachment(given));
+  expect([file!.error, file!.id]).toEqual([undefined, expect.any(Number)]);
+  await stored(again.connection);
+  expect([...device.entries.values()].join()).not.toContain('QQ==');
+});
+
+test('a server may number its messages, and know people without a name', async () => {
+  const room = rooms_of(connection);
+  await room.create_session('Two of us', { participant_ids: [4] });
+  const body = { id: 77, db_id: 77, content: 'one', role: 'user', timestamp: '2026-03-10T10:00:00.000Z' };
+  server.world.faults.add({ path: '*/messages', method: 'POST', body, times: 1 });
+  await room.send('one');
+  expect(room.entries).toMatchObject([{ id: '77', content: 'one' }]);
+  await new Promise(resolve => setTimeout(resolve, 150));
+  expect(posts(/messages$/)).toBe(1);
+
+  const people = [{ id: 1, name: null, email: 'x@example.com' }, { id: 2, name: 'Ben' }, { id: 3 }, null];
+  server.world.faults.add({ path: '/chat/mention/users', body: people, times: 1 });
+  expect((await room.search_users('')).map(({ name }) => name)).toEqual(['x@example.com', 'Ben']);
+});
+
+test('the same words are another prompt; one that had arrived is neither offered nor hangs', async () => {
+  const agent = await agent_of(connection);
+  await agent.submit('now');
+  server.world.faults.add({ path: '*/run', drop: 'before', times: 1 });
+  await agent.submit('now');
+  expect(agent.entries.at(-1)).toMatchObject({ content: 'now', delivery: 'failed' });
+  const failed = agent.entries.at(-1)!;
+  await agent.submit('now');
+  await until(() => !agent.loading);
+  expect(texts(agent).slice(1)).toEqual(['now', 'Done.', 'now', 'now', 'Done.']);
+
+  // It is shown as it arrived meanwhile, from wherever.
+  const session = server.world.agents.find({ id: 1 } as never, agent.session_uuid);
+  server.world.agents.run(session, { user_prompt: 'now', client_msg_id: failed.id });
+  await agent.resend_entry(failed);
+  await until(() => !agent.loading);
+  expect(agent.entries.filter(({ delivery }) => delivery)).toEqual([]);
+  expect(posts(/run$/)).toBe(3);
+});
+
+test('"Stop" on a bad line leaves the prompt, also for whoever comes back', async () => {
+  const agent = await agent_of(connection);
+  await agent.submit('now');
+  server.world.faults.add({ path: '*', drop: 'before' });
+  void agent.submit('hello');
+  await until(() => agent.run.latest?.is_lost);
+  await agent.cancel_current_run();
+  expect([agent.entries.at(-1)!.delivery, agent.loading]).toEqual(['failed', false]);
+  agent.dispose();
+  server.world.faults.clear();
+  const again = await agent_of(connection, agent.session_uuid);
+  expect(again.entries.at(-1)).toMatchObject({ content: 'hello', delivery: 'failed' });
+  await again.resend_entry(again.entries.at(-1)!);
+  await until(() => !again.loading);
+  expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
+});
+
+test('settings of a conversation that has not begun stay, and later ones reach the session', async () => {
+  const left = await agent_of(connection);
+  await left.set_session_plan_mode(true);
+  runInAction(() => (left.unsent.text = 'Half a th'));
+  left.dispose();
+  const agent = await agent_of(connection);
+  expect([agent.selected_plan_mode, agent.unsent.text]).toEqual([true, 'Half a th']);
+
+  server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 100, times: 1 });
+  const run = agent.submit('now');
+  await until(() => posts(/sessions$/));
+  // Meanwhile another one begins: it is a conversation of its own.
+  const other = await agent_of(connection);
+  expect(texts(other)).toHaveLength(1);
+  await Promise.all([agent.set_session_plan_mode(false), agent.set_session_team(2)]);
+  await run;
+  expect(agent.session_metadata).toMatchObject({ plan_mode: false, team_config: { id: 2 } });
+  expect(texts(other)).toHaveLength(1);
+});
+
+test('signing out asks about messages that have not arrived', async () => {
+  const room = rooms_of(connection);
+  await room.create_session('Two of us', { participant_ids: [4] });
+  server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
+  await room.send('one');
+  sign_out(connection);
+  const [dialog] = connection.notifications.dialog_queue;
+  expect([dialog!.message, !!connection.token]).toEqual([expect.stringContaining('not been sent'), true]);
+  await dialog!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  await until(() => connection.status === false);
+  expect(room.unsent.is_empty).toBe(true);
+});
+
+test('a room that was made or put away though no answer came is no error', async () => {
+  const inbox = rooms_of(connection);
+  await inbox.load_inbox();
+  server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'after', times: 1 });
+  const { uuid }: any = await inbox.create_session('Fair');
+  expect([inbox.active_session_uuid, inbox.active_session!.name]).toEqual([uuid, 'Fair']);
+  server.world.faults.add({ path: '*/archive', drop: 'after', times: 1 });
+  await inbox.archive_session(uuid);
+  expect([inbox.active_session_uuid, snackTexts(connection)]).toEqual([null, []]);
+
+  server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'before', times: 1 });
+  expect(await inbox.create_session('Fair')).toEqual({ error: 'retry' });
+  expect(snackTexts(connection)).toHaveLength(1);
+});
