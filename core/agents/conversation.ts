@@ -17,7 +17,7 @@ import type {
   PlanSummary,
 } from './types';
 import { type UnsentStore, unsent_of } from './unsent/store';
-import { type Written, with_own } from './unsent/written';
+import { type OwnMessage, type Written, with_own } from './unsent/written';
 import { openPlanModal } from './view-links';
 
 /** What conversations with agents and rooms have in common: a transcript with its files and plans. */
@@ -43,6 +43,16 @@ export abstract class Conversation {
   protected abstract get unsent_key(): string;
   get unsent(): Written {
     return this.unsent_store.in_conversation(this.unsent_key);
+  }
+  @action discard_entry({ id }: ConversationEntry) {
+    const own = this.unsent.failed(id);
+    if (own) this.withdraw(own);
+  }
+  /** Takes it out of the transcript, too, where an agent's conversation has given it a place. */
+  @action withdraw(own: OwnMessage) {
+    own.drop();
+    const ids = new Set(own.entries.map(entry => entry.id));
+    this.transcript = this.transcript.filter(entry => !ids.has(entry.id));
   }
   /** The transcript, with what the server doesn't show yet. */
   @computed get entries(): readonly ConversationEntry[] {

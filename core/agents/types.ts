@@ -412,6 +412,8 @@ export interface ChatController {
   on_entry_click(click: ChatEntryClick): Promise<unknown>;
   /** Sends an entry whose `delivery` is "failed" once more. The server knows it by its id and takes it once. */
   resend_entry(entry: ConversationEntry): Promise<unknown>;
+  /** Gives such an entry up. */
+  discard_entry(entry: ConversationEntry): void;
   /** The session or the rooms could not be read: `start_session` or, for rooms, `read_again` tries again. */
   readonly load_failed: boolean;
   /**

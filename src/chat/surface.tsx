@@ -66,6 +66,7 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
     () => ({
       copyToClipboard,
       onResend: (entry: ConversationEntry) => controller.resend_entry?.(entry),
+      onDiscard: (entry: ConversationEntry) => controller.discard_entry(entry),
       focusComposer: () => focus.current?.(),
       onEntryClick: onEntryClick ?? ((click: ChatEntryClick) => controller.on_entry_click?.(click)),
       fetchSession: controller._get_session_detail?.bind(controller),

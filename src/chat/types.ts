@@ -15,6 +15,8 @@ export interface EntryProps extends SessionReaders, Beside {
   onEntryClick?: (click: ChatEntryClick) => unknown;
   /** Sends an own message once more. */
   onResend?: (entry: ConversationEntry) => unknown;
+  /** Gives up one that can't be sent: the device would keep it for ever. */
+  onDiscard?: (entry: ConversationEntry) => unknown;
   focusComposer?: () => void;
   currentViewId?: number | string | null;
 }

@@ -1,4 +1,4 @@
-import { action, runInAction } from 'mobx';
+import { runInAction } from 'mobx';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
@@ -61,7 +61,7 @@ export async function get_agent_response(
     return undefined;
   } finally {
     const failed = run_failed(answer);
-    if ((answer === refusal && !known) || (failed && prompt.is_answer)) withdraw(manager, own);
+    if ((answer === refusal && !known) || (failed && prompt.is_answer)) manager.withdraw(own);
     else settle(attempt, failed ? 'failed' : 'sent');
     await finish(manager, attempt, answer);
     // It may still arrive.
@@ -73,11 +73,6 @@ export async function get_agent_response(
 const is_cancellation = (error: unknown) =>
   isRecord(error) &&
   (error.name === 'AbortError' || error.code === 'ERR_CANCELED' || error.message === 'canceled');
-
-const withdraw = action((manager: AgentManager, own: OwnMessage) => {
-  own.drop();
-  manager.transcript = manager.transcript.filter(entry => !own.entries.some(({ id }) => id === entry.id));
-});
 
 async function send(manager: AgentManager, attempt: Attempt, uuid: string): Promise<unknown> {
   const { agent, foreign_session } = manager;

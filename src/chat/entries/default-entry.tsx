@@ -100,7 +100,7 @@ function WorkingRow({ entry }: { entry: ConversationEntry }) {
   );
 }
 
-function UserBubble({ entry, continues, copyToClipboard, onResend }: DefaultChatEntryProps) {
+function UserBubble({ entry, continues, copyToClipboard, onResend, onDiscard }: DefaultChatEntryProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
   const { bg, border, fg } = colors.state.info;
@@ -118,12 +118,17 @@ function UserBubble({ entry, continues, copyToClipboard, onResend }: DefaultChat
         </Text>
       ) : null}
       {entry.delivery === 'failed' ? (
-        <Pressable role="button" hitSlop={8} onPress={() => onResend?.(entry)} style={styles.row}>
-          <Icon name="error-outline" size={14} color={colors.state.error.fg} />
-          <Text style={[typography.caption, { color: colors.state.error.fg }]}>
-            {translate('Not sent. Press to try again.')}
-          </Text>
-        </Pressable>
+        <View style={styles.unsent}>
+          <Pressable role="button" hitSlop={8} onPress={() => onResend?.(entry)} style={styles.row}>
+            <Icon name="error-outline" size={14} color={colors.state.error.fg} />
+            <Text style={[typography.caption, { color: colors.state.error.fg }]}>
+              {translate('Not sent. Press to try again.')}
+            </Text>
+          </Pressable>
+          <Pressable role="button" hitSlop={8} onPress={() => onDiscard?.(entry)}>
+            <Text style={[typography.caption, { color: colors.text.muted }]}>{translate('Discard')}</Text>
+          </Pressable>
+        </View>
       ) : null}
     </View>
   );
@@ -200,6 +205,7 @@ const styles = StyleSheet.create({
   colleague: { marginLeft: 36 },
   own: { alignSelf: 'flex-end', alignItems: 'flex-end', width: '88%', maxWidth: 420 },
   row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
+  unsent: { flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.lg, rowGap: spacing.xs },
   label: { ...typography.labelSmall, fontWeight: '600' },
   working: { ...typography.body, fontStyle: 'italic', flex: 1 },
   bubble: {
