@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
-import type { Filters } from '../../screens/filters';
+import type { Filters, SentFilter } from '../../screens/filters';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import type { SearchState } from '../../screens/types';
@@ -181,6 +182,12 @@ test('default filter values are waited for; unread tiles can be asked for again'
 
   // They hold once: what a person takes away stays away.
   const bar = board.filters as Filters;
+  const said = () => bar.sent.map(part => [part.label, bar.sent_text(part)]);
+  expect(said()).toEqual([['State', 'Confirmed']]);
+  // What is typed narrows nothing yet.
+  const [{ row }] = bar.sent as [SentFilter];
+  (row.field as Field).set_value(['draft'], bar.record);
+  expect(said()).toEqual([['State', '']]);
   bar.remove_sent(bar.sent[0]!);
   await until(() => searches(20).length === 2);
   expect([board.awaits_filters, board.current_search, bar.sent, bar.some_applied]).toEqual([

@@ -92,6 +92,8 @@ export class CalendarScreen extends SpreadsheetScreen {
     if (!this.calendarVisibleRange) return;
     this._calendarRangeSearchTimeout = setTimeout(() => {
       this._calendarRangeSearchTimeout = null;
+      // In a list they would pass for events of the new range, also when that can't be read.
+      if (this.type === 'list') this.data.clearRecords();
       in_background(this.do_search());
     }, search_delay);
   }

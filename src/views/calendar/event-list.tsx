@@ -14,12 +14,7 @@ export const EventList = observer(
     const translate = useTranslate();
     const { calendarVisibleRange: range, locale } = screen;
     const month = moment(range?.start).startOf('month');
-    const turn = (months: number) => {
-      // These would pass for events of the other month, also when that can't be read.
-      screen.data.clearRecords();
-      screen.data.setLoading(true);
-      show_month(screen, month.clone().add(months, 'months').toDate());
-    };
+    const turn = (months: number) => show_month(screen, month.clone().add(months, 'months').toDate());
     const name = month
       .clone()
       .locale(known_language(locale?.lang ?? 'en'))
