@@ -43,8 +43,8 @@ function RoomPill({ room, active, onPress, onLongPress }: PillProps) {
 export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManager }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const ask_to_delete = (uuid: string) =>
-    alert(translate('Delete this chat?'), '', [
+  const ask_to_delete = ({ uuid, name }: ChatRoomSession) =>
+    alert(translate('Delete this chat?'), name || '', [
       { text: translate('Cancel'), style: 'cancel' },
       {
         text: translate('Delete'),
@@ -67,7 +67,7 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
             room={room}
             active={room.uuid === manager.active_session_uuid}
             onPress={() => manager.switch_session(room.uuid)}
-            onLongPress={() => ask_to_delete(room.uuid)}
+            onLongPress={() => ask_to_delete(room)}
           />
         ))}
         <Button

@@ -20,7 +20,7 @@ import {
 import { NotUpToDate } from '../not-up-to-date';
 import { InputDialog } from './input-dialog';
 import { useRecordHref } from './record-href';
-import { is_own_room, RoomRow } from './room-row';
+import { is_own_room, RoomRow, title_of } from './room-row';
 
 const tabs = [
   { label: 'Active', archived: false, none: 'No conversations yet.' },
@@ -68,13 +68,13 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
     // The name waits for another try.
     if (!is_room(answer)) set_new_name(typed);
   }
-  const ask_to_delete = ({ uuid }: ChatRoomSession) =>
-    alert(translate('Delete this room?'), '', [
+  const ask_to_delete = (room: ChatRoomSession) =>
+    alert(translate('Delete this room?'), translate(title_of(room)), [
       { text: translate('Cancel'), style: 'cancel' },
       {
         text: translate('Delete'),
         style: 'destructive',
-        onPress: () => in_background(manager.delete_session(uuid)),
+        onPress: () => in_background(manager.delete_session(room.uuid)),
       },
     ]);
 

@@ -5,7 +5,7 @@ import { Icon, IconButton, radii, spacing, typography, useTokens } from '../../u
 
 export const is_own_room = ({ kind }: ChatRoomSession) => kind === 'standalone';
 
-function title_of(room: ChatRoomSession): string {
+export function title_of(room: ChatRoomSession): string {
   if (room.name) return room.name;
   return is_own_room(room) ? 'Untitled room' : room.record_link?.record_name || 'Conversation';
 }

@@ -44,7 +44,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
 
   const name = session_metadata?.agent_name || session.agent_name || agent?.name || 'Agent';
   const ask_to_delete = () =>
-    alert(deleteConfirmMessage(manager, translate), '', [
+    alert(deleteConfirmMessage(manager, translate), name, [
       { text: translate('Cancel'), style: 'cancel' },
       { text: translate('Delete'), style: 'destructive', onPress: () => onDelete(session.uuid) },
     ]);
