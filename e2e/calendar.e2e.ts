@@ -171,3 +171,45 @@ journey('a calendar that is only read lists its month, and leads to others', asy
   await page.getByText(`Goods of ${next}`).waitFor();
   expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
 });
+
+journey(
+  '"Select all" and "Delete" concern the day that is shown, and ticks end with it',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const insert = async (title: string, number: number) =>
+      db.insert('task', {
+        company: 1,
+        title,
+        state: 'open',
+        start: await stored(page, number, 9),
+        end: null,
+      });
+    const [first, second, other] = [
+      await insert('First call', 15),
+      await insert('Second call', 15),
+      await insert('Another day', 16),
+    ];
+    await sign_in(page, server.url);
+    await open_route(page, 'Calendar', 'Work');
+    await day(page, 16).click();
+    await page.getByRole('checkbox', { name: /Another day/ }).click();
+    await page.getByText('1 selected').waitFor();
+    await day(page, 15).click();
+    await page.getByText('1 selected').waitFor({ state: 'detached' });
+
+    const before = db.all('task').length;
+    await page.getByRole('checkbox', { name: /First call/ }).click();
+    await button(page, 'Select all').click();
+    const chosen = Number((await page.getByText(/^\d+ selected$/).innerText()).split(' ')[0]);
+    await button(page, 'Delete').click();
+    const question = page.getByRole('dialog');
+    await question.frameLocator('iframe').getByText(`${chosen} records`).waitFor();
+    await question.getByRole('button', { name: 'OK' }).click();
+    await page.getByRole('checkbox', { name: /First call/ }).waitFor({ state: 'detached' });
+    expect([first.id, second.id].map(id => db.get('task', id))).toEqual([undefined, undefined]);
+    expect([db.get('task', other.id)?.title, db.all('task').length]).toEqual([
+      'Another day',
+      before - chosen,
+    ]);
+  },
+);
