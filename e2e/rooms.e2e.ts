@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
-import { button, expect, field, journey, open_route, sign_in, the_bell } from './harness.ts';
+import { button, expect, field, journey, open_menu, open_route, sign_in, the_bell } from './harness.ts';
 
 async function open_room(page: Page, name: string) {
   await button(page, 'Chat').first().click();
@@ -239,3 +239,46 @@ journey('a chat that is asked for twice is made once', async ({ page, server }) 
   await page.getByText('No messages yet').waitFor();
   expect(await chat.getByRole('tab').count()).toBe(2);
 });
+
+journey(
+  'an app that is ended keeps what was written, and signing out asks about it',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_room(page, 'Warehouse desk');
+    await page.getByText('It is loaded already.').waitFor();
+    server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
+    await say(page, 'On its way');
+    await page.getByText('Waiting for the connection…').waitFor();
+    const chooser = page.waitForEvent('filechooser');
+    await button(page, 'Add file').click();
+    await (await chooser).setFiles({
+      name: 'load.pdf',
+      mimeType: 'application/pdf',
+      buffer: Buffer.from('%PDF'),
+    });
+    await field(page, 'Message').fill('Half a thou');
+
+    await page.reload();
+    await the_bell(page).waitFor();
+    await open_menu(page);
+    await button(page, 'Cerrar sesión').click();
+    const question = page
+      .getByRole('dialog')
+      .filter({ hasText: 'Some of your messages have not been sent.' });
+    await question.getByRole('button', { name: 'Cancel' }).click();
+
+    server.world.faults.clear();
+    const ben = { id: 4, name: 'Ben Tanaka' } as Parameters<typeof server.world.rooms.inbox>[0];
+    const desk = server.world.rooms.inbox(ben, false).find(({ name }) => name === 'Warehouse desk')!;
+    // Nobody has to open the room for that.
+    await expect
+      .poll(() => server.world.rooms.messages(ben, desk.uuid).messages.at(-1), { timeout: 40_000 })
+      .toMatchObject({ content: 'On its way' });
+    await page.keyboard.press('Escape');
+    await open_room(page, 'Warehouse desk');
+    expect(await field(page, 'Message').inputValue()).toBe('Half a thou');
+    await page.getByText('load.pdf').waitFor();
+    await button(page, 'Send').click();
+    await expect.poll(() => page.getByText('Half a thou', { exact: true }).count()).toBe(1);
+  },
+);
