@@ -60,6 +60,25 @@ journey(
   },
 );
 
+journey('a comment that arrived without an answer is not written twice', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  await sign_in(page, server.url);
+  await open_sale(page);
+  const before = db.all('note').length;
+  faults.add({ path: '/record/comments', drop: 'after', times: 1 });
+  await choose_in_menu(page, 'Total', 'New comment');
+  const sheet = page.getByRole('dialog', { name: 'New comment' });
+  await sheet.getByRole('textbox').fill('Call before noon.');
+  const send = sheet.getByRole('button', { name: 'Comment', exact: true });
+  await send.click();
+  await sheet.getByText(/It may have done this/).waitFor();
+  await send.click();
+  // Above the sheet, which a person still sees.
+  await button(page, "Yes, that's it").click();
+  await sheet.waitFor({ state: 'detached' });
+  expect(db.all('note')).toHaveLength(before + 1);
+});
+
 journey('the photos of a sale can be told apart, and opened', async ({ page, server }) => {
   const { db } = server.world;
   const data = readFileSync('src/assets/favicon.png').toString('base64');
