@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
+import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
@@ -9,8 +10,14 @@ import { IconButton, Sideways, spacing, typography, useTokens } from '../../ui';
 import { FilterScreen } from '../filter-modal/filter-screen';
 import { ActionButton, is_action_visible } from './action-button';
 
+interface Props {
+  screen: SpreadsheetScreen;
+  /** The records in sight, where the list holds more: "all" means no others. */
+  shown?: readonly DataRecord[];
+}
+
 /** Above a list: how many records there are, or how many are selected, and what can be done with them. */
-export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+export const SelectionActionBar = observer(({ screen, shown = screen.data.records }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
@@ -33,8 +40,10 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
   const run = (action: Action) => in_background(action.execute());
   const filtered = !!filters && filters.active_filters.length > 0;
   // A group's header stands among the records and is none: what is done with "all" must not be done with it.
-  const cards = selecting ? data.records.filter(record => !record.groupby_childs_domain) : [];
-  const all = selected === cards.length;
+  const cards = selecting ? shown.filter(record => !record.groupby_childs_domain) : [];
+  // Those of other pages stay as they are.
+  const others = screen.selected_records.filter(({ id }) => !cards.some(card => card.id === id));
+  const all = cards.every(({ id }) => screen.is_selected(id));
   return (
     <View
       style={[
@@ -87,7 +96,7 @@ export const SelectionActionBar = observer(({ screen }: { screen: SpreadsheetScr
           size={22}
           color={color}
           label={translate(all ? 'Deselect all' : 'Select all')}
-          onPress={() => screen.set_selected_record(all ? [] : cards)}
+          onPress={() => screen.set_selected_record(all ? others : [...others, ...cards])}
         />
       ) : null}
       {filterable ? (

@@ -16,7 +16,8 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'value' | 'state_attrs' | 'o
 
 const keyboards: Record<string, KeyboardTypeOptions> = {
   integer: 'numeric',
-  float: 'numeric',
+  // The digits of an iPhone have one mark beside them, which may not be the app's, and no minus.
+  float: Platform.OS === 'ios' ? 'numbers-and-punctuation' : 'numeric',
 };
 
 const as_text = (value: unknown) =>
