@@ -11,7 +11,7 @@ journey('a message stays in sight, and in reach, above a question that is open',
   const message = page.getByRole('alert', { name: /The warehouse is closed/ });
   await message.waitFor();
   // Nor does it lie on what people press next.
-  await page.getByRole('button', { name: 'Remove filter Customer' }).click({ trial: true });
+  await page.getByRole('button', { name: 'Filters' }).click({ trial: true });
   await page.getByText('Done', { exact: true }).click({ trial: true });
 
   await page.getByRole('button', { name: 'Delete', exact: true }).click();

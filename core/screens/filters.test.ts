@@ -98,3 +98,21 @@ test('a part of a name stays one, and a column that is hidden or locked can be s
   await settled(list);
   expect(list.current_search).toEqual(search);
 });
+
+test.each<[string, Clause, Json, string[]]>([
+  ['a number that was looked for by a part', ['total', 'ilike', 500], 500, ['=', '>', '<']],
+  ['a number', ['total', '>', 500], 500, ['=', '>', '<']],
+  ['a flag of a link', ['active', '=', true], '1', ['in', 'not in']],
+  ['a flag that is off', ['active', '=', false], '0', ['in', 'not in']],
+])('a filter opened again shows %s', async (_case, clause, value, offered) => {
+  const list = await open_view<SpreadsheetScreen>(connection, clause[0] === 'active' ? 10 : 20);
+  await list.do_search({ current_search: [clause] });
+  const bar = list.filters;
+  const row = bar && bar.get_filter_fname(clause[0]);
+  if (!row) throw new Error('There is no such row');
+  expect([bar.record.get_value(row.id), row.operator_options.map(option => option.value)]).toEqual([
+    value,
+    offered,
+  ]);
+  expect(row.field && row.field.get_string_value(bar.record)).toBeTruthy();
+});

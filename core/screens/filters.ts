@@ -102,14 +102,14 @@ export class Filters {
     const search = this.screen.current_search;
     const sent = new Map<Filter, Clause>();
     for (const given of search as Clause[]) {
-      const [name, operator_value, value] = given;
+      const [name, operator_value, value] = as_typed(given);
       const fits = ({ field_name, operator }: Filter) =>
         field_name === name && !!operator && operator.value === operator_value;
       let row = rows.find(candidate => candidate.is_default && fits(candidate));
       if (!row) {
         const field = this.fields.find(candidate => candidate.name === name);
         if (!field || !find_operator(operator_value)) continue;
-        row = new Filter({ field, as_text: is_text_operator(operator_value) }, this);
+        row = new Filter({ field, as_text: is_text_search(operator_value, value) }, this);
         const clause = as_row_edits(row, operator_value, value);
         row.operator = find_operator(clause.operator) || '';
         if (row.field) row.field.set_value(clause.value, this.record);
@@ -217,8 +217,16 @@ export class Filters {
   }
 }
 
-/** Compares with a part of a text: of a relation, its name. */
-const is_text_operator = (operator: string) => operator === 'ilike';
+/** Compares with a part of a text: of a relation, its name. Numbers stay numbers, with the ways to compare them. */
+const is_text_search = (operator: string, value: unknown) =>
+  operator === 'ilike' && typeof value !== 'number';
+
+/** Links say true where the row for a flag says "1". */
+const as_typed = ([name, operator, value]: Clause): Clause => [
+  name,
+  operator,
+  typeof value === 'boolean' ? String(Number(value)) : value,
+];
 
 /** A row of several choices says "one of them" where the search says "this one". */
 function as_row_edits(

@@ -25,13 +25,13 @@ const FilterBar = observer(({ screen }: { screen: BoardScreen }) => {
   const translate = useTranslate();
   const [open, set_open] = useState(!!screen.default_filters_open);
   const { filters, tab_domains } = screen;
-  if (!filters && !tab_domains.length && !is_filtered(screen, true)) return null;
+  if (!filters && !tab_domains.length && !is_filtered(screen)) return null;
   const toggle = () => set_open(!open);
   return (
     <View style={[styles.bar, { borderColor: colors.border.subtle }]}>
       <View style={styles.row_of_filters}>
         <View style={styles.fill}>
-          <ActiveFilterChips screen={screen} sent_only />
+          <ActiveFilterChips screen={screen} />
         </View>
         {filters ? (
           <>

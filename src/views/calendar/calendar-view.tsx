@@ -131,7 +131,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   return (
     <View style={styles.fill} onLayout={event => set_width(event.nativeEvent.layout.width)}>
       <SelectionActionBar screen={screen} shown={events} />
-      {screen.filterable || screen.tab_domains.length ? <ListHeader sent_only screen={screen} /> : null}
+      {screen.filterable || screen.tab_domains.length ? <ListHeader screen={screen} /> : null}
       {data.load_failure && data.records.length ? <StaleNotice screen={screen} /> : null}
       <View
         style={[styles.fill, side_by_side && styles.sides, can_add && { marginBottom: foot + add_height }]}

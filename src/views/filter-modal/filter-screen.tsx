@@ -14,7 +14,7 @@ interface FilterScreenProps {
   screen: SpreadsheetScreen;
 }
 
-const Content = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+const Content = observer(({ screen, search }: { screen: SpreadsheetScreen; search(): void }) => {
   const { colors } = useTokens();
   const [focusedField, setFocus] = useState<string>();
   const { filters } = screen;
@@ -33,6 +33,7 @@ const Content = observer(({ screen }: { screen: SpreadsheetScreen }) => {
             focusedField={focusedField}
             setFocus={setFocus}
             focusNextField={() => undefined}
+            onSubmit={search}
           />
         </View>
       ))}
@@ -65,7 +66,7 @@ export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScr
         </View>
       }
     >
-      <Content screen={screen} />
+      <Content screen={screen} search={search} />
     </Sheet>
   );
 });

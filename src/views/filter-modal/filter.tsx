@@ -20,6 +20,7 @@ interface FilterProps {
   focusedField?: string;
   setFocus(name: string): void;
   focusNextField(name: string): void;
+  onSubmit(): void;
 }
 
 /** Edits one row of the filter bar: which field, how it is compared, and with what. */

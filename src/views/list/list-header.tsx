@@ -1,7 +1,7 @@
 import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
-import type { Filter } from '../../../core/screens/filter';
+import type { SentFilter } from '../../../core/screens/filters';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { search_here } from '../../../core/screens/screen/search';
 import { in_background } from '../../../core/session/background';
@@ -13,14 +13,13 @@ interface ChipProps {
   label: string;
   /** What the button takes away. */
   name: string;
-  in_force: boolean;
   onPress(): void;
 }
 
-function Chip({ label, name, in_force, onPress }: ChipProps) {
+function Chip({ label, name, onPress }: ChipProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const color = in_force ? colors.primary : colors.text.muted;
+  const color = colors.primary;
   return (
     <Pressable
       role="button"
@@ -32,8 +31,8 @@ function Chip({ label, name, in_force, onPress }: ChipProps) {
         style={[
           styles.chip,
           {
-            borderColor: in_force ? colors.primary : colors.border.subtle,
-            backgroundColor: in_force ? colors.lightSelected : colors.surface.default,
+            borderColor: color,
+            backgroundColor: colors.lightSelected,
           },
         ]}
       >
@@ -50,80 +49,63 @@ function Chip({ label, name, in_force, onPress }: ChipProps) {
 export const is_linked = (screen: Screen) =>
   screen.action_params.length > 0 && !screen.is_childed && !screen.modal;
 
-interface FiltersProps {
-  screen: Screen;
-  /** Leaves out the filters that the view suggests and nobody has used. */
-  sent_only?: boolean;
-}
+/** What stands between a chip's name and its value. One of several values is said like a single one. */
+const comparisons = new Map([
+  ['=', ': '],
+  ['in', ': '],
+  ['!=', ' ≠ '],
+  ['not in', ' ≠ '],
+]);
 
 /** What the list is narrowed by; a tap takes one away and searches again. */
-export const ActiveFilterChips = observer(({ screen, sent_only }: FiltersProps) => {
+export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
+  const translate = useTranslate();
   const { filters, active_smart_filter: linked } = screen;
   const show_all = () =>
     in_background(search_here(screen, { ...screen.search_state, action_params: [], action_id: false }));
-  const sent = filters ? filters.sent : [];
-  const unused = filters && !sent_only ? filters.active_filters : [];
-  const remove = (filter: Filter) => {
-    if (!filters) return;
-    filters.removeFilter(filter);
-    filters.search(false);
+  const label_of = ({ label, clause: [, operator] }: SentFilter, value: string) => {
+    const words = operator === 'ilike' ? ` ${translate('contains')} ` : ` ${operator} `;
+    return value ? label + (comparisons.get(operator) ?? words) + value : label;
   };
   return (
     <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.chips}>
-      {is_linked(screen) ? (
-        <Chip label={screen.title} name={screen.title} in_force onPress={show_all} />
-      ) : null}
+      {is_linked(screen) ? <Chip label={screen.title} name={screen.title} onPress={show_all} /> : null}
       {/* Chosen by a link, an agent or the view: without a chip nobody would know that rows are missing. */}
       {linked ? (
-        <Chip label={linked.name} name={linked.name} in_force onPress={() => screen.apply_smart_filter()} />
+        <Chip label={linked.name} name={linked.name} onPress={() => screen.apply_smart_filter()} />
       ) : null}
-      {sent.map(part => {
-        const value = filters ? filters.sent_text(part) : '';
-        return (
-          <Chip
-            key={part.row.id}
-            label={value ? `${part.label}: ${value}` : part.label}
-            name={part.label}
-            in_force
-            onPress={() => filters && filters.remove_sent(part)}
-          />
-        );
-      })}
-      {unused.map(filter =>
-        // One that was added in the sheet may have no field yet.
-        filter.label && !sent.some(({ row }) => row === filter) ? (
-          <Chip
-            key={filter.id}
-            label={filter.label}
-            name={filter.label}
-            in_force={false}
-            onPress={() => remove(filter)}
-          />
-        ) : null,
-      )}
+      {filters
+        ? filters.sent.map(part => (
+            <Chip
+              key={part.row.id}
+              label={label_of(part, filters.sent_text(part))}
+              name={part.label}
+              onPress={() => filters.remove_sent(part)}
+            />
+          ))
+        : null}
     </ScrollView>
   );
 });
 
 /** Whether there are any chips. */
-export function is_filtered(screen: Screen, sent_only = false): boolean {
-  const { filters, filterable, active_smart_filter } = screen;
-  const rows = (filterable && filters && (sent_only ? filters.sent : filters.active_filters)) || [];
-  return rows.length > 0 || !!active_smart_filter || is_linked(screen);
+export function is_filtered(screen: Screen): boolean {
+  const { filters, active_smart_filter } = screen;
+  return (!!filters && filters.sent.length > 0) || !!active_smart_filter || is_linked(screen);
 }
 
 /** Stays above the rows: the filters in force and the tabs. */
-export const ListHeader = observer(({ screen, sent_only }: FiltersProps) => {
+export const ListHeader = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const clear = useKeptClear(useIsFocused());
-  const filtered = is_filtered(screen, sent_only);
+  const filtered = is_filtered(screen);
   if (!filtered && !screen.tab_domains.length) return null;
   return (
     <View
       {...clear}
       style={[styles.panel, { borderColor: colors.border.subtle, backgroundColor: colors.surface.default }]}
     >
-      {filtered ? <ActiveFilterChips screen={screen} sent_only={sent_only} /> : null}
+      {filtered ? <ActiveFilterChips screen={screen} /> : null}
       <TabDomains screen={screen} />
     </View>
   );

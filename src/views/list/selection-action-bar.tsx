@@ -38,7 +38,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
 
   const color = selecting ? colors.text.inverse : colors.primary;
   const run = (action: Action) => in_background(action.execute());
-  const filtered = !!filters && filters.active_filters.length > 0;
+  const filtered = !!filters && filters.sent.length > 0;
   // A group's header stands among the records and is none: what is done with "all" must not be done with it.
   const cards = selecting ? shown.filter(record => !record.groupby_childs_domain) : [];
   // Those of other pages stay as they are.

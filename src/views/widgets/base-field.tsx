@@ -8,7 +8,10 @@ import { no_outline, typography, useTokens } from '../../ui';
 import { finish_typed_edit, hold_typed_edit } from './typed-edit';
 import { error_of, type WidgetProps } from './types';
 
-type Props = Pick<WidgetProps, 'field' | 'record' | 'value' | 'state_attrs' | 'onChange' | 'style'> & {
+type Props = Pick<
+  WidgetProps,
+  'field' | 'record' | 'value' | 'state_attrs' | 'onChange' | 'onSubmit' | 'style'
+> & {
   onFocus?(): void;
   onBlur?(): void;
   multiline?: boolean;
@@ -28,7 +31,7 @@ const as_text = (value: unknown) =>
  * is left: "3." and "-" are none yet, and conditions and formulas need no 1 and 15 on the way to 150.
  */
 export const BaseField = observer(
-  ({ field, record, value, state_attrs, onChange, onFocus, onBlur, multiline, style }: Props) => {
+  ({ field, record, value, state_attrs, onChange, onFocus, onBlur, onSubmit, multiline, style }: Props) => {
     const { colors } = useTokens();
     const input = useRef<TextInput>(null);
     const [draft, set_draft] = useState<string>();
@@ -95,7 +98,11 @@ export const BaseField = observer(
         submitBehavior="blurAndSubmit"
         // The same for browsers, which don't know the other: the key never breaks a line.
         blurOnSubmit
-        onSubmitEditing={() => field.focus_next_field()}
+        onSubmitEditing={() => {
+          finish_typed_edit();
+          if (onSubmit) onSubmit();
+          else field.focus_next_field();
+        }}
         onFocus={event => {
           if (is_number) select_all(event);
           onFocus?.();

@@ -20,6 +20,8 @@ export interface FormProps {
   focusedField?: string;
   setFocus?(name: string): void;
   focusNextField?(name: string): void;
+  /** What the return key does, where it isn't to go on to the next field. */
+  onSubmit?(): void;
   variant?: string;
   noWrap?: boolean;
   openCamera?: OpenCamera;
