@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { add_screen } from '../session/add-screen';
 import { ScreenGroup } from '../session/screen-group';
-import { sign_out, unsaved_in } from '../session/unsaved-work';
+import { ask_before_leaving, sign_out, unsaved_in } from '../session/unsaved-work';
 import type { BoardScreen } from '../views/board/board';
 import type { Screen } from './screen/screen';
 import { connection, open_view, server, until, with_server } from './testing';
@@ -64,4 +65,31 @@ test('the defaults of a new form are no loss; what is typed there is', async () 
   expect(unsaved_in(form)).toEqual([]);
   form.get_field_by_name('comment')!.set_value('Typed', shown(form));
   expect(unsaved_in(form)).toEqual([form]);
+});
+
+test('a row that is being edited is kept in its list when its form is left', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view(connection, 21, { current_search: [['id', '=', sale.id]] });
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(shown(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  const member = lines.openFormView(lines.getRecords()[0]) as Screen;
+  await until(() => member.active_record && member.actions.length, 'the form of a line');
+  // Its button may be one that only confirms.
+  member.actions = [];
+  member.get_field_by_name('quantity')!.set_value(77, shown(member));
+  let has_left = false;
+  ask_before_leaving(member, () => (has_left = true));
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Save')!.callback!();
+  expect([has_left, lines.getRecords()[0]!.get_value('quantity')]).toEqual([true, 77]);
+});
+
+test('what only goes out with a step is not offered to be saved', async () => {
+  const form = await open_view(connection, 24);
+  form.get_field_by_name('comment')!.set_value('Typed', shown(form));
+  ask_before_leaving(form, () => {});
+  const [question] = connection.notifications.dialog_queue;
+  expect(question).toMatchObject({ message: 'You have unsaved changes. Discard them?' });
+  expect(question!.actions.map(({ name }) => name)).toEqual(['Discard', 'Cancel']);
 });

@@ -253,6 +253,7 @@ export const spanish: { [english: string]: string } = {
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
   'You have unsaved changes. Save them before signing out?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de cerrar la sesión?',
+  'You have unsaved changes. Discard them?': 'Tiene cambios sin guardar. ¿Descartarlos?',
   'You have unsaved changes. Save them before leaving this form?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de salir del formulario?',
   'Your unsaved changes are still here.': 'Sus cambios sin guardar siguen aquí.',

@@ -133,15 +133,23 @@ function ask_to_save(
     return true;
   };
   const t = (text: string) => translated(locale, text);
+  // What is typed for a step of a workflow, for one, only goes out with the step.
+  const are_saved = screens.every(can_save);
   const actions = [
-    ...(screens.every(can_save) ? [{ name: t('Save'), color: 'primary', callback: save }] : []),
+    ...(are_saved ? [{ name: t('Save'), color: 'primary', callback: save }] : []),
     { name: t('Discard'), color: 'secondary', callback: discard },
     { name: t('Cancel'), color: 'transparent_border', callback: () => true },
   ];
-  notifications.addDialog({ message: t(question), html: false, actions });
+  notifications.addDialog({
+    message: t(are_saved ? question : 'You have unsaved changes. Discard them?'),
+    html: false,
+    actions,
+  });
 }
 
-const can_save = (screen: Screen) => !has_edits(screen) || screen.has_drafts || !!screen.default_save_action;
+/** The form of a row writes into the list that holds the row. */
+const can_save = (screen: Screen) =>
+  !has_edits(screen) || screen.has_drafts || !!screen.default_save_action || !!screen.field_instance;
 
 async function save_all(screens: readonly Screen[]): Promise<boolean> {
   for (const screen of screens) {

@@ -1,4 +1,5 @@
 import { has_changes, is_record_dirty } from '../../records/record/edits';
+import { is_one2many } from '../../records/record/field-index';
 import { succeeded } from '../../session/answers';
 import type { SaveOptions } from '../types';
 import type { Screen } from './screen';
@@ -26,9 +27,16 @@ export async function save_active_record(
   }
 }
 
+/** A row's form writes into the list that holds the row. Its own button would close it. */
+async function keep_edits(screen: Screen): Promise<unknown> {
+  const { active_record: record, field_instance } = screen;
+  if (!record || !field_instance || !is_one2many(field_instance))
+    return screen.save_active_record({ with_childs: true });
+  return record.validate() && field_instance.confirmForm([record], screen.id);
+}
+
 export async function save_before_reload(screen: Screen): Promise<boolean> {
-  if (screen.single_record || screen.has_drafts)
-    return succeeded(await screen.save_active_record({ with_childs: true }));
+  if (screen.single_record || screen.has_drafts) return succeeded(await keep_edits(screen));
   const changed = screen.loaded_records.filter(is_record_dirty);
   if (!changed.length) return true;
   const save = screen.default_save_action;

@@ -6,7 +6,7 @@ import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
-import { sameId, succeeded } from '../../session/answers';
+import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
 import { translated } from '../../session/translated';
@@ -164,7 +164,7 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
   }
   const t = (text: string) => translated(screen.connection.locale, text);
   const save_and_flip = async () => {
-    if (succeeded(await keep_edits(screen))) flip();
+    if (await screen.save_before_reload()) flip();
     return true;
   };
   const discard = () => {
@@ -178,14 +178,6 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
     { name: t('Cancel'), callback: () => true },
   ];
   screen.notifications.addDialog({ message, html: true, actions }, true);
-}
-
-/** A row's form writes into the list that holds the row. Its own button would close it. */
-async function keep_edits(screen: Screen): Promise<unknown> {
-  const { active_record: record, field_instance } = screen;
-  if (!record || !field_instance || !is_one2many(field_instance))
-    return screen.save_active_record({ with_childs: true });
-  return record.validate() && field_instance.confirmForm([record], screen.id);
 }
 
 export async function do_flip(screen: Screen, session: FlipSession, direction: FlipDirection): Promise<void> {
