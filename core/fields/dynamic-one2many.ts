@@ -9,6 +9,7 @@ export class DynamicOne2Many extends Field {
 
   /** The fields of the former record go. */
   @action set_childs(definitions: FieldDefinition[]) {
+    if (!definitions.length && !this.childs.length) return;
     const former = new Set(this.childs);
     this.childs = definitions.map(definition => createField(definition, this.screen));
     if (!this.screen) return;

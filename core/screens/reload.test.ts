@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { createField } from '../fields/create-field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { new_sale } from '../records/record/testing';
+import { snackTexts } from '../session/testing';
 import type { FormScreen } from './form';
 import { reload_field_childs, reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
@@ -125,6 +127,27 @@ test('where somebody was in one record is no place in the next', async () => {
   expect(phone.focused).toBe(false);
 });
 
+test('fields that only one record has go with it', async () => {
+  const [first, second] = server.world.db.all('party').map(({ id }) => id);
+  const form = await open_party(first);
+  const questions = createField({ id: 900, name: 'questions', type: 'dynamic_one2many' }, form);
+  form.extend_fields([questions]);
+  const dispatch = connection.dispatch.bind(connection);
+  vi.spyOn(connection, 'dispatch').mockImplementation((...request) => {
+    const [, path, args] = request as Json;
+    if (path !== '/view/extended_fields') return dispatch(...request);
+    return Promise.resolve(
+      args.record === second ? { 900: [{ id: 901, name: 'age', type: 'integer' }] } : {},
+    );
+  });
+  const has_age = () => !!form.get_field_by_name('age');
+  const show = (id: number) => form.do_search({ current_search: [['id', '=', id]] });
+  await show(second!);
+  await until(has_age, 'the fields of the second record');
+  await show(first!);
+  expect(has_age()).toBe(false);
+});
+
 test('what the server had against a value goes with it', async () => {
   const form = await open_party();
   const [, other] = server.world.db.all('party');
@@ -185,8 +208,7 @@ test('a report reaches the host, and a failed one says so', async () => {
   server.world.faults.add({ path: '/actions/report', drop: true });
   await print.execute();
   expect(files).toHaveLength(1);
-  const snacks = connection.notifications.snack_queue.filter(({ leaving }) => !leaving);
-  expect(snacks.map(({ level }) => level)).toEqual(['error']);
+  expect(snackTexts(connection)).toContain("Can't reach the server. Check your connection and try again.");
 });
 
 test('a view that is described anew is set up again, unless it has become one of another type', async () => {

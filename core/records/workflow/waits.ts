@@ -8,6 +8,7 @@ import type { RequestArgs } from '../../session/types';
 import { write } from '../../session/writing';
 import { known_to_server } from '../record-ids';
 import type { WorkflowWait } from '../types';
+import { note_failed_step } from './failed-steps';
 
 const poll_every = 5000;
 /** The model of a run over a set of records, which has no record of its own. */
@@ -49,6 +50,7 @@ export function handle_workflow_waiting(
 ): WaitWatch | null {
   if (!screen || !waits?.length) return null;
   screen.add_workflow_waits(waits);
+  for (const wait of waits) note_failed_step(screen, wait);
   const [first] = waits;
   const is_set = first.record?.model === set_run_model;
   const text = waits.length > 1 ? running_messages.several : running_messages[is_set ? 'set' : 'record'];
@@ -132,6 +134,7 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
       () => name || 'A workflow step',
     );
     const message = wait.message ? `${text}: ${wait.message}` : text;
+    note_failed_step(screen, wait, message);
     screen.notifications.addSnack({ message, level: 'error' });
   } else {
     const message = translated(screen.locale, '{node} finished').replace(

@@ -7,6 +7,7 @@ import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
 import { signedIn, snackTexts } from '../../session/testing';
 import type { Record } from '../record/record';
+import { failed_step } from './failed-steps';
 
 type Json = any;
 
@@ -189,6 +190,8 @@ test('a failed step tells why, and what was typed meanwhile stays', async () => 
   shown(screen).set_value('comment', 'Typed while it ran');
   server.world.workflows.settle();
   await until(() => snackTexts(connection).some(text => text.startsWith('Credit check failed: ')));
+  // Also once the message has gone, until the next step.
+  expect(failed_step(screen, id)).toMatch(/^Credit check failed: .+ above the credit limit/);
   expect([shown(screen).get_value('comment'), shown(screen)._changed]).toEqual([
     'Typed while it ran',
     { comment: true },

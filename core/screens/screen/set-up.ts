@@ -5,6 +5,7 @@ import { createField } from '../../fields/create-field';
 import { DynamicOne2Many } from '../../fields/dynamic-one2many';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
+import { own } from '../../records/by-name';
 import { Record } from '../../records/record/record';
 import { current_record } from '../../records/record/replacing';
 import { RecordGroup } from '../../records/record-group';
@@ -261,10 +262,16 @@ export function set_active_record(screen: Screen, record: Record | false): void 
   }
 }
 
-/** Where somebody was in one record is no place in the next: a keyboard or a picker would open over it. */
+/**
+ * Where somebody was in one record is no place in the next: a keyboard or a picker would open over it. Nor are fields
+ * that only the former one has.
+ */
 function leave_fields({ fields, view_layout }: Screen): void {
   view_layout?.set_focused_element(undefined);
-  for (const field of fields) field.set_focus(false);
+  for (const field of fields) {
+    field.set_focus(false);
+    if (field instanceof DynamicOne2Many) field.set_childs([]);
+  }
 }
 
 /** Fields whose members depend on the record, such as the answers of a questionnaire. */
@@ -272,10 +279,11 @@ export async function load_record_fields(screen: Screen, record: Record | false)
   if (!record || !screen.record_dependant_fields.length) return;
   const args = { view_id: screen.id, record: record.id };
   const answer = await ask(screen.connection, '/view/extended_fields', args, are_members);
-  if (answer instanceof Failure || screen.active_record !== record) return;
-  for (const [id, definitions] of Object.entries(answer)) {
-    const field = screen.get_field_by_id(id);
-    if (field instanceof DynamicOne2Many && Array.isArray(definitions)) field.set_childs(definitions);
+  // A save may have put another object in its place meanwhile.
+  if (answer instanceof Failure || !is_same_record(screen.active_record, record)) return;
+  for (const field of screen.record_dependant_fields) {
+    const definitions = own(answer, String(field.id));
+    if (field instanceof DynamicOne2Many) field.set_childs(Array.isArray(definitions) ? definitions : []);
   }
 }
 

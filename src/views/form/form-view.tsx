@@ -9,7 +9,7 @@ import { LoadingIndicator, spacing, typography, useTokens, VirtualList } from '.
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormFocus } from './form-focus';
-import { LockNotice } from './lock-notice';
+import { StepNotice } from './step-notice';
 import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
@@ -75,7 +75,7 @@ export const FormView = observer((props: FormViewProps) => {
   );
   return (
     <View style={modal ? styles.fit : styles.fill}>
-      <LockNotice screen={screen} />
+      <StepNotice screen={screen} />
       {fields.length && active_record ? (
         <VirtualList
           ref={list}

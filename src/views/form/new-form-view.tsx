@@ -7,7 +7,7 @@ import { LoadingIndicator, spacing } from '../../ui';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormGridHoc } from './form-grid';
-import { LockNotice } from './lock-notice';
+import { StepNotice } from './step-notice';
 import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
@@ -50,7 +50,7 @@ export const NewFormView = observer(({ screen, openCamera, disableAnimation }: N
   if (!fields.length || !active_record) return <LoadingIndicator spinner />;
   return (
     <View style={styles.fill}>
-      <LockNotice screen={screen} />
+      <StepNotice screen={screen} />
       <FormGridHoc
         scroller={scroller}
         screen={screen}

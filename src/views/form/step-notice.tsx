@@ -1,0 +1,52 @@
+import { useIsFocused } from '@react-navigation/native';
+import { observer } from 'mobx-react-lite';
+import { StyleSheet, Text, View } from 'react-native';
+import { failed_step, forget_failed_step } from '../../../core/records/workflow/failed-steps';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { useTranslate } from '../../shell/translate';
+import { Icon, IconButton, spacing, typography, useKeptClear, useTokens } from '../../ui';
+
+/**
+ * Says why nothing can be typed for as long as a background step or an agent works on the record, and afterwards why
+ * the step has failed.
+ */
+export const StepNotice = observer(({ screen }: { screen: Screen }) => {
+  const { colors } = useTokens();
+  const translate = useTranslate();
+  const record = screen.active_record;
+  const is_locked = !!record && screen.is_record_locked(record.id);
+  const failure = record && !is_locked ? failed_step(screen, record.id) : undefined;
+  const clear = useKeptClear(useIsFocused() && (is_locked || !!failure));
+  if (!record || !(is_locked || failure)) return null;
+  const { bg, fg } = failure ? colors.state.error : colors.state.info;
+  const [wait] = screen.workflow_waits_for(record.id);
+  const who = wait?.node || wait?.workflow || translate('A step');
+  return (
+    <View {...clear} role={'status' as 'alert'} style={[styles.notice, { backgroundColor: bg }]}>
+      <Icon name={failure ? 'error-outline' : 'lock-clock'} size={20} color={fg} />
+      <Text style={[typography.bodySmall, styles.words, { color: fg }]}>
+        {failure ?? translate('Locked until {node} is done.').replace('{node}', () => who)}
+      </Text>
+      {failure ? (
+        <IconButton
+          name="close"
+          size={20}
+          color={fg}
+          label={translate('Close')}
+          onPress={() => forget_failed_step(screen, record.id)}
+        />
+      ) : null}
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  notice: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    paddingHorizontal: spacing.md,
+    paddingVertical: spacing.sm,
+  },
+  words: { flex: 1 },
+});
