@@ -101,6 +101,8 @@ Mark as urgent|Marcar como urgente
 Marked as urgent|Marcado como urgente
 Check credit|Revisar crédito
 Print|Imprimir
+Printed|Impreso
+Sent to the customer|Enviado al cliente
 Confirm|Confirmar
 Approve...|Aprobar...
 Deliver|Entregar

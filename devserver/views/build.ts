@@ -208,6 +208,13 @@ export const save = {
   default_save: true,
   button_icon: 'save',
 };
+/** What an action tells when it is done. */
+export const says = (success_message: string) => ({
+  show_success_message: true,
+  success_message_type: 'snack',
+  success_message,
+});
+
 export const remove = {
   name: 'delete',
   description: 'Delete',

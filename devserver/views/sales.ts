@@ -1,5 +1,17 @@
 import { agents } from '../data/agents.ts';
-import { create, grid, is, is_in, is_not, not_in, pages, remove, save, type ViewSource } from './build.ts';
+import {
+  create,
+  grid,
+  is,
+  is_in,
+  is_not,
+  not_in,
+  pages,
+  remove,
+  save,
+  says,
+  type ViewSource,
+} from './build.ts';
 
 const group = ['sale.list', 'sale.form'];
 const products = ['product.list', 'product.form'];
@@ -88,9 +100,7 @@ export const sale_views: ViewSource[] = [
         button_icon: 'priority-high',
         requires_confirmation: true,
         confirmation_message: '<p>Mark the chosen sales as <b>urgent</b>?</p>',
-        show_success_message: true,
-        success_message_type: 'snack',
-        success_message: 'Marked as urgent',
+        ...says('Marked as urgent'),
       },
       {
         name: 'check_all',
@@ -223,7 +233,7 @@ export const sale_views: ViewSource[] = [
       ['state', { visible: false }],
     ],
     actions: [
-      { ...save, show_success_message: true, success_message_type: 'snack', success_message: 'Saved' },
+      { ...save, ...says('Saved') },
       remove,
       {
         name: 'apply_discount',
@@ -239,8 +249,17 @@ export const sale_views: ViewSource[] = [
         report_ids: 'id',
         report_filename: 'Sale',
         button_icon: 'print',
+        pre_action: 'save',
+        ...says('Printed'),
       },
-      { name: 'send', description: 'Send by e-mail', type: 'send_email', button_icon: 'mail' },
+      {
+        name: 'send',
+        description: 'Send by e-mail',
+        type: 'send_email',
+        button_icon: 'mail',
+        pre_action: 'save',
+        ...says('Sent to the customer'),
+      },
     ],
   },
   {
