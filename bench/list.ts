@@ -47,6 +47,11 @@ async function fling(seconds: number) {
   const list = scrollers.sort((one, other) => other.scrollHeight - one.scrollHeight)[0]!;
   const box = list.getBoundingClientRect();
   const frame = () => new Promise<number>(requestAnimationFrame);
+  // The gap between two cards is no missing row.
+  const row_at = (below: number) => {
+    const seen = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2 + below);
+    return !!seen?.textContent && seen.clientHeight <= 1000;
+  };
   const start = await frame();
   let [former, frames, dropped, blank, worst] = [start, 0, 0, 0, 0];
   while (former - start < seconds * 1000) {
@@ -56,8 +61,7 @@ async function fling(seconds: number) {
     frames++;
     dropped += Math.max(0, Math.round((now - former) / (1000 / 60)) - 1);
     worst = Math.max(worst, now - former);
-    const seen = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2);
-    if (!seen?.textContent || seen.clientHeight > 1000) blank++;
+    if (!row_at(0) && !row_at(12)) blank++;
     former = now;
   }
   return { frames, dropped, blank, worst };
