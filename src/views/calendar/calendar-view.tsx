@@ -134,7 +134,15 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
       {screen.filterable || screen.tab_domains.length ? <ListHeader screen={screen} /> : null}
       {data.load_failure && data.records.length ? <StaleNotice screen={screen} /> : null}
       <View
-        style={[styles.fill, side_by_side && styles.sides, can_add && { marginBottom: foot + add_height }]}
+        style={[
+          styles.fill,
+          side_by_side && styles.sides,
+          can_add && {
+            marginBottom: foot + add_height,
+            borderBottomWidth: 1,
+            borderColor: colors.border.subtle,
+          },
+        ]}
       >
         {side_by_side ? (
           <View style={[styles.month, { borderColor: colors.border.subtle }]}>{month}</View>
