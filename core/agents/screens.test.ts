@@ -1,10 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
+import { extractFilters } from '../expr/common/urls';
+import type { Domain } from '../expr/types';
+import { has_changes } from '../records/record/edits';
 import type { FormScreen } from '../screens/form';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { snackTexts } from '../session/testing';
 import type { FieldAgentManager } from './field-manager';
 import { fast_clock, texts } from './testing';
+import { handleViewLinkAction } from './view-links';
 
 with_server();
 
@@ -88,6 +92,60 @@ test("an agent's filter is applied to the list once", async () => {
   await until(() => !manager.loading);
   expect(manager.entries.find(entry => entry.content_type === 'user_action')!.status).toBe('done');
   manager.dispose();
+});
+
+test("neither an agent's filter nor its reload takes away what is being typed", async () => {
+  const list = await open_view(connection, 20);
+  list.agents_config = form.agents_config;
+  const manager = await agent_of(list);
+  const row = list.data.records.find(record => record.get_value('priority') !== 'urgent')!;
+  list.get_field_by_name('priority')!.set_value('low', row);
+  const typed = () => list.data.get_record_by_id(row.id);
+  await manager.run_client_action({ method_name: 'reload_screen' });
+  expect(typed() && has_changes(typed() as typeof row)).toBe(true);
+  await manager.run_client_action({
+    method_name: 'apply_smart_filter',
+    args: { domain: "[['priority','=','urgent']]" },
+  });
+  await until(
+    () => list.data.records.filter(record => record.get_value('priority') !== 'urgent').length === 1,
+  );
+  expect(typed() && (typed() as typeof row).get_value('priority')).toBe('low');
+  manager.dispose();
+
+  type('comment', 'Half a th');
+  const about = await agent_of(form);
+  await about.run_client_action({ method_name: 'reload_screen' });
+  expect(shown()!.get_value('comment')).toBe('Half a th');
+  about.dispose();
+});
+
+test.each([0, false])("a field's agent can propose %s", async value => {
+  const manager = form.get_field_by_name('comment')!.get_agent_manager(shown()!) as FieldAgentManager;
+  const body = { status: 'done', result: [{ field_value: value, result: 'Nothing' }] };
+  server.world.faults.add({ path: '*/run', body, times: 1 });
+  await manager.submit('now');
+  expect(manager.editable_record.get_value('comment')).toBe(value);
+  manager.dispose();
+});
+
+test('a link opens the filtered list that it names where there is no screen, or says that it leads nowhere', async () => {
+  const opened: string[] = [];
+  connection.linkOpener = url => opened.push(url);
+  const context = { connection };
+  const domain: Domain = [['priority', '=', 'urgent']];
+  const list = { target_view_id: 20, domain, view_link_action: 'open_modal' } as const;
+  expect(await handleViewLinkAction(context, { ...list, url: '/Sales' })).toBe(true);
+  expect(await handleViewLinkAction(context, list)).toBe(true);
+  const [path, query] = opened[0]!.split('?');
+  expect([opened[1], path]).toEqual([opened[0], '/Sales']);
+  expect(extractFilters(new URLSearchParams(query))).toMatchObject({ custom_filter: domain });
+  await handleViewLinkAction(context, { target_view_id: 20, record_id: 7, view_link_action: 'open_tab' });
+  expect(opened[2]).toBe('/Sales?id==;7');
+  expect(await handleViewLinkAction(context, { target_view_id: 9999, view_link_action: 'open_tab' })).toBe(
+    false,
+  );
+  expect(snackTexts(connection)).toHaveLength(1);
 });
 
 test("a field's agent proposes a value, which the user takes over", async () => {

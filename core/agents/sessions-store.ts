@@ -8,6 +8,8 @@ import { write } from '../session/writing';
 import { is_detail, is_session, is_sessions, read_detail, read_sessions } from './reading';
 import { path_of } from './sessions';
 import type { AgentSessionRecord, TouchedRecord } from './types';
+import { session_key } from './unsent/keys';
+import { unsent_of } from './unsent/store';
 
 interface SessionsStoreOptions {
   agent_id?: number | null;
@@ -178,7 +180,10 @@ export class AgentSessionsStore {
   }
   async delete_session(uuid: string): Promise<unknown> {
     const answer = await write(this, 'DELETE', path_of(uuid), {}, is_done);
-    if (!(answer instanceof Failure)) this.drop(uuid);
+    if (!(answer instanceof Failure)) {
+      this.drop(uuid);
+      unsent_of(this.connection).in_conversation(session_key(uuid)).discard();
+    }
     return this.settle(answer);
   }
 

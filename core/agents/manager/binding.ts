@@ -97,7 +97,10 @@ export async function clear_session(manager: AgentManager): Promise<unknown> {
     return null;
   }
   const answer = await write(manager, 'DELETE', path_of(uuid), {}, is_done);
-  if (!(answer instanceof Failure) && manager.session_uuid === uuid) manager.detach_session();
+  if (!(answer instanceof Failure)) {
+    manager.unsent_store.in_conversation(session_key(uuid)).discard();
+    if (manager.session_uuid === uuid) manager.detach_session();
+  }
   return plain_answer(answer);
 }
 

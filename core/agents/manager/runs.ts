@@ -36,9 +36,12 @@ export async function get_agent_response(
   const prompt = read_prompt(input);
   const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
   const own = known ?? own_prompt(prompt);
-  if (!known) manager.unsent.add(own);
+  // At once: a second press finds nothing to send again.
+  runInAction(() => (own.status = 'sending'));
+  manager.unsent.add(own);
   if (!(await is_ready(manager))) {
-    if (!known) own.drop();
+    if (known) runInAction(() => (own.status = 'failed'));
+    else own.drop();
     return refusal;
   }
   manager._closed = false;

@@ -370,7 +370,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   async delete_session(uuid: string): Promise<unknown> {
     const answer = await this.write('DELETE', path_of(uuid));
-    if (!(answer instanceof Failure) && uuid === this.active_session_uuid) this.activate(null);
+    if (!(answer instanceof Failure)) {
+      this.unsent_store.in_conversation(room_key(uuid)).discard();
+      if (uuid === this.active_session_uuid) this.activate(null);
+    }
     return this.reload_after(answer);
   }
   async manage_participants(
@@ -420,7 +423,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   async resend_entry({ id }: ConversationEntry): Promise<unknown> {
     const message = this.unsent.failed(id);
-    return message && this.deliver(message as RoomMessage);
+    if (!message) return undefined;
+    const answer = await this.deliver(message as RoomMessage);
+    if (answer === refusal) runInAction(() => (message.status = 'failed'));
+    return answer;
   }
   private async deliver(message: RoomMessage): Promise<unknown> {
     runInAction(() => (message.status = 'sending'));

@@ -91,7 +91,11 @@ export class UnsentStore {
       for (const [key, part] of Object.entries(known)) {
         // A conversation whose beginning was cut short has not begun.
         const written = this.in_conversation(key.split('#')[0]!);
-        written.restore(part as KeptWritten, !!room_of(key));
+        try {
+          written.restore(part as KeptWritten, !!room_of(key));
+        } catch (error) {
+          console.warn('What was written in one conversation could not be read', String(error));
+        }
       }
       await this.load_files();
     }
