@@ -61,6 +61,15 @@ export async function open_specimen(page: Page) {
   await field(page, 'Text line').waitFor();
 }
 
+/** On a phone a press on a button takes no focus: what is being typed in keeps it. */
+export const press_as_on_a_phone = (page: Page) =>
+  page.evaluate(() => {
+    const keep_focus = (event: Event) => {
+      if (!(event.target as Element).closest('input, textarea')) event.preventDefault();
+    };
+    document.addEventListener('mousedown', keep_focus, true);
+  });
+
 /** Picks in the sheet that a press on the labelled value opens. */
 export async function pick(page: Page, label: string, ...options: string[]) {
   await page.getByRole('combobox', { name: label, exact: true }).last().click();

@@ -198,13 +198,13 @@ const Day = memo(
         role={'gridcell' as 'button'}
         aria-label={format.format(time)}
         aria-selected={chosen}
-        aria-disabled={!open}
+        disabled={!open}
         tabIndex={is_cursor ? 0 : -1}
-        onPress={() => open && pick(time)}
+        onPress={() => pick(time)}
         style={({ pressed }) => [
           styles.day,
           is_today && { borderColor: colors.primary },
-          pressed && open && { backgroundColor: colors.lightSelected },
+          pressed && { backgroundColor: colors.lightSelected },
           chosen && { backgroundColor: colors.primary },
         ]}
       >
