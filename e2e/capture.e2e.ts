@@ -60,6 +60,24 @@ journey(
   },
 );
 
+journey('a photo that cannot be sent is put aside, and goes out by itself', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  await sign_in(page, server.url);
+  await open_sale(page);
+  faults.add({ path: '/attachment/*', drop: 'before' });
+  await choose_in_menu(page, 'Total', 'New Attachment');
+  const picking = page.waitForEvent('filechooser');
+  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+  const buffer = readFileSync('src/assets/favicon.png');
+  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+  await button(page, 'Use photo').click();
+  await button(page, 'Send later').click();
+  await open_route(page, 'Sales', 'Sales and customers');
+  faults.clear();
+  const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
+  await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
+});
+
 journey('a comment that arrived without an answer is not written twice', async ({ page, server }) => {
   const { db, faults } = server.world;
   await sign_in(page, server.url);

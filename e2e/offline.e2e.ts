@@ -34,7 +34,7 @@ journey('work in a warehouse without network arrives once, in order', async ({ o
   });
   await page.reload();
   await sign_in(page, server.url, 'eva@example.com');
-  await read_status(page, /Última Sincronización: .*GMT/);
+  await read_status(page, /Última Sincronización: \d/);
 
   await network(page, false);
   await open_route(page, 'Stock movements');
@@ -50,7 +50,13 @@ journey('work in a warehouse without network arrives once, in order', async ({ o
   await page.reload();
   await the_bell(page).waitFor();
   await open_route(page, 'Stock movements');
-  await page.getByText('NEW-2').first().waitFor();
+  await page.getByRole('img', { name: 'Waits to be sent' }).first().waitFor();
+  await page.getByText('NEW-2').first().click();
+  await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-2');
+  await read_status(page, pending(3));
+  await page.getByRole('button', { name: 'NEW-1' }).last().click();
+  await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-1');
+  await open_route(page, 'Stock movements');
   await page.getByText('M-00001').first().click();
   await expect.poll(() => field(page, 'Remark').inputValue()).toBe('Damp');
   expect(server.world.db.get('movement', 1)!.remark).not.toBe('Damp');

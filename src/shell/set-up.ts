@@ -6,10 +6,11 @@ import { rooms_spanish } from '../chat/rooms/texts.es';
 import { chat_spanish } from '../chat/texts.es';
 import { hold_splash } from '../host/splash';
 import { storage } from '../host/storage';
+import { offline_spanish } from './sync/texts.es';
 import { spanish } from './texts.es';
 
 hold_splash();
 registerNativeStore(storage);
-registerTexts('es', { ...spanish, ...chat_spanish, ...rooms_spanish });
+registerTexts('es', { ...spanish, ...chat_spanish, ...rooms_spanish, ...offline_spanish });
 // Only older Androids offer the switch; elsewhere layout animations are always on.
 UIManager?.setLayoutAnimationEnabledExperimental?.(true);

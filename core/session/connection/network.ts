@@ -19,8 +19,8 @@ export async function check(connection: Connection): Promise<boolean> {
 }
 
 /** Milliseconds. Nobody waits longer for an answer without asking whether the server is there at all. */
-const patience = 5000;
-const probe_patience = 8000;
+const patience = 4000;
+const probe_patience = 6000;
 const longest_pause = 15_000;
 
 /**

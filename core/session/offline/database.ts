@@ -27,7 +27,7 @@ import { KeptAnswers } from './kept-answers';
 import { type Found, Pool } from './models';
 import { members_with_ids, PendingWork } from './pending';
 import { Refusals } from './refusals';
-import { unhurried } from './remote';
+import { open_remote } from './remote';
 import { Replications } from './replication';
 import { answers_itself, has_sent, type Mirrored, mirror } from './requests';
 import { as_row } from './rows';
@@ -147,7 +147,7 @@ export class Database {
   /** Its records, and the work on them, are no other company's. */
   private get company(): string {
     const { user_context } = this.connection;
-    return String(id_of((user_context || this.context).portal_company) ?? '');
+    return String(id_of((user_context || this.context).portal_company) || '');
   }
 
   // Opening and closing
@@ -224,21 +224,8 @@ export class Database {
 
   create_remote_db(Database: DocumentsClass): Documents {
     const headers = { ...this.connection.getHeaders(), 'X-Auth-CouchDB-Token': this.token };
-    const request = unhurried((address, options) => fetch(address, options));
-    const remote = new Database(this.remote_url, {
-      // The server makes its databases itself.
-      skip_setup: true,
-      fetch: (address, options) => {
-        const all = new Headers(options?.headers);
-        for (const [name, value] of Object.entries(headers)) all.set(name, value);
-        return request(address, { ...options, headers: all });
-      },
-    });
-    // Replications ask for it to tell how far they are, and forget to mind a failure.
-    const info = remote.info.bind(remote);
-    remote.info = () => info().catch(() => ({ db_name: this.remote_db_name, update_seq: 0 }));
-    this.remote_db = remote;
-    return remote;
+    this.remote_db = open_remote(Database, this.remote_url, headers, this.remote_db_name);
+    return this.remote_db;
   }
 
   /** The databases stay on the device: work that was not sent yet may lie there. */

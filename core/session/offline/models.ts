@@ -186,6 +186,7 @@ export class Model {
     const rows = with_text(docs.filter(is_row), args.search_text);
     if (args.count) return rows.length;
     const names = Array.isArray(args.group_by) ? args.group_by : [];
+    if (names.length) await this.check_searchable(names, [...(await this.all_copies()).values()]);
     const types = await Promise.all(
       names.map(name => this.pool.db.fields_handler.getFieldType(name, view_id ?? this.master_view)),
     );
@@ -200,14 +201,24 @@ export class Model {
     return rows.map(row => (is_lasting(row.id) || !known.size ? row : mark_copy(row, known)));
   }
 
-  /** A member that no copy has can't be searched by: everything, or nothing, would seem to fit. */
+  /**
+   * A member that no copy has can't be searched by: everything, or nothing, would seem to fit. One that the master view
+   * lacks came along with a few.
+   */
+  private async check_searchable(paths: readonly string[], copies: readonly RecordCopy[]): Promise<void> {
+    const known = await this.pool.db.fields_handler.names_of(this.master_view);
+    for (const path of paths) {
+      const has = (copy: RecordCopy) => has_path(copy, path);
+      const is_listed = !known.size || known.has(path.split('.', 1)[0]!);
+      if (copies.length && !(is_listed ? copies.some(has) : copies.every(has))) throw not_searchable(path);
+    }
+  }
+
   async find({ selector, fields }: { selector: Selector; fields?: string[] }): Promise<Found> {
     const { model_: _, ...wanted } = selector;
     const copies = [...(await this.all_copies()).values()];
-    for (const path of paths_of(wanted)) {
-      if (path !== 'id' && copies.length && !copies.some(copy => has_path(copy, path)))
-        throw not_searchable(path);
-    }
+    const paths = paths_of(wanted).filter(path => path !== 'id');
+    if (paths.length) await this.check_searchable(paths, copies);
     const places = await this.places();
     // What was made since the last load stands first.
     const place = (copy: RecordCopy) => places.get(copy.id) ?? -1;

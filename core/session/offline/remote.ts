@@ -1,3 +1,5 @@
+import type { Documents, DocumentsClass } from './documents';
+
 /** Milliseconds between two equal questions for news. */
 const shortest_pause = 1000;
 
@@ -18,4 +20,27 @@ export function unhurried(request: typeof fetch): typeof fetch {
     }
     return request(input, init);
   };
+}
+
+/** The server's database. Every request carries the headers. */
+export function open_remote(
+  Database: DocumentsClass,
+  url: string,
+  headers: { [name: string]: string },
+  db_name: string,
+): Documents {
+  const request = unhurried((address, options) => fetch(address, options));
+  const remote = new Database(url, {
+    // The server makes its databases itself.
+    skip_setup: true,
+    fetch: (address, options) => {
+      const all = new Headers(options?.headers);
+      for (const [name, value] of Object.entries(headers)) all.set(name, value);
+      return request(address, { ...options, headers: all });
+    },
+  });
+  // Replications ask for it to tell how far they are, and forget to mind a failure.
+  const info = remote.info.bind(remote);
+  remote.info = () => info().catch(() => ({ db_name, update_seq: 0 }));
+  return remote;
 }

@@ -149,6 +149,11 @@ test('what the device has no copy of is unknown, not empty', async () => {
   phone.network(false);
   await form.do_search({ current_search: [['id', '=', task.id]] });
   expect(shown(form).get_value('description')).toBe('Kept');
+  // What a few copies have tells nothing about the others.
+  const search = [['description', '=', 'Kept']];
+  expect(await phone.connection.dispatch('GET', '/data/get', { view_id: 40, model: 'task', search })).toBe(
+    false,
+  );
 });
 
 test('two devices of one person clear away only what is theirs', async () => {

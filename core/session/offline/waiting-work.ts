@@ -36,7 +36,7 @@ function name_of(store: Database, model: string, values: RecordValues): string {
   const view = route && (store.connection.getFullDefinitionById(route.id) ?? route);
   const title = view?.mobile_record_title ? filled_text(evalExpr(values, view.mobile_record_title)) : '';
   const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
-  return String(title || values.rec_name || values.name || first() || `#${values.id}`);
+  return String(title.trim() || values.rec_name || values.name || first() || `#${values.id}`);
 }
 
 /** What the server says, and what was typed, with the labels and values of a form. */

@@ -1,6 +1,5 @@
 import { computed, observable, runInAction } from 'mobx';
 import { probeErrorMessage, probeServer } from '../../../core';
-import { is_connected } from '../../host/network';
 import {
   clearStoredMobileApiBase,
   getStoredMobileApiBase,
@@ -50,14 +49,12 @@ export class ServerChoice {
       this.probing = true;
       this.probe_error = '';
     });
-    const works_offline = await worksOffline(origin);
-    // Who has no network and needs none doesn't wait for the probe to fail.
-    const result =
-      works_offline && !(await is_connected()) ? { ok: true as const } : await probeServer(origin);
+    // Who can work without the server doesn't wait for it: the session finds out whether it is there.
+    const result = (await worksOffline(origin)) ? { ok: true as const } : await probeServer(origin);
     runInAction(() => {
       this.probing = false;
       if (this.origin !== origin) return; // Another server was chosen meanwhile.
-      if (result.ok || works_offline) this.connected = true;
+      if (result.ok) this.connected = true;
       else this.probe_error = probeErrorMessage(result);
     });
   };
