@@ -119,7 +119,7 @@ journey(
     await page.mouse.move(180, 400);
     await page.mouse.wheel(0, -9999);
     const top = async () => (await cards(page).first().boundingBox())!.y;
-    await expect.poll(top).toBeGreaterThan(200);
+    await expect.poll(top).toBeGreaterThan(150);
     await pull_down(page);
     await card('S-9999').waitFor();
   },

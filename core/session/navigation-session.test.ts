@@ -38,6 +38,8 @@ function list(current_page: number, more = {}): any {
     editable_search_state: { current_search: [['state', '=', 'open']], order: [['date', 'ASC']] },
     data,
     set_active_record: vi.fn(),
+    set_title: vi.fn(),
+    title: 'Sales of Ana',
     set_pending_scroll_restore: vi.fn(),
   };
 }
@@ -92,5 +94,6 @@ test('the list comes back as it was left', async () => {
   expect(screen.current_search).toEqual([['state', '=', 'open']]);
   expect(screen.set_active_record).toHaveBeenCalledWith({ id: 143 });
   expect(screen.set_pending_scroll_restore).toHaveBeenCalledWith({ top: 50 });
+  expect(screen.set_title).toHaveBeenCalledWith('Sales of Ana');
   expect(session.should_restore(1)).toBe(false);
 });

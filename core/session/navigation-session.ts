@@ -12,6 +12,8 @@ import { ask, is_number, list_of, object_with } from './reading';
 const are_rows = list_of(object_with<{ id: RecordId }>({ id: is_number }));
 
 interface ListSnapshot {
+  /** What a link has called it, such as "Sales of Almeida Bakery". */
+  title: string;
   search_state: SearchState;
   current_page: number;
   limit: number | null;
@@ -86,6 +88,7 @@ export class ViewNavigationSession {
     Object.assign(this, rows);
     left_lists.set(this.connection, rows);
     this.list_snapshot = {
+      title: screen.title,
       search_state: plain_copy(screen.editable_search_state),
       current_page: data.current_page,
       limit: data.limit || null,
@@ -139,6 +142,7 @@ export class ViewNavigationSession {
     const snapshot = this.list_snapshot;
     if (!snapshot) return false;
     const state = snapshot.search_state;
+    screen.set_title(snapshot.title);
     screen.current_search = state.current_search || [];
     screen.order = state.order || screen.order;
     screen.group_by = state.group_by || screen.group_by;
