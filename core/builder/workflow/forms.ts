@@ -5,6 +5,7 @@ import { is_one2many } from '../../records/record/field-index';
 import type { Record as Row } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import { Screen } from '../../screens/screen/screen';
+import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
@@ -87,6 +88,9 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
   const is_shared = (editor.nodes_field?.getRecords() ?? []).some(
     other => other !== row && other.get_value('integration_record') === row.get_value('integration_record'),
   );
+  const copied = is_shared && id ? await read_settings(editor, view_id, id) : undefined;
+  // Blank settings would take the place of those that could not be read.
+  if (copied instanceof Failure) return;
   const search: Domain = id && !is_shared ? [['id', '=', id]] : [];
   const open = new Action(
     {
@@ -106,11 +110,11 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
 
   const settings = await open.execute([row], false, false, false, false, false, search);
   if (!(settings instanceof Screen)) return;
-  let copied_from = is_shared ? id : null;
+  let to_copy = copied;
   settings.on_load_data = (_screen, [first]) => {
     if (!first) return;
-    if (copied_from) in_background(copy_settings(settings, first, copied_from));
-    copied_from = null;
+    if (to_copy) copy_settings(settings, first, to_copy);
+    to_copy = undefined;
     in_background(read_inputs(editor, row, first));
   };
   settings.on_load_actions = () => {
@@ -128,12 +132,13 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
   };
 }
 
-/** Blank settings would take the place of those that could not be read. */
-async function copy_settings(form: Screen, blank: Row, id: number) {
-  const args = { view_id: form.id, search: [['id', '=', id]], order: [], group_by: [] };
-  const rows = await ask(form.connection, '/data/get', args, is_rows, { tell: true });
-  const stored = !(rows instanceof Failure) && rows[0];
-  if (!stored) return remove_screen(form);
+async function read_settings({ connection }: WorkflowEditorScreen, view_id: ViewId, id: number) {
+  const args = { view_id, search: [['id', '=', id]], order: [], group_by: [] };
+  const rows = await ask(connection, '/data/get', args, is_rows, { tell: true });
+  return rows instanceof Failure ? rows : rows[0];
+}
+
+function copy_settings(form: Screen, blank: Row, stored: { readonly [name: string]: unknown }) {
   // Rows of a list belong to the settings that have them.
   const lists = form.fields.filter(is_one2many).map(({ name }) => name);
   const values = Object.entries(stored).filter(([name]) => name !== 'id' && !lists.includes(name));

@@ -295,7 +295,9 @@ test('who changes the settings of a copied action leaves the original as it is',
   const form = editor.current_modals[0] as Screen;
   await settled(form);
   const settings = () => form.active_record as Row;
-  await until(() => form.default_save_action && settings().get_value('subject') === 'A reminder', 'the copy');
+  await until(() => form.active_record && form.default_save_action, 'the copy');
+  // A quick person could save blank settings otherwise, or lose what they have typed.
+  expect(settings().get_value('subject')).toBe('A reminder');
   settings().set_value('subject', 'Another');
   await form.default_save_action!.execute([settings()]);
   expect(row().get_value('integration_record')).toBe('portal.workflow.settings,2');
