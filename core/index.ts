@@ -101,7 +101,7 @@ export { hasActiveTasks, isActiveTask, isSessionRunStale, normalizeReloadEntries
 export { AgentSessionsStore } from './agents/sessions-store';
 export { StandaloneAgentManager } from './agents/standalone-manager';
 export { formatActivityDuration, groupChatEntries, groupTurnActivity } from './agents/transcript';
-export { type Draft, DraftFile, type Mention } from './agents/unsent/written';
+export { type CardDraft, type Draft, DraftFile, type Mention, Written } from './agents/unsent/written';
 export { handleViewLinkAction, openPlanModal } from './agents/view-links';
 export { common } from './expr/common';
 export { DomainParser } from './expr/domain';

@@ -44,6 +44,28 @@ journey('an agent is asked with a file, answered, and its plan approved', async 
   await page.getByText('Approved', { exact: true }).waitFor();
 });
 
+journey('a question that was half answered is found as it was left', async ({ page, server }) => {
+  server.world.agents.pace = 50;
+  await sign_in(page, server.url);
+  await pick_agent(page);
+  await say(page, 'Ask for details');
+  await button(page, 'This year').click();
+  const answer = page.getByPlaceholder('Or type your answer…');
+  await answer.fill('Half a thou');
+  await button(page, 'Back').first().click();
+  await page.getByRole('button', { name: /^Ask for details/ }).click();
+  expect(await answer.inputValue()).toBe('Half a thou');
+  await button(page, 'Next').click();
+  await answer.fill('No');
+  server.world.faults.add({ path: '*/run', status: 400, error: 'Not now', times: 1 });
+  await button(page, 'Submit all').click();
+  await expect.poll(() => answer.inputValue()).toBe('No');
+  await page.getByText('Question 3 of 3').waitFor();
+  await button(page, 'Submit all').click();
+  await page.getByText('Thank you. I go by this:').waitFor();
+  await page.getByText('• Q2: Half a thou').waitFor();
+});
+
 journey('a run is stopped, its record opened, and the session archived', async ({ page, server }) => {
   await sign_in(page, server.url);
   await pick_agent(page);

@@ -2,6 +2,9 @@ import type { ConversationEntry } from './types';
 
 type Entries = readonly ConversationEntry[];
 
+/** Questions, approvals and actions are open until the server gives them a status. */
+export const is_pending = (status?: string | null) => status == null || status === 'pending';
+
 /** An id as the system's clients make them: a prefix, the time, and some letters. */
 export function client_id(prefix: string, letters = 7): string {
   const random = Math.random()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { beginning_of, read_markdown, shown_at_once } from './markdown';
 import { read_entries, read_rooms } from './reading';
+import { collectPlanRefs } from './sessions';
 import { groupChatEntries, groupTurnActivity } from './transcript';
 
 const depth = (tokens: any[] = []): number =>
@@ -58,4 +59,14 @@ test('what agents and people send is what a transcript can draw', () => {
     { uuid: 'r', name: {}, participants: [null, { id: 1, name: 'Ana' }] },
   ];
   expect(read_rooms(rooms)).toEqual([{ uuid: 'r', participants: [{ id: 1, name: 'Ana' }] }]);
+});
+
+test('the plans that an agent names are what a bar can draw', () => {
+  const entries: any[] = [{ plan_id: 2, plan_summary: { title: { html: 1 }, number: [1] } }];
+  const plans: any[] = [null, 'text', { plan_id: 1, name: {}, status: 'draft' }];
+  expect(collectPlanRefs(entries, plans)).toMatchObject([
+    { plan_id: 1, name: null, status: 'draft' },
+    { plan_id: 2, name: null, number: 2 },
+  ]);
+  expect(collectPlanRefs([], {} as any)).toEqual([]);
 });

@@ -3,6 +3,7 @@ import type { Connection } from '../session/connection/connection';
 import { Failure, is_lost, plain_answer, tell_failure } from '../session/failures';
 import { latestOnly } from '../session/latest';
 import { ask, is_done, object_with } from '../session/reading';
+import { sound_rows } from '../session/rows';
 import type { RequestArgs } from '../session/types';
 import { write } from '../session/writing';
 import { is_detail, is_session, is_sessions, read_detail, read_sessions } from './reading';
@@ -202,7 +203,10 @@ export class AgentSessionsStore {
     const is_latest = this.touched_loads();
     runInAction(() => (this.touched_loading = true));
     const answer = await ask(this.connection, `${path_of(uuid)}/touched_records`, {}, are_touched);
-    const found = answer instanceof Failure ? undefined : (answer.touched_records ?? []);
+    const found =
+      answer instanceof Failure
+        ? undefined
+        : sound_rows<TouchedRecord>(answer.touched_records, ['model', 'action', 'tool']);
     if (is_latest())
       runInAction(() => {
         this.touched_loading = false;

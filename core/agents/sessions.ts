@@ -1,3 +1,4 @@
+import { sound_rows } from '../session/rows';
 import type {
   AgentSessionRecord,
   BackgroundTaskRecord,
@@ -99,11 +100,12 @@ export function collectPlanRefs(
     if (!id) return;
     const plan: Record<string, unknown> = found.get(id) ?? {};
     for (const [name, value] of Object.entries(values)) {
-      if (!plan[name] && value) plan[name] = value;
+      // They come from agents, and show outside the entries.
+      if (!plan[name] && value && typeof value !== 'object') plan[name] = value;
     }
     found.set(id, plan);
   };
-  for (const plan of plans ?? []) {
+  for (const plan of sound_rows<PlanSummary>(plans, ['plan_view_key'])) {
     const { plan_id, plan_view_key, number, name, status } = plan;
     add(plan_id, { plan_view_key, number, name, status });
   }

@@ -26,6 +26,7 @@ import { useActivityLevel } from './activity/level';
 import { AttachmentsListPanel } from './attachments-panel';
 import { type FocusSlot, UnifiedComposer, type UnifiedComposerProps } from './composer/composer';
 import { beside } from './entries/beside';
+import { WrittenContext } from './entries/card-draft';
 import { ChatEntry, item_key } from './entries/entry';
 import { FilesContext, keep_files } from './entries/picture';
 import { FoldedContext, useFolding } from './folding';
@@ -201,7 +202,9 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
         {header}
         {text_height === undefined ? bars : null}
         <FilesContext value={files}>
-          <Transcript {...{ controller, onEntryClick, focus }} />
+          <WrittenContext value={controller.unsent}>
+            <Transcript {...{ controller, onEntryClick, focus }} />
+          </WrittenContext>
         </FilesContext>
         {busy && capabilities.cancel ? (
           <View style={[styles.busy, styles.column]}>

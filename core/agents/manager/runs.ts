@@ -64,7 +64,8 @@ export async function get_agent_response(
     return undefined;
   } finally {
     const failed = run_failed(answer);
-    if ((answer === refusal && !known) || (failed && prompt.is_answer)) manager.withdraw(own);
+    // What was kept from before stands nowhere else.
+    if (!known && (answer === refusal || (failed && prompt.is_answer))) manager.withdraw(own);
     else settle(attempt, failed ? 'failed' : 'sent');
     await finish(manager, attempt, answer);
     // It may still arrive.

@@ -91,7 +91,6 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private posts = 0;
   private load: Promise<unknown> | undefined;
   private new_room: Promise<ChatRoomSession | Failure> | undefined;
-  private creation: Promise<string | undefined> | undefined;
   private readonly loads = latestOnly();
   private readonly seen = new Seen(this);
 
@@ -324,13 +323,16 @@ export class ChatRoomManager extends Conversation implements ChatController {
     name: string | null = null,
     options: { participant_ids?: number[] } = {},
   ): Promise<unknown> {
-    // Who presses twice wants one room.
-    this.new_room ??= this.make_room(name, options.participant_ids).finally(() => {
+    return plain_answer(await this.one_room(name, options.participant_ids));
+  }
+  /** Who presses twice wants one room, as who writes while it is being made. */
+  private one_room(name: string | null = null, participant_ids?: number[]) {
+    this.new_room ??= this.make_room(name, participant_ids).finally(() => {
       this.new_room = undefined;
     });
-    return plain_answer(await this.new_room);
+    return this.new_room;
   }
-  private async make_room(name: string | null = null, participant_ids?: number[]) {
+  private async make_room(name: string | null, participant_ids?: number[]) {
     const body = this.create_body(name, participant_ids);
     const known = this.rooms_read && !this._inbox_archived ? this.sessions : undefined;
     runInAction(() => (this.creating = true));
@@ -457,13 +459,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
         return undefined;
       }
     }
-    this.creation ??= this.make_room_for_message().finally(() => {
-      this.creation = undefined;
-    });
-    return this.creation;
-  }
-  private async make_room_for_message(): Promise<string | undefined> {
-    const room = await this.make_room();
+    const room = await this.one_room();
     return room instanceof Failure ? undefined : room.uuid;
   }
 

@@ -79,8 +79,9 @@ export class UnsentStore {
       const { kept } = written;
       if (!kept) continue;
       const part = `${JSON.stringify(key)}:${JSON.stringify(kept)}`;
+      if (part.length > left) continue;
       left -= part.length;
-      if (left >= 0) parts.unshift(part);
+      parts.unshift(part);
     }
     return parts.length ? `{${parts.join()}}` : '';
   }

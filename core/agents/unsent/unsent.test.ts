@@ -151,6 +151,48 @@ test('"Stop" on a bad line leaves the prompt, also for whoever comes back', asyn
   expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
 });
 
+test('what the server refuses because the session has ended goes out, or is offered, in the next one', async () => {
+  const room = rooms_of(connection);
+  await room.create_session('Two of us', { participant_ids: [4] });
+  const agent = await agent_of(connection);
+  await agent.submit('now');
+  server.world.sign_out(1);
+  const [answer] = await Promise.all([room.send('one'), agent.submit('hello')]);
+  expect(answer).toEqual({ error: 'retry' });
+  await until(() => connection.status === false);
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  await until(() => posts(/messages$/) === 2);
+  const again = rooms_of(connection);
+  again.switch_session(room.active_session_uuid);
+  await until(() => texts(again).length && !again.entries.at(-1)!.delivery);
+  expect(texts(again)).toEqual(['one']);
+  const later = await agent_of(connection, agent.session_uuid);
+  expect(later.entries.at(-1)).toMatchObject({ content: 'hello', delivery: 'failed' });
+});
+
+test('what was typed into a question is kept on the device until it is answered, wherever that was', async () => {
+  const device = new MemoryStore();
+  const phone = await signedIn(server.url, 'ana@example.com', device);
+  const agent = await agent_of(phone);
+  await agent.submit('details');
+  await until(() => agent.awaiting_human);
+  const { id } = agent.entries.at(-1)!;
+  const draft = { text: 'Half a thou', place: 1, answers: [{ text: 'This year' }] };
+  agent.unsent.set_card(id!, draft);
+  await stored(phone);
+  end_app(phone);
+  device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
+
+  const next = await signedIn(server.url, 'ana@example.com', device);
+  const again = await agent_of(next, agent.session_uuid);
+  await stored(next);
+  expect(again.unsent.cards).toEqual({ [id!]: draft });
+  const session = server.world.agents.find({ id: 1 } as never, agent.session_uuid);
+  server.world.agents.run(session, { user_prompt: 'This year' });
+  await again.start_session();
+  expect(again.unsent.is_empty).toBe(true);
+});
+
 test('settings of a conversation that has not begun stay, and later ones reach the session', async () => {
   const left = await agent_of(connection);
   await left.set_session_plan_mode(true);
@@ -182,6 +224,13 @@ test('signing out asks about messages that have not arrived', async () => {
   await dialog!.actions.find(({ name }) => name === 'Discard')!.callback!();
   await until(() => connection.status === false);
   expect(room.unsent.is_empty).toBe(true);
+});
+
+test('who writes while a chat is being made writes in that', async () => {
+  const about = rooms_of(connection, { kind: 'record', view_id: 21, record_id: 2 });
+  await about.load_sessions();
+  await Promise.all([about.create_session(), about.send('one')]);
+  expect([posts(/rooms$/), texts(about)]).toEqual([1, ['one']]);
 });
 
 test('a room that was made or put away though no answer came is no error', async () => {

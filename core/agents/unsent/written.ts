@@ -1,6 +1,7 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { PickedFile } from '../../fields/types';
-import { client_id } from '../entries';
+import { client_id, is_pending } from '../entries';
+import type { StepAnswer } from '../question-steps';
 import type { AgentTeam, ChatAttachment, ConversationEntry, MentionSuggestion, TargetRole } from '../types';
 
 export type Mention = Pick<MentionSuggestion, 'type' | 'id' | 'label'>;
@@ -11,6 +12,14 @@ export interface Choices {
   level: string | null;
   plan_mode: boolean;
   target_role: TargetRole | null;
+}
+
+/** What was begun in the card of a question or an approval. */
+export interface CardDraft {
+  text: string;
+  /** Of a question with several steps: the one that shows, and what was answered before. */
+  place?: number;
+  answers?: readonly (StepAnswer | undefined)[];
 }
 
 /** Longer texts are cut where the device keeps them. */
@@ -98,6 +107,7 @@ export interface KeptWritten {
   mentions?: readonly Mention[];
   files?: { key: string; name: string; type: string; id?: number }[];
   choices?: Choices;
+  cards?: { readonly [entry: string]: CardDraft };
   messages?: Pick<OwnMessage, 'id' | 'status' | 'body' | 'entries' | 'since'>[];
 }
 
@@ -108,11 +118,19 @@ export class Written {
   @observableRef accessor mentions: readonly Mention[] = [];
   @observableRef accessor files: readonly DraftFile[] = [];
   @observableRef accessor choices: Choices | undefined;
+  /** By the ids of their entries. */
+  @observableRef accessor cards: { readonly [entry: string]: CardDraft } = {};
   /** In the order in which they were written. */
   @observableRef accessor messages: readonly OwnMessage[] = [];
 
   get is_empty(): boolean {
-    return !this.text.trim() && !this.files.length && this.messages.every(({ status }) => status === 'sent');
+    const { text, files, cards, messages } = this;
+    return (
+      !text.trim() &&
+      !files.length &&
+      !Object.keys(cards).length &&
+      messages.every(({ status }) => status === 'sent')
+    );
   }
 
   /** It may come from a conversation that has not begun. */
@@ -127,12 +145,18 @@ export class Written {
   }
   /** The server shows these entries. */
   @action arrived(entries: readonly ConversationEntry[]) {
+    for (const { id, status } of entries) if (id && this.cards[id] && !is_pending(status)) this.set_card(id);
     if (!this.messages.length) return;
     const ids = new Set(entries.map(({ id }) => id));
     for (const message of this.messages)
       if (ids.has(message.id) || ids.has(message.entries[0]?.id)) message.drop();
   }
 
+  /** Without a draft, the question was answered. */
+  @action set_card(id: string, draft?: CardDraft) {
+    const { [id]: _former, ...others } = this.cards;
+    this.cards = draft?.text || draft?.answers ? { ...others, [id]: draft } : others;
+  }
   @action remove_file(file: DraftFile) {
     this.files = this.files.filter(other => other !== file);
   }
@@ -152,6 +176,7 @@ export class Written {
   }
   @action discard() {
     this.take_draft();
+    this.cards = {};
     for (const message of this.messages) message.drop();
   }
   /** The conversation has begun, or was found: all that was written for it goes along. */
@@ -164,14 +189,16 @@ export class Written {
   }
 
   get kept(): KeptWritten | undefined {
-    const { text, mentions, files, choices } = this;
+    const { text, mentions, files, choices, cards } = this;
     const messages = this.messages.filter(({ status }) => status !== 'sent');
-    if (!text && !files.length && !choices && !messages.length) return undefined;
+    const has_cards = Object.keys(cards).length > 0;
+    if (!text && !files.length && !choices && !has_cards && !messages.length) return undefined;
     return {
       ...(text && { text: text.slice(0, longest_text) }),
       ...(mentions.length && { mentions }),
       ...(files.length && { files: files.map(({ key, name, type, id }) => ({ key, name, type, id })) }),
       ...(choices && { choices }),
+      ...(has_cards && { cards }),
       ...(messages.length && {
         messages: messages.map(({ id, status, body, entries, since }) => ({
           id,
@@ -185,7 +212,7 @@ export class Written {
   }
   /** `begun`: rooms take up by themselves what was on its way; an agent is asked only by the user. */
   @action restore(
-    { text = '', mentions = [], files = [], choices, messages = [] }: KeptWritten,
+    { text = '', mentions = [], files = [], choices, cards = {}, messages = [] }: KeptWritten,
     goes_on: boolean,
   ) {
     const found = files.map(({ key, name, type, id }) => {
@@ -196,6 +223,7 @@ export class Written {
     });
     this.give_back({ text, mentions, files: found });
     this.choices ??= choices;
+    this.cards = { ...cards, ...this.cards };
     const earlier = messages.map(({ id, status, body, entries, since }) => {
       const message = new OwnMessage(id, body, entries, since);
       message.status = goes_on && status !== 'failed' ? 'waiting' : 'failed';

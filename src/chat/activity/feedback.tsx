@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { ConversationEntry, FeedbackGroup } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { PlainText } from '../long-text';
 import { EntryHeader, mono } from '../parts';
 import type { CopyText } from '../use-chat-copy';
 import { group_copy_text, rawContentDiffersFromSummary, row_copy_text } from './call-text';
@@ -14,12 +15,10 @@ export function Thought({ text }: { text?: string | null }) {
   const { colors } = useTokens();
   if (!text) return null;
   return (
-    <Text
-      selectable
+    <PlainText
+      text={text}
       style={[styles.thought, { color: colors.text.muted, borderColor: colors.border.default }]}
-    >
-      {text}
-    </Text>
+    />
   );
 }
 

@@ -1,7 +1,8 @@
-import { StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { Narration, SystemLine as SystemLineItem } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, spacing, typography, useTokens } from '../../ui';
+import { PlainText } from '../long-text';
 import { MarkdownChatEntry } from '../markdown';
 import { EntryHeader } from '../parts';
 import type { CopyText } from '../use-chat-copy';
@@ -27,7 +28,9 @@ export function SystemLine({ entry }: { entry: SystemLineItem }) {
   return (
     <View style={styles.line}>
       <Icon name="info-outline" size={14} color={colors.text.placeholder} />
-      <Text style={[styles.note, { color: colors.text.placeholder }]}>{entry.thought}</Text>
+      <View style={styles.words}>
+        <PlainText text={entry.thought} style={[typography.caption, { color: colors.text.placeholder }]} />
+      </View>
     </View>
   );
 }
@@ -35,5 +38,5 @@ export function SystemLine({ entry }: { entry: SystemLineItem }) {
 const styles = StyleSheet.create({
   narration: { gap: spacing.xs },
   line: { flexDirection: 'row', gap: spacing.xs },
-  note: { ...typography.caption, flex: 1 },
+  words: { flex: 1 },
 });

@@ -3,6 +3,7 @@ import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { ConversationEntry } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { PlainText } from '../long-text';
 import { mono, Spinner } from '../parts';
 import { args_text, result_text } from './call-text';
 
@@ -45,9 +46,9 @@ function Chip({
 const Panel = ({ text, color }: { text: string; color: string }) => (
   <ScrollView nestedScrollEnabled style={styles.panel}>
     <ScrollView horizontal>
-      <Text selectable style={[styles.code, { color }]}>
-        {text}
-      </Text>
+      <View>
+        <PlainText text={text} style={[styles.code, { color }]} />
+      </View>
     </ScrollView>
   </ScrollView>
 );

@@ -1,5 +1,5 @@
 import type { ChatController, ConversationEntry } from '../../../core';
-import { is_pending } from '../entries/pending';
+import { is_pending } from '../../../core/agents/entries';
 
 export interface Awaited {
   /** The newest entry is a question: its card takes the answer. */

@@ -133,7 +133,9 @@ export const UnifiedComposer = observer(
     }
 
     async function send() {
-      const words = text.trim();
+      // The second of two quick presses may come before this is drawn anew.
+      const words = unsent.text.trim();
+      if (!words) return;
       const { files: chosen, ...said } = unsent.take_draft();
       // A reply carries no files: they stay for the next message.
       if (answered) unsent.give_back({ text: '', mentions: [], files: chosen });

@@ -55,6 +55,7 @@ function AssistantContent({
     case 'hitl_question':
       return (
         <HITLQuestionChatEntry
+          id={entry.id}
           question={content}
           questions={entry.questions ?? undefined}
           options={entry.options ?? undefined}
@@ -69,6 +70,7 @@ function AssistantContent({
     case 'hitl_approval':
       return (
         <PlanApprovalChatEntry
+          id={entry.id}
           {...{ content, status, tool_name: entry.tool_name, plan_id: entry.plan_id }}
           plan_mode_active={planModeActive}
           onFocusComposer={focusComposer}

@@ -1,12 +1,14 @@
+import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
+import { is_pending } from '../../../core/agents/entries';
 import { useTranslate } from '../../shell/translate';
 import { Button, spacing, typography, useTokens } from '../../ui';
 import { was_refused } from '../delivery';
 import { Markdown } from '../markdown';
 import { AnswerInput } from './answer-input';
 import { Card, type CardTone, card_styles } from './card';
-import { is_pending } from './pending';
+import { useCardDraft } from './card-draft';
 
 const tones = new Map<unknown, CardTone>([
   ['done', 'success'],
@@ -20,6 +22,8 @@ const outcomes = new Map<unknown, [text: string, tone: CardTone]>([
 ]);
 
 interface PlanApprovalChatEntryProps {
+  /** Of the entry. */
+  id?: string;
   content?: string | null;
   tool_name?: string;
   status?: string | null;
@@ -35,99 +39,100 @@ interface PlanApprovalChatEntryProps {
 }
 
 /** Asks the user to let an agent go on: with a tool call, or with a plan. */
-export function PlanApprovalChatEntry({
-  content,
-  tool_name,
-  status,
-  plan_id,
-  plan_mode_active,
-  onApprove,
-  onReject,
-  onRequestChanges,
-  onFocusComposer,
-  onOpenPlan,
-  onBuild,
-}: PlanApprovalChatEntryProps) {
-  const translate = useTranslate();
-  const { colors } = useTokens();
-  const [open, set_open] = useState(false);
-  const [text, set_text] = useState('');
-  const has_plan = !!plan_id;
-  const can_open = has_plan && !!onOpenPlan;
-  const can_build = !!plan_mode_active && has_plan && !!onBuild;
-  const pending = is_pending(status);
+export const PlanApprovalChatEntry = observer(
+  ({
+    id,
+    content,
+    tool_name,
+    status,
+    plan_id,
+    plan_mode_active,
+    onApprove,
+    onReject,
+    onRequestChanges,
+    onFocusComposer,
+    onOpenPlan,
+    onBuild,
+  }: PlanApprovalChatEntryProps) => {
+    const translate = useTranslate();
+    const { colors } = useTokens();
+    const [{ text }, set_draft] = useCardDraft(id);
+    const [open, set_open] = useState(!!text);
+    const has_plan = !!plan_id;
+    const can_open = has_plan && !!onOpenPlan;
+    const can_build = !!plan_mode_active && has_plan && !!onBuild;
+    const pending = is_pending(status);
 
-  function ask() {
-    if (has_plan && onFocusComposer) onFocusComposer();
-    else set_open(!open);
-  }
+    function ask() {
+      if (has_plan && onFocusComposer) onFocusComposer();
+      else set_open(!open);
+    }
 
-  async function secondaryConfirm() {
-    const words = text.trim();
-    const sending = has_plan ? onRequestChanges?.(words) : onReject?.(words);
-    set_open(false);
-    set_text('');
-    if (!words || !(await was_refused(sending))) return;
-    set_open(true);
-    set_text(now => now || words);
-  }
+    async function secondaryConfirm() {
+      const words = text.trim();
+      const sending = has_plan ? onRequestChanges?.(words) : onReject?.(words);
+      set_open(false);
+      if (await was_refused(sending)) set_open(!!words);
+      else set_draft();
+    }
 
-  const button = (title: string, variant: string, onPress?: () => void) => (
-    <Button size="sm" title={translate(title)} variant={variant} onPress={onPress} />
-  );
-  const open_plan = can_open ? button('Open plan', 'transparent_border', onOpenPlan) : null;
-  const build = can_build ? button('Exit Plan Mode & Build', 'primary', onBuild) : null;
-  const [outcome, outcome_tone] = outcomes.get(status) ?? ['Rejected', 'error'];
-  const muted = { color: colors.text.muted };
+    const button = (title: string, variant: string, onPress?: () => void) => (
+      <Button size="sm" title={translate(title)} variant={variant} onPress={onPress} />
+    );
+    const open_plan = can_open ? button('Open plan', 'transparent_border', onOpenPlan) : null;
+    const build = can_build ? button('Exit Plan Mode & Build', 'primary', onBuild) : null;
+    const [outcome, outcome_tone] = outcomes.get(status) ?? ['Rejected', 'error'];
+    const muted = { color: colors.text.muted };
 
-  return (
-    <Card tone={tones.get(status) ?? 'warning'}>
-      {tool_name ? (
-        <Text style={[typography.caption, muted]}>
-          {translate('Tool')}: {tool_name}
-        </Text>
-      ) : null}
-      <Markdown content={content} />
-      {pending ? (
-        <View style={card_styles.actions}>
-          {open_plan}
-          {button('Approve', 'transparent_border', onApprove)}
-          {build}
-          {has_plan
-            ? button('Request changes', 'transparent_border', ask)
-            : button('Reject', 'warning_border', ask)}
-        </View>
-      ) : (
-        <View style={styles.outcome}>
-          <Text style={[typography.label, styles.wide, { color: colors.state[outcome_tone].fg }]}>
-            {translate(outcome)}
+    return (
+      <Card tone={tones.get(status) ?? 'warning'}>
+        {tool_name ? (
+          <Text style={[typography.caption, muted]}>
+            {translate('Tool')}: {tool_name}
           </Text>
-          {open_plan}
-          {status === 'done' ? build : null}
-        </View>
-      )}
-      {pending && has_plan && !open ? (
-        <Text style={[styles.hint, muted]}>
-          {translate('Or just type in the chat below to ask a question or request changes.')}
-        </Text>
-      ) : null}
-      {pending && open ? (
-        <View style={card_styles.row}>
-          <AnswerInput
-            autoFocus
-            value={text}
-            placeholder={translate(has_plan ? 'What should change? (optional)' : 'Optional reason…')}
-            onChangeText={set_text}
-            onSubmitEditing={secondaryConfirm}
-          />
-          {has_plan
-            ? button('Send', 'primary', secondaryConfirm)
-            : button('Confirm reject', 'danger', secondaryConfirm)}
-        </View>
-      ) : null}
-    </Card>
-  );
-}
+        ) : null}
+        <Markdown content={content} />
+        {pending ? (
+          <View style={card_styles.actions}>
+            {open_plan}
+            {button('Approve', 'transparent_border', onApprove)}
+            {build}
+            {has_plan
+              ? button('Request changes', 'transparent_border', ask)
+              : button('Reject', 'warning_border', ask)}
+          </View>
+        ) : (
+          <View style={styles.outcome}>
+            <Text style={[typography.label, styles.wide, { color: colors.state[outcome_tone].fg }]}>
+              {translate(outcome)}
+            </Text>
+            {open_plan}
+            {status === 'done' ? build : null}
+          </View>
+        )}
+        {pending && has_plan && !open ? (
+          <Text style={[styles.hint, muted]}>
+            {translate('Or just type in the chat below to ask a question or request changes.')}
+          </Text>
+        ) : null}
+        {pending && open ? (
+          <View style={card_styles.row}>
+            <AnswerInput
+              autoFocus
+              value={text}
+              placeholder={translate(has_plan ? 'What should change? (optional)' : 'Optional reason…')}
+              onChangeText={now => set_draft({ text: now })}
+              onSubmitEditing={secondaryConfirm}
+            />
+            {has_plan
+              ? button('Send', 'primary', secondaryConfirm)
+              : button('Confirm reject', 'danger', secondaryConfirm)}
+          </View>
+        ) : null}
+      </Card>
+    );
+  },
+);
 
 const styles = StyleSheet.create({
   outcome: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: spacing.sm },

@@ -1,6 +1,8 @@
-import { useMemo, useState } from 'react';
+import { observer } from 'mobx-react-lite';
+import { useMemo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { HitlOption, HitlStep } from '../../../core';
+import { is_pending } from '../../../core/agents/entries';
 import {
   buildWizardPayloadList,
   resolveHitlQuestionSteps,
@@ -13,11 +15,13 @@ import { was_refused } from '../delivery';
 import { PlainText } from '../long-text';
 import { AnswerInput } from './answer-input';
 import { Card, card_styles } from './card';
-import { is_pending } from './pending';
+import { useCardDraft } from './card-draft';
 
 const none: never[] = [];
 
 interface HITLQuestionChatEntryProps {
+  /** Of the entry. */
+  id?: string;
   question?: string | null;
   questions?: readonly HitlStep[];
   options?: readonly HitlOption[];
@@ -25,139 +29,139 @@ interface HITLQuestionChatEntryProps {
   status?: string | null;
   /** What the user has answered. */
   answer?: string | null;
-  onOptionSelect?: (option: HitlOption) => void;
+  onOptionSelect?: (option: HitlOption) => unknown;
   onTextSubmit?: (text: string) => unknown;
   onWizardSubmit?: (answers: WizardAnswer[]) => unknown;
 }
 
 /** A question of an agent to the user; one with several parts is answered step by step. */
-export function HITLQuestionChatEntry({
-  question,
-  questions = none,
-  options = none,
-  allow_text = true,
-  status,
-  answer: given,
-  onOptionSelect,
-  onTextSubmit,
-  onWizardSubmit,
-}: HITLQuestionChatEntryProps) {
-  const translate = useTranslate();
-  const { colors } = useTokens();
-  const [text, set_text] = useState('');
-  const [place, set_place] = useState(0);
-  const [answers, set_answers] = useState<readonly (StepAnswer | undefined)[]>(none);
-  const steps = useMemo(
-    () => resolveHitlQuestionSteps(question, questions, options, allow_text),
-    [question, questions, options, allow_text],
-  );
-  const step = steps[place] ?? steps[0]!;
-  const is_wizard = steps.length > 1;
-  const is_last = place === steps.length - 1;
-  const editable = is_pending(status);
-  const shown_options: readonly HitlOption[] = is_wizard ? step.options : options;
+export const HITLQuestionChatEntry = observer(
+  ({
+    id,
+    question,
+    questions = none,
+    options = none,
+    allow_text = true,
+    status,
+    answer: given,
+    onOptionSelect,
+    onTextSubmit,
+    onWizardSubmit,
+  }: HITLQuestionChatEntryProps) => {
+    const translate = useTranslate();
+    const { colors } = useTokens();
+    const [draft, set_draft] = useCardDraft(id);
+    const { text, place = 0, answers = none as readonly (StepAnswer | undefined)[] } = draft;
+    const steps = useMemo(
+      () => resolveHitlQuestionSteps(question, questions, options, allow_text),
+      [question, questions, options, allow_text],
+    );
+    const step = steps[place] ?? steps[0]!;
+    const is_wizard = steps.length > 1;
+    const is_last = place === steps.length - 1;
+    const editable = is_pending(status);
+    const shown_options: readonly HitlOption[] = is_wizard ? step.options : options;
 
-  function answer(given: StepAnswer) {
-    const all = steps.map((_, at) => (at === place ? given : answers[at]));
-    set_answers(all);
-    if (!is_last) {
-      set_place(place + 1);
-      set_text('');
-      return;
+    /** What was typed stays until it has arrived. */
+    async function send(sending: unknown) {
+      if (!(await was_refused(sending))) set_draft();
     }
-    return onWizardSubmit?.(buildWizardPayloadList(steps, all));
-  }
 
-  function handleOptionClick(option: HitlOption) {
-    if (!editable) return;
-    if (!is_wizard) return onOptionSelect?.(option);
-    const chosen = { id: String(option.id), label: option.label ?? '' };
-    answer({ text: chosen.label || chosen.id, option: chosen });
-  }
+    function answer(given: StepAnswer) {
+      const all = steps.map((_, at) => (at === place ? given : answers[at]));
+      if (!is_last) return set_draft({ text: '', place: place + 1, answers: all });
+      set_draft({ text: typed(given), place, answers: all });
+      void send(onWizardSubmit?.(buildWizardPayloadList(steps, all)));
+    }
 
-  async function handleTextSend() {
-    const words = text.trim();
-    if (!editable || !words) return;
-    if (!is_wizard && !onTextSubmit) return;
-    const sending = is_wizard ? answer({ text: words }) : onTextSubmit?.(words);
-    set_text('');
-    if (await was_refused(sending)) set_text(now => now || words);
-  }
+    function handleOptionClick(option: HitlOption) {
+      if (!editable) return;
+      if (!is_wizard) return void send(onOptionSelect?.(option));
+      const chosen = { id: String(option.id), label: option.label ?? '' };
+      answer({ text: chosen.label || chosen.id, option: chosen });
+    }
 
-  function goBack() {
-    set_place(place - 1);
-    set_text(typed(answers[place - 1]));
-  }
+    function handleTextSend() {
+      const words = text.trim();
+      if (!editable || !words) return;
+      if (is_wizard) answer({ text: words });
+      else if (onTextSubmit) void send(onTextSubmit(words));
+    }
 
-  return (
-    <Card tone="info">
-      {is_wizard && editable ? (
-        <Text style={[typography.caption, { color: colors.state.info.fg }]}>
-          {translate('Question {place} of {count}')
-            .replace('{place}', String(place + 1))
-            .replace('{count}', String(steps.length))}
-        </Text>
-      ) : null}
-      <PlainText text={step.question} style={[styles.question, { color: colors.text.primary }]} />
-      {shown_options.length ? (
-        <View style={[card_styles.actions, styles.options]}>
-          {shown_options.map((option, at) => (
-            <Button
-              key={at}
-              size="sm"
-              variant="transparent_border"
-              title={option.label || String(option.id ?? '')}
-              disabled={!editable}
-              onPress={() => handleOptionClick(option)}
-              style={{ backgroundColor: colors.surface.default }}
+    function goBack() {
+      set_draft({ text: typed(answers[place - 1]), place: place - 1, answers });
+    }
+
+    return (
+      <Card tone="info">
+        {is_wizard && editable ? (
+          <Text style={[typography.caption, { color: colors.state.info.fg }]}>
+            {translate('Question {place} of {count}')
+              .replace('{place}', String(place + 1))
+              .replace('{count}', String(steps.length))}
+          </Text>
+        ) : null}
+        <PlainText text={step.question} style={[styles.question, { color: colors.text.primary }]} />
+        {shown_options.length ? (
+          <View style={[card_styles.actions, styles.options]}>
+            {shown_options.map((option, at) => (
+              <Button
+                key={at}
+                size="sm"
+                variant="transparent_border"
+                title={option.label || String(option.id ?? '')}
+                disabled={!editable}
+                onPress={() => handleOptionClick(option)}
+                style={{ backgroundColor: colors.surface.default }}
+              />
+            ))}
+          </View>
+        ) : null}
+        {(is_wizard ? step.allow_text : allow_text) ? (
+          <View style={card_styles.row}>
+            <AnswerInput
+              value={editable ? text : ''}
+              editable={editable}
+              placeholder={translate('Or type your answer…')}
+              submitBehavior={is_wizard && !is_last ? 'submit' : 'blurAndSubmit'}
+              onChangeText={now => set_draft({ ...draft, text: now })}
+              onSubmitEditing={handleTextSend}
             />
-          ))}
-        </View>
-      ) : null}
-      {(is_wizard ? step.allow_text : allow_text) ? (
-        <View style={card_styles.row}>
-          <AnswerInput
-            value={text}
-            editable={editable}
-            placeholder={translate('Or type your answer…')}
-            submitBehavior={is_wizard && !is_last ? 'submit' : 'blurAndSubmit'}
-            onChangeText={set_text}
-            onSubmitEditing={handleTextSend}
-          />
+            <Button
+              size="sm"
+              title={translate(is_wizard && is_last ? 'Submit all' : 'Next')}
+              disabled={!editable || !text.trim()}
+              onPress={handleTextSend}
+              style={styles.send}
+            />
+          </View>
+        ) : null}
+        {is_wizard && editable && place > 0 ? (
           <Button
             size="sm"
-            title={translate(is_wizard && is_last ? 'Submit all' : 'Next')}
-            disabled={!editable || !text.trim()}
-            onPress={handleTextSend}
-            style={styles.send}
+            variant="transparent"
+            title={translate('Back')}
+            onPress={goBack}
+            style={styles.back}
           />
-        </View>
-      ) : null}
-      {is_wizard && editable && place > 0 ? (
-        <Button
-          size="sm"
-          variant="transparent"
-          title={translate('Back')}
-          onPress={goBack}
-          style={styles.back}
-        />
-      ) : null}
-      {editable ? null : (
-        <View style={[styles.summary, { backgroundColor: colors.surface.default }]}>
-          <Text style={[typography.label, { color: colors.state.success.fg }]}>
-            {translate(is_wizard ? 'Your answers' : 'Answered')}
-          </Text>
-          {given ? (
-            <PlainText
-              text={is_wizard ? shown_answers(given) : given}
-              style={[typography.bodySmall, { color: colors.text.secondary }]}
-            />
-          ) : null}
-        </View>
-      )}
-    </Card>
-  );
-}
+        ) : null}
+        {editable ? null : (
+          <View style={[styles.summary, { backgroundColor: colors.surface.default }]}>
+            <Text style={[typography.label, { color: colors.state.success.fg }]}>
+              {translate(is_wizard ? 'Your answers' : 'Answered')}
+            </Text>
+            {given ? (
+              <PlainText
+                text={is_wizard ? shown_answers(given) : given}
+                style={[typography.bodySmall, { color: colors.text.secondary }]}
+              />
+            ) : null}
+          </View>
+        )}
+      </Card>
+    );
+  },
+);
 
 /** The answers to several questions went out as one text, each line with the place and the id of its question. */
 const shown_answers = (text: string) =>

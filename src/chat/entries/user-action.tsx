@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
+import { is_pending } from '../../../core/agents/entries';
 import { useTranslate } from '../../shell/translate';
 import { Button, Icon, typography, useTokens } from '../../ui';
 import { Card, type CardTone, card_styles } from './card';
-import { is_pending } from './pending';
 
 const tones = new Map<unknown, CardTone>([
   ['done', 'success'],

@@ -10,6 +10,7 @@ import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, spacing, typography, useTokens } from '../../ui';
 import { PlanPanelView } from '../plan-panel';
+import { useFirstLoad } from '../use-first-load';
 import { ChatRoomHeader } from './header';
 import { useRecordHref } from './record-href';
 import { RoomList } from './room-list';
@@ -36,6 +37,7 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
   const may_chat = !!token && !!user_context && !!user_context.chat_enabled;
   const in_use = may_chat && focused;
   const is_open = !!manager.active_session_uuid;
+  const is_first_load = useFirstLoad(manager.loading_sessions, archived);
 
   // The drawer keeps screens that were left: nothing is asked for those.
   useEffect(() => {
@@ -75,7 +77,7 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
         </Text>
       </View>
     );
-  if (!is_open) return <RoomList manager={manager} archived={archived} onArchivedChange={set_archived} />;
+  if (!is_open) return <RoomList {...{ manager, archived, is_first_load }} onArchivedChange={set_archived} />;
   return (
     <>
       <RoomPane

@@ -30,10 +30,12 @@ const tabs = [
 interface RoomListProps {
   manager: ChatRoomManager;
   archived: boolean;
+  /** Nothing has been read yet of what the tab shows. */
+  is_first_load: boolean;
   onArchivedChange: (archived: boolean) => void;
 }
 
-export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomListProps) => {
+export const RoomList = observer(({ manager, archived, is_first_load, onArchivedChange }: RoomListProps) => {
   const connection = useContext(SessionContext);
   const navigation = useContext(NavigationContext);
   const translate = useTranslate();
@@ -42,7 +44,7 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
   const [pulled, set_pulled] = useState(false);
   /** The text that the dialog for a new room starts with, while it is open. */
   const [new_name, set_new_name] = useState<string>();
-  const { sessions, loading_sessions, load_failed } = manager;
+  const { sessions, load_failed } = manager;
   const { none } = tabs[archived ? 1 : 0]!;
   const { user_context } = connection;
 
@@ -78,18 +80,17 @@ export const RoomList = observer(({ manager, archived, onArchivedChange }: RoomL
       },
     ]);
 
-  const empty =
-    loading_sessions && !pulled ? (
-      <LoadingState label={translate('Loading…')} />
-    ) : load_failed ? (
-      <ErrorState
-        icon="cloud-off"
-        title={translate("The conversations couldn't be loaded")}
-        action={{ title: translate('Try again'), onPress: () => void refresh() }}
-      />
-    ) : (
-      <EmptyState icon="forum" title={translate(none)} />
-    );
+  const empty = is_first_load ? (
+    <LoadingState label={translate('Loading…')} />
+  ) : load_failed ? (
+    <ErrorState
+      icon="cloud-off"
+      title={translate("The conversations couldn't be loaded")}
+      action={{ title: translate('Try again'), onPress: () => void refresh() }}
+    />
+  ) : (
+    <EmptyState icon="forum" title={translate(none)} />
+  );
   return (
     <View style={styles.fill}>
       <View style={[styles.bar, { borderColor: colors.border.subtle }]}>

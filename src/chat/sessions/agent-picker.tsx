@@ -3,21 +3,29 @@ import type { AgentDefinition } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { BottomSheet } from '../bottom-sheet';
+import { NotUpToDate } from '../not-up-to-date';
 
 interface AgentPickerProps {
   open: boolean;
   agents: readonly AgentDefinition[];
+  /** They could not be read. */
+  failed: boolean;
+  onRetry: () => void;
   onPick: (agent: AgentDefinition) => void;
   onClose: () => void;
 }
 
-export function AgentPicker({ open, agents, onPick, onClose }: AgentPickerProps) {
+export function AgentPicker({ open, agents, failed, onRetry, onPick, onClose }: AgentPickerProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
   return (
     <BottomSheet open={open} title={translate('Start a session')} onClose={onClose}>
       <ScrollView style={styles.list}>
-        {agents.length ? null : <ActivityIndicator color={colors.primary} style={styles.wait} />}
+        {failed ? (
+          <NotUpToDate missing={!agents.length} onPress={onRetry} />
+        ) : agents.length ? null : (
+          <ActivityIndicator color={colors.primary} style={styles.wait} />
+        )}
         {agents.map(agent => (
           <Pressable
             key={agent.id}

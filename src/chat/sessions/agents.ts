@@ -7,6 +7,7 @@ import { Failure } from '../../../core/session/failures';
 export function useAgents(connection: Connection) {
   const [agents, set_agents] = useState<readonly AgentDefinition[]>([]);
   const [loaded, set_loaded] = useState(false);
+  const [failed, set_failed] = useState(false);
   const known = useRef(new Map<number, AgentDefinition>());
   const request = useRef<AbortController>(undefined);
 
@@ -16,6 +17,7 @@ export function useAgents(connection: Connection) {
     const mine = (request.current = new AbortController());
     const answer = await ask_agents(connection, mine);
     if (mine.signal.aborted) return;
+    set_failed(answer instanceof Failure);
     if (!(answer instanceof Failure)) {
       for (const agent of answer) if (!known.current.has(agent.id)) known.current.set(agent.id, agent);
       set_agents(answer);
@@ -32,6 +34,7 @@ export function useAgents(connection: Connection) {
     agents,
     /** A request has ended, with an answer or without. */
     loaded,
+    failed,
     load,
     agent_of: (id?: number | null) => (id == null ? undefined : known.current.get(id)),
     remember: (agent: AgentDefinition) => void known.current.set(agent.id, agent),

@@ -1,4 +1,5 @@
 import { useIsFocused } from '@react-navigation/native';
+import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
@@ -29,6 +30,7 @@ import {
   VirtualList,
 } from '../../ui';
 import { NotUpToDate } from '../not-up-to-date';
+import { useFirstLoad } from '../use-first-load';
 import { AgentPicker } from './agent-picker';
 import { useAgents } from './agents';
 import { SessionColumn } from './column';
@@ -90,12 +92,13 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
   const { colors } = useTokens();
   const focused = useIsFocused();
   const [store] = useState(() => new AgentSessionsStore(connection, { chat_only: true }));
-  const { agents, loaded, load, agent_of, remember } = useAgents(connection);
+  const { agents, loaded, failed, load, agent_of, remember } = useAgents(connection);
   const [tab, set_tab] = useState<Tab>(SESSION_TABS[0]);
   const [picking, set_picking] = useState(false);
   const [detail, set_detail] = useState<Detail>();
   const [pulled, set_pulled] = useState(false);
   const has_detail = !!detail;
+  const is_first_load = useFirstLoad(store.loading, tab);
   const { token } = connection;
 
   useEffect(() => {
@@ -124,7 +127,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     let session = store.sessions.find(each => each.uuid === uuid);
     if (!session && token) {
       const path = `/ai/sessions/${encodeURIComponent(uuid)}`;
-      const answer = await ask(connection, path, {}, is_detail);
+      const answer = await ask(connection, path, {}, is_detail, { tell: true });
       session = (!(answer instanceof Failure) && read_detail(answer).session) || undefined;
     }
     if (session) show(session);
@@ -137,6 +140,12 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     navigation.setParams?.({ open: undefined });
   }, [open, loaded, token]);
 
+  function choose(chosen: Tab) {
+    if (chosen === tab) return;
+    // Those of the other tab go at once: they would stay where the new ones can't be read.
+    runInAction(() => (store.sessions = []));
+    set_tab(chosen);
+  }
   const close = () => set_detail(undefined);
 
   useEffect(() => {
@@ -198,7 +207,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
       />
     );
 
-  const { sessions, loading, error } = store;
+  const { sessions, error } = store;
   return (
     <View style={styles.screen}>
       <View style={[styles.bar, { borderColor: colors.border.subtle }]}>
@@ -209,7 +218,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
               key={each.key}
               role="tab"
               aria-selected={chosen}
-              onPress={() => set_tab(each)}
+              onPress={() => choose(each)}
               style={[
                 styles.tab,
                 { borderColor: chosen ? colors.primary : colors.border.default },
@@ -232,7 +241,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
           style={styles.new}
           onPress={() => {
             set_picking(true);
-            if (!agents.length) void load();
+            if (!agents.length || failed) void load();
           }}
         />
       </View>
@@ -242,7 +251,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
         row_key={({ uuid }) => uuid}
         render_row={session => <SessionRow session={session} onPress={() => show(session)} />}
         empty={
-          loading ? (
+          is_first_load ? (
             <LoadingState label={translate('Loading…')} />
           ) : error ? (
             <EmptyState
@@ -258,7 +267,13 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
         onRefresh={() => void refresh()}
         label={translate('Agent sessions')}
       />
-      <AgentPicker open={picking} agents={agents} onPick={onPickAgent} onClose={() => set_picking(false)} />
+      <AgentPicker
+        open={picking}
+        {...{ agents, failed }}
+        onRetry={() => void load()}
+        onPick={onPickAgent}
+        onClose={() => set_picking(false)}
+      />
     </View>
   );
 });
