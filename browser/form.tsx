@@ -6,7 +6,7 @@ import { lacks_record } from '../core/records/group/loading';
 import type { Record as DataRecord } from '../core/records/record/record';
 import { in_background } from '../core/session/background';
 import { FormButton, type Screen } from '../core/web';
-import { Button, Failure } from './kit';
+import { Button, Failure, text_of } from './kit';
 import { Html } from './markup';
 
 const formatted = new Set(['html', 'content_text']);
@@ -26,7 +26,7 @@ const FormField = observer(({ field, record }: { field: Field; record: DataRecor
       </FormButton>
     );
   if ((field.type !== 'char' && field.type !== 'text') || readonly) {
-    const text = field.get_string_value(record) || '–';
+    const text = text_of(field, record) || '–';
     return (
       <dl>
         <div>

@@ -1,4 +1,6 @@
 import { type ComponentProps, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { Field } from '../core/fields/field/field';
+import type { Record as DataRecord } from '../core/records/record/record';
 import { FormButton, useEscapeKey, type WebComponents } from '../core/web';
 
 export const Paper: WebComponents['Paper'] = ({ shadowClass = '', children }) => (
@@ -67,6 +69,11 @@ export const Failure = ({ text, again }: { text: string; again(): unknown }) => 
     <Button onClick={again}>Try again</Button>
   </div>
 );
+
+export const text_of = (field: Field, record: DataRecord): string => {
+  if (field.type === 'boolean') return field.get_value(record) ? 'Yes' : 'No';
+  return field.get_string_value(record) ?? '';
+};
 
 /** In the place of what can't be drawn. */
 export const Failed = (error: unknown, again: () => void) => (

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { Record as DataRecord } from '../core/records/record/record';
 import { in_background } from '../core/session/background';
 import type { Screen } from '../core/web';
-import { Button, Failure } from './kit';
+import { Button, Failure, text_of } from './kit';
 
 /** Views without pages bring all their records: drawing thousands at once would hold the page up. */
 const rows_at_once = 200;
@@ -69,7 +69,7 @@ export const List = observer(({ screen }: { screen: Screen }) => {
               onClick={screen.can_open_record ? () => open(record) : undefined}
             >
               {fields.map((field, place) => {
-                const text = field.get_string_value(record);
+                const text = text_of(field, record);
                 return (
                   <td key={field.id}>
                     {/* For the keyboard; the whole row can be pressed. */}

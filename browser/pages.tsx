@@ -170,10 +170,10 @@ export const Pages = observer((place: Place) => {
           Sign out
         </Button>
       </header>
-      <main>
-        {/* Each step begins its page anew: it may ask for another session of the same page. */}
+      {/* Each step begins its page anew, at the top: it may ask for another session of the same page. */}
+      <main key={place.visit}>
         <Boundary subject={place.visit} instead={Failed}>
-          <Page key={place.visit} {...place} />
+          <Page {...place} />
         </Boundary>
       </main>
     </div>

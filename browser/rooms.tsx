@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useRef, useState } from 'react';
+import { useContext, useEffect, useState } from 'react';
 import { in_background } from '../core/session/background';
 import { ChatRoomManager, type Screen, SessionContext } from '../core/web';
 import { Conversation } from './conversation';
@@ -7,6 +7,9 @@ import { Button, Failure } from './kit';
 
 /** The newest rooms come to the top of the list, and those with news are marked. */
 const list_interval = 10_000;
+
+/** In a narrow window a conversation lies below what has opened it. */
+const into_view = (pane: HTMLElement | null) => pane?.scrollIntoView();
 
 const Room = ({ manager }: { manager: ChatRoomManager }) => (
   <Conversation manager={manager} again={() => in_background(manager.read_again())} />
@@ -52,9 +55,13 @@ export const Rooms = observer(({ open }: { open: string | null }) => {
           </button>
         ))}
       </nav>
-      <div>
-        {active ? <Room key={active} manager={manager} /> : <div className="quiet">Pick a room.</div>}
-      </div>
+      {active ? (
+        <div key={active} ref={into_view}>
+          <Room manager={manager} />
+        </div>
+      ) : (
+        <div className="quiet">Pick a room.</div>
+      )}
     </div>
   );
 });
@@ -62,15 +69,12 @@ export const Rooms = observer(({ open }: { open: string | null }) => {
 /** What is said about the record of a form. */
 export const RecordChat = observer(({ screen, record_id }: { screen: Screen; record_id: number }) => {
   const manager = screen.get_chat_manager(record_id);
-  const pane = useRef<HTMLElement>(null);
-  // In a narrow window it lies below the form.
-  useEffect(() => void pane.current?.scrollIntoView(), []);
   useEffect(() => {
     in_background(manager.load_sessions());
     return () => manager.dispose();
   }, [manager]);
   return (
-    <aside ref={pane} aria-label="Chat">
+    <aside ref={into_view} aria-label="Chat">
       <header className="bar">
         <b>Chat</b>
         <Button onClick={() => screen.toggle_chat()}>Close</Button>

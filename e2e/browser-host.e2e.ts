@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
 import { startServer } from '../devserver/server.ts';
 import { build_browser_host, root } from '../tools/build.mjs';
-import { button, desktop, expect, type Journey, journey } from './harness.ts';
+import { button, desktop, expect, type Journey, journey, phone } from './harness.ts';
 
 let built: Promise<string> | undefined;
 const build = () => (built ??= build_browser_host('.cache/browser-journeys'));
@@ -397,3 +397,35 @@ host_journey('whoever signs out does so in all tabs', async ({ page, server }) =
   await second.getByLabel(/^Password/).waitFor();
   await page.getByLabel(/^Password/).waitFor();
 });
+
+host_journey(
+  'what appears takes the keys or moves nothing, and a page begins at its top',
+  async ({ page, server }) => {
+    await sign_in(page);
+    await page.goto(`${server.url}/Sales`);
+    await button(page, 'S-0003').click();
+    await page.getByLabel('Comment', { exact: true }).fill('Ring twice');
+    const dialogs = page.getByRole('dialog');
+    await button(page, 'Sign out').click();
+    await dialogs.waitFor();
+    await page.keyboard.press('Enter');
+    expect(await dialogs.count()).toBe(1);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => dialogs.count()).toBe(0);
+    await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Sign out');
+
+    const save = button(page, 'Save');
+    const place = await save.boundingBox();
+    await save.click();
+    await page.getByRole('region', { name: 'Notifications' }).waitFor();
+    expect(await save.boundingBox()).toEqual(place);
+
+    await page.setViewportSize(phone);
+    await button(page, 'Chat').click();
+    await page.getByRole('complementary', { name: 'Chat' }).getByLabel('Message').click();
+    await button(page, 'Chat rooms').click();
+    const room = page.getByRole('button', { name: /Warehouse desk/ });
+    await room.waitFor();
+    expect((await room.boundingBox())!.y).toBeGreaterThan(0);
+  },
+);

@@ -1,6 +1,6 @@
 /** What dialogs in a browser are made of. */
 import { observer } from 'mobx-react-lite';
-import { type CSSProperties, type ReactNode, useState } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { FieldState } from '../fields/types';
 import type { DialogNotification } from '../session/snacks';
 import { useEscapeKey } from './escape-key';
@@ -28,11 +28,27 @@ const card: CSSProperties = {
   boxShadow: '0 10px 30px rgba(0,0,0,.25)',
 };
 
+/** While a box is open the keys are its own: Enter would press once more the button that has opened it. */
+function useFocus(open: boolean) {
+  const box = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!open) return;
+    const before = document.activeElement;
+    if (!box.current?.contains(before)) box.current?.focus();
+    return () => {
+      const is_nowhere = document.activeElement === document.body;
+      if (is_nowhere && before instanceof HTMLElement) before.focus();
+    };
+  }, [open]);
+  return box;
+}
+
 /** A box over the page, centred on a point. A click beside it doesn't close it. */
 export function Modal(props: ModalProps) {
   const { open, disableEscapeKeyDown, onRequestClose, onClose, target, paper, className, style } = props;
   const { top = '50%', left = '50%', children } = props;
   useEscapeKey(open && !disableEscapeKeyDown, onRequestClose ?? onClose);
+  const box = useFocus(open);
   if (!open) return null;
   return (
     <Portal target={target}>
@@ -45,8 +61,10 @@ export function Modal(props: ModalProps) {
         }}
       >
         <div
+          ref={box}
           role="dialog"
           aria-modal
+          tabIndex={-1}
           className={className}
           style={{
             position: 'fixed',
@@ -57,6 +75,7 @@ export function Modal(props: ModalProps) {
             marginRight: '-50%',
             transform: 'translate(-50%, calc(-50% + .5px))',
             zIndex: 40,
+            outline: 'none',
             ...(paper && card),
             ...style,
           }}

@@ -77,6 +77,9 @@ function Split({ children, side }: { children: ReactNode; side: ReactNode }) {
   );
 }
 
+/** In a narrow window it lies below the list. */
+const into_view = (column: HTMLElement | null) => column?.scrollIntoView();
+
 /** One conversation with an agent, what the agent changed in it, and its plan. */
 export const DashboardSessionColumn = observer((props: DashboardSessionColumnProps) => {
   const { session, agent, onClose, onArchive, onDelete } = props;
@@ -88,6 +91,7 @@ export const DashboardSessionColumn = observer((props: DashboardSessionColumnPro
   const { BasePrompt, TouchedRecordsList } = web_components;
   return (
     <section
+      ref={into_view}
       aria-label="Session"
       style={{ display: 'flex', flexDirection: 'column', height: '100%', minWidth: 0, background: 'white' }}
     >
