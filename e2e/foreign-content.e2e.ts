@@ -9,7 +9,9 @@ const page_text = `<p id="own">Our prices</p>
   <script>document.querySelector('a').click()</script>
   <div id="open" style="height:20px"><template shadowrootmode="open"><a href="https://open.example.com/" style="display:block">Open</a></template></div>
   <div id="closed" style="height:20px"><template shadowrootmode="closed"><a href="https://closed.example.com/" style="display:block">Closed</a></template></div>
-  <svg height="20"><a><animate attributeName="href" values="https://svg.example.com/" /><text y="15">Drawn link</text></a></svg>`;
+  <svg height="20"><a><animate attributeName="href" values="https://svg.example.com/" /><text y="15">Drawn link</text></a></svg>
+  <svg height="20" display="none"><a id="drawn" href="https://copy.example.com/"><rect width="200" height="20" /></a></svg>
+  <svg id="copy" width="200" height="20"><use><animate attributeName="href" values="#drawn" /></use></svg>`;
 
 journey(
   'a text from outside opens a website only when a person presses its link',
@@ -26,7 +28,7 @@ journey(
     await frame.scrollIntoViewIfNeeded();
     const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
     await link.waitFor();
-    for (const trap of ['#open', '#closed', 'svg text'])
+    for (const trap of ['#open', '#closed', 'svg text', '#copy'])
       await frame.contentFrame().locator(trap).click({ force: true });
     await page.waitForTimeout(500);
     expect(asked).toEqual([]);

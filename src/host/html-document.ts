@@ -24,12 +24,12 @@ export const new_key = () =>
 
 /**
  * Begins each page's script: it tells the app something under the page's key, and nothing that is pressed leads to
- * another page, which would stand in the app and speak in its place.
+ * another page, which would stand in the app and speak in its place. The links in a drawing's copy ("use") are hidden.
  */
 export const page_script = (key: string) => `
 function say(m){m.key='${key}';var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
 addEventListener('click',function(e){e.composedPath().forEach(function(a){
-if(!a.matches||!a.matches('a,area,[href]')&&!a.hasAttribute('xlink:href'))return;
+if(!a.matches||!a.matches('a,area,use,[href]')&&!a.hasAttribute('xlink:href'))return;
 e.preventDefault();
 var h=a.matches('a,area')&&(a.href&&a.href.baseVal||a.href);if(h&&e.isTrusted)say({link:String(h)});
 })},true);`;
