@@ -91,13 +91,13 @@ export function groupChatEntries(entries?: readonly ConversationEntry[] | null):
   const rows = (entries ?? []).filter(row => row && !consumed.has(row));
   const items: ChatDisplayItem[] = [];
   for (let at = 0; at < rows.length; at++) {
-    const row = rows[at]!;
+    const row = rows[at];
     const run = opened.get(row);
     const step = row.turn_step_id;
     if (run) items.push(delegation_group(run));
     else if (is_feedback(row) && step) {
       const first = at;
-      while (at + 1 < rows.length && in_step(rows[at + 1]!, step)) at++;
+      while (at + 1 < rows.length && in_step(rows[at + 1], step)) at++;
       items.push(step_item(step, rows.slice(first, at + 1)));
     } else items.push(row);
   }
@@ -108,7 +108,7 @@ const in_step = (row: ConversationEntry, step: string) =>
   is_feedback(row) && row.turn_step_id === step && !is_delegation_start(row);
 
 function step_item(step: string, rows: ConversationEntry[]): ConversationEntry | FeedbackGroup {
-  if (rows.length === 1 && rows[0]!.tool) return rows[0]!;
+  if (rows.length === 1 && rows[0].tool) return rows[0];
   return {
     type: 'feedback_group',
     group_key: step,

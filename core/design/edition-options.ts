@@ -32,8 +32,8 @@ const options: { id: string; label: string; key: string; open: (editor: ScreenEd
 ];
 
 const buttons: typeof options = [
-  options[2]!,
-  options[1]!,
+  options[2],
+  options[1],
   {
     id: 'edit_shared_view',
     label: 'Share',

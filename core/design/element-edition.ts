@@ -87,7 +87,7 @@ export function open_element(
     () => element,
     () => element.save({ apply_change: true }),
   );
-  editor.show_form(form, [{ ...cancel!, name: 'Cancel' }, ...others]);
+  editor.show_form(form, [{ ...cancel, name: 'Cancel' }, ...others]);
   editor.set_field_in_edition(element);
   element.set_edition_screen(form);
   return { element_screen: form, new_field: element };

@@ -172,7 +172,7 @@ export class ScreenEditor {
   get selected_breakpoint_style(): Style | false {
     if (this.selected_breakpoint === 'default') return false;
     const widths: { [name: string]: number } = ui_defaults.grid_layout_defaults.breakpoints;
-    const width = widths[this.selected_breakpoint] ?? widths['mobile']!;
+    const width = widths[this.selected_breakpoint] ?? widths['mobile'];
     return { maxWidth: width + 400, marginLeft: 'auto', marginRight: 'auto' };
   }
   /** The one that layouts follow. The parts of a screen follow the screen. */

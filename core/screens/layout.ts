@@ -162,7 +162,7 @@ export class ScreenLayout {
     const { layouts } = clone;
     const name = layouts[this.current_breakpoint] ? this.current_breakpoint : 'default';
     const elements = new Map(currently_visible_fields.map(element => [element.original_name, element]));
-    const stored = layouts[name] || this.default_layout.layouts['default']!;
+    const stored = layouts[name] || this.default_layout.layouts['default'];
     const items = stored.filter(({ i }) => elements.has(i)).sort((one, other) => one.y - other.y);
     for (const item of items) if (elements.get(item.i)?.collapsed) item.h = 1;
     if (environment() === 'native') {

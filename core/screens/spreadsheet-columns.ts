@@ -52,7 +52,7 @@ export async function save_layout(screen: SpreadsheetScreen): Promise<unknown> {
     const percentage = `${Math.ceil((in_pixels(value, width) * 100) / width)}%`;
     const _idx = Number(position);
     if (field?.metric_id) metrics[field.metric_id] = { column_width: percentage, _idx };
-    else if (Number(field?.real_id) > 0) values[field!.real_id] = { default_width_expr: percentage, _idx };
+    else if (Number(field?.real_id) > 0) values[field.real_id] = { default_width_expr: percentage, _idx };
   }
   const body = { values, order_change, ...(Object.keys(metrics).length && { metrics }) };
   const answer = await write_design(screen, '/view_handler/update_view_fields', body);

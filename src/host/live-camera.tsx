@@ -15,5 +15,5 @@ const Animatable = Animated.createAnimatedComponent(CameraView);
 /** What the camera sees. */
 export function LiveCamera({ zoom, ref, ...props }: LiveCameraProps) {
   const animated = useAnimatedProps(() => ({ zoom: zoom.value }));
-  return <Animatable {...props} ref={ref as Ref<never>} animatedProps={animated} />;
+  return <Animatable {...props} ref={ref} animatedProps={animated} />;
 }

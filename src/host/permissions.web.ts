@@ -2,7 +2,7 @@
 export async function requestCameraPermission(): Promise<boolean | undefined> {
   if (!navigator.mediaDevices) return false;
   try {
-    const { state } = await navigator.permissions.query({ name: 'camera' as PermissionName });
+    const { state } = await navigator.permissions.query({ name: 'camera' });
     return state !== 'denied';
   } catch {
     return true; // Not every browser tells.

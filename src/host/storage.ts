@@ -44,6 +44,6 @@ export const storage = encrypted_store(AsyncStorage, {
       additionalData: bytes(name),
       output: 'bytes',
     });
-    return new TextDecoder().decode(text as Uint8Array);
+    return new TextDecoder().decode(text);
   },
 });

@@ -127,7 +127,7 @@ export function Calendar(props: CalendarProps) {
       ) : (
         <View role="grid" aria-label={month_name} {...keys}>
           <View style={styles.week} aria-hidden>
-            {weeks[0]!.map(day => (
+            {weeks[0].map(day => (
               <Text
                 key={day.getDay()}
                 style={[typography.labelSmall, styles.weekday, { color: colors.text.muted }]}

@@ -60,13 +60,13 @@ function style_of(name: string): TextStyle | undefined {
   if (known) return known;
   const space = /^([mp])([xytblr]?)-(\d+(?:\.5)?)$/.exec(name);
   if (space) {
-    const member = `${space[1] === 'm' ? 'margin' : 'padding'}${edges[space[2]!]}`;
+    const member = `${space[1] === 'm' ? 'margin' : 'padding'}${edges[space[2]]}`;
     return { [member]: Number(space[3]) * 4 };
   }
   const [, kind, rest = ''] = /^(text|font|bg|border)-(.+)$/.exec(name) ?? [];
   if (kind === 'font' && Object.hasOwn(weights, rest)) return { fontWeight: weights[rest] };
   if (kind === 'text' && Object.hasOwn(font_sizes, rest))
-    return { fontSize: font_sizes[rest]![0], lineHeight: font_sizes[rest]![1] };
+    return { fontSize: font_sizes[rest][0], lineHeight: font_sizes[rest][1] };
   const value = color(rest);
   if (!value) return;
   if (kind === 'text') return { color: value };

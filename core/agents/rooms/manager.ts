@@ -260,7 +260,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       if (this.active_session && !active) tell_removal(this.connection);
       this.sessions = rooms;
       this.sync_record_unread();
-      if (rooms.length && !(active && this.event_bus)) this.activate((active ?? rooms[0]!).uuid);
+      if (rooms.length && !(active && this.event_bus)) this.activate((active ?? rooms[0]).uuid);
     });
     this.load = load;
     return load;
@@ -287,6 +287,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     ) {
       tell_removal(connection);
       this.activate(null);
+      // The list still holds it, and its failed poll says nothing of the list.
+      await this.load_inbox(!!this._inbox_archived);
     }
   }
   _reload_sessions(): Promise<readonly ChatRoomSession[]> {

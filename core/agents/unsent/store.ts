@@ -91,7 +91,7 @@ export class UnsentStore {
     if (isRecord(known)) {
       for (const [key, part] of Object.entries(known)) {
         // A conversation whose beginning was cut short has not begun.
-        const written = this.in_conversation(key.split('#')[0]!);
+        const written = this.in_conversation(key.split('#')[0]);
         try {
           written.restore(part as KeptWritten, !!room_of(key));
         } catch (error) {

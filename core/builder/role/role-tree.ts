@@ -78,7 +78,7 @@ const keepsSequences = (list: Tree, parent: NodeId | null): boolean =>
       !isNew(node.id) &&
       node.parent === parent &&
       'sequence' in node &&
-      (at === 0 || bySequence(list[at - 1]!, node) < 0),
+      (at === 0 || bySequence(list[at - 1], node) < 0),
   );
 
 function flatten(tree: Tree, parent: NodeId | null = null): FlatNode[] {
@@ -91,7 +91,7 @@ function flatten(tree: Tree, parent: NodeId | null = null): FlatNode[] {
 
 function findNode(tree: Tree, id: unknown, parent: RoleMenuNode | null = null): Place | null {
   const index = tree.findIndex(node => node.id === id);
-  if (index >= 0) return { node: tree[index]!, parent, index, list: tree };
+  if (index >= 0) return { node: tree[index], parent, index, list: tree };
   for (const node of tree) {
     const found = findNode(node.children, id, node);
     if (found) return found;
@@ -159,7 +159,7 @@ const updateNode = (tree: Tree, id: unknown, patch: Patch): Tree =>
 /** Puts others in the place of one node. */
 function replace(tree: Tree, id: unknown, put: (node: RoleMenuNode) => Tree): Tree {
   const at = tree.findIndex(node => node.id === id);
-  if (at >= 0) return [...tree.slice(0, at), ...put(tree[at]!), ...tree.slice(at + 1)];
+  if (at >= 0) return [...tree.slice(0, at), ...put(tree[at]), ...tree.slice(at + 1)];
   for (const [index, node] of tree.entries()) {
     const children = replace(node.children, id, put);
     if (children !== node.children)
@@ -201,7 +201,7 @@ function shiftNode(tree: Tree, id: unknown, direction: string): Tree {
   const [above, below] = [list[index - 1], list[index + 1]];
   if (direction === 'up' && above) return moveNode(tree, id, above.id, 'before');
   if (direction === 'down' && below) return moveNode(tree, id, below.id, 'after');
-  if (direction === 'in' && canNest(above)) return moveNode(tree, id, above!.id, 'inside');
+  if (direction === 'in' && canNest(above)) return moveNode(tree, id, above.id, 'inside');
   if (direction === 'out' && parent) return moveNode(tree, id, parent.id, 'after');
   return tree;
 }

@@ -104,7 +104,7 @@ export function take_over_saved(editor: RoleEditorScreen, now: RoleEditorPayload
     if (!roleTree.isNew(node.id)) continue;
     const parent = ids.get(node.parent!) ?? node.parent;
     const at = free.findIndex(other => look_of(other, other.parent) === look_of(node, parent));
-    if (at >= 0) ids.set(node.id, free.splice(at, 1)[0]!.id);
+    if (at >= 0) ids.set(node.id, free.splice(at, 1)[0].id);
   }
   const lines = new Set([...(now.nodes ?? []), ...(now.supporting ?? [])].map(line => line.id));
   const granted = new Set(

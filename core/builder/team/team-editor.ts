@@ -98,7 +98,7 @@ export class TeamEditorScreen extends DraftEditorScreen<saving.TeamEditorPayload
       id,
       model: this.modelById.get(id) ?? { id, name: `Model ${id}`, code: '', active: false },
       tiers,
-      cells: { low: low!, medium: medium!, high: high! },
+      cells: { low, medium, high },
       isDefault,
       lines,
       inUse: isDefault || lines > 0 || tiers.length > 0,

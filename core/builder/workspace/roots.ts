@@ -38,7 +38,7 @@ export function rootKey(kind: unknown, id: unknown): WorkspaceRootKey | null {
 
 export function parseRootKey(key: string | null | undefined): ParsedRootKey | null {
   const [, short, digits] = /^([mp]):([0-9]+)$/.exec(key ?? '') ?? [];
-  return short && digits ? { kind: kinds[short]!, id: Number.parseInt(digits, 10) } : null;
+  return short && digits ? { kind: kinds[short], id: Number.parseInt(digits, 10) } : null;
 }
 
 export const normalizeRel = normalize_path;

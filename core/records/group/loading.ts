@@ -158,7 +158,7 @@ function apply_answer(
     put_back(group, edited);
     if (seedsActiveRecord(screen) && group.records.length) {
       screen.set_active_record(group.records[0]);
-      put_typed(group.records[0]!);
+      put_typed(group.records[0]);
     }
   } else {
     fail(group, 'refused', search);

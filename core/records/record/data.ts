@@ -20,7 +20,7 @@ const watched_members = watched({
   /** Names changed since the last load or save. Replaced as a whole. */
   _changed: {} as ChangeMap,
   _errors: {} as ErrorMap,
-  _warnings: {} as { [key: string]: unknown },
+  _warnings: {},
   _context: {} as RecordContext,
   _readonly: false,
   resources_count: {} as ResourceCounts,
@@ -127,7 +127,7 @@ export abstract class RecordData extends watched_members {
   }
   /** The values that a path may lead through. Whoever draws by the path watches these alone. */
   values_along(path: string): RecordValues {
-    const head = path.replace(/[{}]/g, '').split('.', 1)[0]!;
+    const head = path.replace(/[{}]/g, '').split('.', 1)[0];
     const values: RecordValues = {};
     for (const name of [head, `${head}.`, path]) {
       this.observed(name);

@@ -29,9 +29,7 @@ const keeps_its_form = (value: unknown) =>
 export function newest_known({ model, connection, data }: Screen): number {
   const group = connection.main_screen_group;
   const lists = group ? [...group.screens.values()].filter(screen => screen.model === model) : [];
-  const records = [data, ...lists.map(screen => screen.data)].flatMap(
-    list => list.records as readonly Record[],
-  );
+  const records = [data, ...lists.map(screen => screen.data)].flatMap(list => list.records);
   return records.reduce((newest, { id }) => Math.max(newest, id), 0);
 }
 

@@ -74,7 +74,7 @@ export async function find_rows(sent: readonly SentList[], stored: RecordValues)
     runInAction(() => {
       for (const [row, values] of waiting) {
         const at = free.findIndex(candidate => is_like(row, values, candidate));
-        if (at >= 0) name_record(row, free.splice(at, 1)[0]!.id);
+        if (at >= 0) name_record(row, free.splice(at, 1)[0].id);
       }
     });
   }
@@ -96,5 +96,5 @@ function name_rows(list: RecordGroup, created: readonly Record[], ids: readonly 
     list.removeRecords(created);
     return;
   }
-  for (const [at, row] of created.entries()) name_record(row, ids[at]!);
+  for (const [at, row] of created.entries()) name_record(row, ids[at]);
 }

@@ -60,7 +60,7 @@ function ask_about(store: Database, { _id, args }: PendingTransaction, twin?: Re
   const question = t(
     'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?',
   );
-  const made = Object.values(args.values ?? {})[0]!.id;
+  const made = Object.values(args.values ?? {})[0].id;
   notifications.addDialog({
     message: question.replace('{name}', () => String(twin.rec_name || twin.name || twin.id)),
     actions: [
@@ -94,19 +94,19 @@ async function take_as(store: Database, origin: string, name: string, made: numb
     const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
     pending.forget(origin);
     const renamed = pending.rename(former, copy);
-    const notes = await store.copies([origin, ...renamed]);
+    const notes = await store.copies([origin, ...renamed.keys()]);
     await store.records.bulkDocs([
       pending.created_document(origin, [[made, id]]),
       ...notes.map(note =>
-        note._id === origin ? { ...note, _deleted: true } : { ...note, ...pending.note(note._id, []) },
+        note._id === origin ? { ...note, _deleted: true } : { ...note, ...renamed.get(note._id) },
       ),
     ]);
     const [stored] = await store.copies([former]);
     if (stored) {
       await model.delete([stored]);
-      if (renamed.length) {
+      if (renamed.size) {
         const { origin_transaction: _, _rev, ...values } = stored;
-        await model.write([{ ...model.compose({ ...values, id }), related_transactions: renamed }]);
+        await model.write([{ ...model.compose({ ...values, id }), related_transactions: [...renamed.keys()] }]);
       }
     }
     store.views.forget('pending_transactions');

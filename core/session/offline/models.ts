@@ -209,7 +209,7 @@ export class Model {
     const known = await this.pool.db.fields_handler.names_of(this.master_view);
     for (const path of paths) {
       const has = (copy: RecordCopy) => has_path(copy, path);
-      const is_listed = !known.size || known.has(path.split('.', 1)[0]!);
+      const is_listed = !known.size || known.has(path.split('.', 1)[0]);
       if (copies.length && !(is_listed ? copies.some(has) : copies.every(has))) throw not_searchable(path);
     }
   }
@@ -314,9 +314,9 @@ export class Model {
       await this.pool.db.exclusively(async () => {
         const stored = await this.stored(ids.slice(from, from + chunk));
         const changed = valid.slice(from, from + chunk).flatMap((row, at) => {
-          const id = ids[from + at]!;
+          const id = ids[from + at];
           const copy = stored.get(id);
-          if (copy?.related_transactions?.length || this.is_newer(id, asked_at)) return [];
+          if ((copy && this.waits(copy)) || this.is_newer(id, asked_at)) return [];
           const composed = this.compose(row, copy);
           return copy && JSON.stringify(copy) === JSON.stringify(composed) ? [] : [composed];
         });
@@ -328,6 +328,9 @@ export class Model {
     return ids;
   }
 
+  private waits(copy: RecordCopy): boolean {
+    return this.pool.db.pending.left_of(copy).length > 0;
+  }
   private is_newer(id: string, asked_at: number): boolean {
     return (this.written.get(id) ?? 0) > asked_at;
   }
@@ -364,7 +367,7 @@ export class Model {
       const gone = before.map(({ _id }) => _id).filter(id => !kept.has(id) && !this.is_newer(id, asked_at));
       const stored = gone.length ? await this.stored(gone) : new Map<string, RecordCopy>();
       const stale = gone.flatMap(id => stored.get(id) ?? []);
-      await this.delete(stale.filter(copy => !copy.related_transactions?.length));
+      await this.delete(stale.filter(copy => !this.waits(copy)));
       await this.keep_order(rows.map(({ id }) => id));
     });
     if (!this.pool.connection.offline_mode) this.release();
@@ -395,9 +398,9 @@ export class Model {
     const stored = await this.stored(ids);
     const transaction = pending_transaction?.id;
     const written: RecordCopy[] = [];
-    const documents: Document[] = records.flatMap((record, at) => {
-      const former = stored.get(ids[at]!);
-      if (!transaction && former?.related_transactions?.length) return [];
+    const documents = records.flatMap((record, at) => {
+      const former = stored.get(ids[at]);
+      if (!transaction && former && this.waits(former)) return [];
       const copy = this.compose(record, former);
       if (transaction) {
         if (!former) copy.origin_transaction = transaction;
@@ -406,10 +409,6 @@ export class Model {
       written.push(copy);
       return [copy];
     });
-    if (transaction) {
-      const note = this.pool.db.pending.note(transaction, ids);
-      documents.push({ ...(await read_document(this.local_db, transaction)), ...note });
-    }
     const refused = (await this.write(documents)).find(({ error }) => error);
     if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
     return Object.fromEntries(written.map(copy => [copy.id, copy]));

@@ -46,7 +46,7 @@ const is_empty = (value: unknown) => value === null || value === undefined || va
 export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']): StoredRow[] {
   const wanted = Array.isArray(order) ? order : [];
   if (!wanted.length) return [...rows];
-  const newest_first = String(wanted[0]![1]).toUpperCase() === 'DESC';
+  const newest_first = String(wanted[0][1]).toUpperCase() === 'DESC';
   const keyed = rows.map(row => ({ row, keys: wanted.map(([path]) => shown(row, path)) }));
   keyed.sort((one, other) => {
     for (const [at, [, direction]] of wanted.entries()) {

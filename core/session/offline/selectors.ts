@@ -137,8 +137,8 @@ const tests: { [name: string]: (wanted: unknown) => (value: unknown) => boolean 
   $gte: wanted => value => compare(value, wanted, by => by >= 0),
   $like: wanted => pattern(wanted, value => String(value ?? '')),
   $ilike: wanted => pattern(wanted, folded),
-  $nlike: wanted => negated(tests.$like!(wanted)),
-  $nilike: wanted => negated(tests.$ilike!(wanted)),
+  $nlike: wanted => negated(tests.$like(wanted)),
+  $nilike: wanted => negated(tests.$ilike(wanted)),
 };
 const negated = (test: (value: unknown) => boolean) => (value: unknown) => !test(value);
 
@@ -174,7 +174,7 @@ export function compile(selector: Selector): Test {
       return values => parts.every(test => test(values));
     }
     const checks = Object.entries(condition ?? {}).map(([name, wanted]) => {
-      const test = tests[name]!(wanted);
+      const test = tests[name](wanted);
       const read = name.endsWith('like') ? shown : read_path;
       return (values: RecordValues) => test(read(values, path));
     });

@@ -33,8 +33,11 @@ export async function register(
     if (origin) dependencies[id] = origin;
     else made.push(id);
   }
+  const _id = `pending_transactions:${new_uuid()}`;
+  const copies = Object.values(args?.values ?? {}).map(({ id }) => store.get_record_id(args!.model ?? '', id));
+  await store.pending.note(_id, copies, made);
   const transaction: PendingTransaction = {
-    _id: `pending_transactions:${new_uuid()}`,
+    _id,
     status: 'new',
     user: store.user,
     created_at: store.pending.next_time(),
@@ -48,8 +51,10 @@ export async function register(
     dependencies,
     ...(doubt && { doubt }),
   };
-  const answer = await store.structure.put(transaction);
-  store.pending.made_by(transaction._id, made);
+  const answer = await store.structure.put(transaction).catch(error => {
+    store.pending.forget(_id);
+    throw error;
+  });
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
   return answer;
@@ -112,9 +117,7 @@ async function with_links(store: Database, model: Model, values: { [id: string]:
 /** Copies that only these transactions have written. */
 export async function free_copies(store: Database, transactions: readonly string[]): Promise<RecordCopy[]> {
   const copies = await store.copies(store.pending.copies_of(transactions));
-  return copies.filter(({ related_transactions: names }) => {
-    return !!names?.length && names.every(id => transactions.includes(id));
-  });
+  return copies.filter(copy => store.pending.left_of(copy).every(id => transactions.includes(id)));
 }
 
 /** Carried out by the server, and no copy waits for another one besides. */
@@ -127,6 +130,12 @@ async function find_ready(store: Database, done: readonly DoneTransaction[]) {
   );
   const named = new Set(store.pending.copies_of(ready.map(({ _id }) => _id)));
   return { ready, copies: [...free.values()].filter(({ _id }) => named.has(_id)) };
+}
+
+/** Noted, and no longer there: the app was ended before it had cleared up. A save that is being stored isn't meant. */
+async function find_cleared({ pending, structure }: Database): Promise<DoneTransaction[]> {
+  const known = new Set((await structure.allDocs(ids_of('pending_transactions'))).rows.map(({ id }) => id));
+  return pending.own.filter(id => !known.has(id) && !pending.is_withdrawn(id)).map(_id => ({ _id }));
 }
 
 /**
@@ -142,17 +151,15 @@ export async function finish_done(store: Database): Promise<void> {
   );
   // Those of other devices are still needed there: only they know which of their copies are meant.
   const done = all.filter(({ _id }) => store.pending.has(_id) && !store.pending.is_withdrawn(_id));
-  const { own } = store.pending;
-  const known = new Set(
-    (await store.structure.allDocs(ids_of('pending_transactions'))).rows.map(({ id }) => id),
-  );
-  const cleared = own.filter(id => !known.has(id) && !store.pending.is_withdrawn(id));
-  done.push(...cleared.map(_id => ({ _id })));
+  done.push(...(await store.exclusively(() => find_cleared(store))));
   const first = await find_ready(store, done);
   if (!first.ready.length) return;
+  const { records } = store;
   const fresh = await read_again(store, first.ready, first.copies);
 
   await store.exclusively(async () => {
+    // People work for another company by now.
+    if (store.records !== records) return;
     // Another save may have come to a copy meanwhile.
     const { ready, copies } = await find_ready(store, first.ready);
     const waiting = new Set(copies.map(({ _id }) => _id));
@@ -161,7 +168,8 @@ export async function finish_done(store: Database): Promise<void> {
       const stored = await model.stored(rows.map(({ id }) => model.get_record_id(id)));
       const documents = rows.flatMap(row => {
         const copy = stored.get(model.get_record_id(row.id));
-        const is_free = !copy?.related_transactions?.length || waiting.delete(copy._id);
+        const is_done = !!copy && waiting.delete(copy._id);
+        const is_free = is_done || !copy || !store.pending.left_of(copy).length;
         return is_free ? [model.compose(row, copy && unmarked(copy))] : [];
       });
       await model.write(documents);
@@ -207,11 +215,10 @@ async function delete_done(
     const ids = ids_given(transaction, rows);
     return ids.length ? [store.pending.created_document(transaction._id, ids)] : [];
   });
-  const notes = await store.copies(done.map(({ _id }) => _id));
-  await store.records.bulkDocs([...created, ...notes.map(note => ({ ...note, _deleted: true }))]);
+  await store.records.bulkDocs(created);
   const left = done.filter(({ _rev }) => _rev);
   await store.structure.bulkDocs(left.map(transaction => ({ ...transaction, _deleted: true })));
-  for (const { _id } of done) store.pending.forget(_id);
+  await store.pending.clear(done.map(({ _id }) => _id));
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
 }
@@ -235,7 +242,7 @@ function ids_given(transaction: DoneTransaction, rows: readonly StoredRow[]): [n
     const known = new Set(Array.isArray(value) ? value.map(row => row?.id ?? row) : []);
     const added = real.filter(row => typeof row === 'number' && !known.has(row)).sort((a, b) => a - b);
     if (made.length && made.length === added.length)
-      for (const [at, row] of made.sort((a, b) => a - b).entries()) pairs.push([row, added[at]!]);
+      for (const [at, row] of made.sort((a, b) => a - b).entries()) pairs.push([row, added[at]]);
   }
   return pairs;
 }

@@ -61,7 +61,7 @@ export class PreLogin {
     if (!hosts) return false;
     // Before a host is chosen: the entry belongs to the address in force now.
     await this.setEmailToStorage();
-    if (hosts.length === 1) return this.setActiveHost(hosts[0]!);
+    if (hosts.length === 1) return this.setActiveHost(hosts[0]);
     this.setHosts(hosts);
     this.setSelectHost(true);
     return false;

@@ -28,7 +28,7 @@ function place(chart: FlowChartScreen, records: readonly Record[]) {
     const parents = chart.get_record_parents(record).map(key);
     const each = { record, parents };
     if (parents.some(id => known.has(id))) pending.push(each);
-    else rows[0]!.push(each);
+    else rows[0].push(each);
   }
   for (let level = 0; pending.length; level++) {
     const above = new Set((rows[level] ?? []).map(({ record }) => key(record.id)));
@@ -42,7 +42,7 @@ function place(chart: FlowChartScreen, records: readonly Record[]) {
       // What is left goes round in circles: its first record begins a way of its own.
       const [first, ...others] = pending as [Placed, ...Placed[]];
       edges.push(...edges_to(chart, first, known));
-      rows[0]!.push(first);
+      rows[0].push(first);
       pending = others;
       level = -1;
     }

@@ -30,7 +30,7 @@ export async function search(kanban: KanbanScreen, given: MaybeSearch): Promise<
 export function first_grouping_field(kanban: KanbanScreen): string | null {
   const levels = Object.values(kanban.view.grouping_levels?.levels ?? {}).filter(isRecord);
   const [first] = levels.sort((one, other) => (one.sequence || 0) - (other.sequence || 0));
-  return first?.name ? String(first.name).split(';', 1)[0]! : null;
+  return first?.name ? String(first.name).split(';', 1)[0] : null;
 }
 
 /** One column for each group of the search. Records without a value have none. What can't be read stays. */
@@ -86,7 +86,7 @@ export function column_host(kanban: KanbanScreen, descriptor: ColumnDescriptor):
     find_background_steps: () => undefined,
   };
   return new Proxy<KanbanScreen>(kanban, {
-    get: (target, name) => (Object.hasOwn(own, name) ? own[name]!() : Reflect.get(target, name, target)),
+    get: (target, name) => (Object.hasOwn(own, name) ? own[name]() : Reflect.get(target, name, target)),
     set: (target, name, value) => Reflect.set(target, name, value, target),
   });
 }

@@ -19,7 +19,7 @@ function person({ type, role, kind, author_name }: Partial<ConversationEntry> = 
 /** `newer` is the way to newer items: 1 where the list begins with the oldest, else -1. */
 export function beside(items: readonly ChatDisplayItem[], at: number, newer: 1 | -1): Beside {
   const rows = items as readonly Partial<ConversationEntry>[];
-  const { content_type, status } = rows[at]!;
+  const { content_type, status } = rows[at];
   const who = person(rows[at]);
   const continues = !!who && who === person(rows[at - newer]);
   if (content_type !== 'hitl_question' || status !== 'done') return { continues };

@@ -51,12 +51,12 @@ export const HITLQuestionChatEntry = observer(
     const translate = useTranslate();
     const { colors } = useTokens();
     const [draft, set_draft] = useCardDraft(id);
-    const { text, place = 0, answers = none as readonly (StepAnswer | undefined)[] } = draft;
+    const { text, place = 0, answers = none } = draft;
     const steps = useMemo(
       () => resolveHitlQuestionSteps(question, questions, options, allow_text),
       [question, questions, options, allow_text],
     );
-    const step = steps[place] ?? steps[0]!;
+    const step = steps[place] ?? steps[0];
     const is_wizard = steps.length > 1;
     const is_last = place === steps.length - 1;
     const editable = is_pending(status);

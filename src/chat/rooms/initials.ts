@@ -5,7 +5,7 @@ export function avatar_colour({ id, name }: { id?: number | string | null; name?
   const key = String(id || name || '');
   let hash = 0;
   for (let i = 0; i < key.length; i++) hash = (Math.imul(hash, 31) + key.charCodeAt(i)) >>> 0;
-  return colours[hash % colours.length]!;
+  return colours[hash % colours.length];
 }
 
 export function initials(name?: string | null): string {

@@ -45,7 +45,7 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
   /** The text that the dialog for a new room starts with, while it is open. */
   const [new_name, set_new_name] = useState<string>();
   const { sessions, load_failed } = manager;
-  const { none } = tabs[archived ? 1 : 0]!;
+  const { none } = tabs[archived ? 1 : 0];
   const { user_context } = connection;
 
   function choose(now: boolean) {

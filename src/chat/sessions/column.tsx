@@ -67,7 +67,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
           />
         </View>
         <Text numberOfLines={1} style={[typography.labelSmall, { color: colors.text.muted }]}>
-          {name} · {translate(boundLabel(session as AgentSessionRecord))}
+          {name} · {translate(boundLabel(session))}
         </Text>
       </View>
       <IconButton

@@ -20,7 +20,7 @@ interface ZoomScale {
 /** Between the points it runs straight, beyond them it stays. */
 function through(points: [x: number, y: number][], x: number): number {
   'worklet';
-  let [from_x, from_y] = points[0]!;
+  let [from_x, from_y] = points[0];
   if (x <= from_x) return from_y;
   for (const [to_x, to_y] of points) {
     if (x <= to_x && to_x > from_x) return from_y + ((x - from_x) / (to_x - from_x)) * (to_y - from_y);

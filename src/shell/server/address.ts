@@ -17,8 +17,8 @@ export function validateMobileApiBase(text: string): CheckedAddress {
   if (!text) return refuse('Enter your server URL');
   const parts = /^([a-z][a-z0-9+.-]*):\/\/([^/?#]*)([/?#][\s\S]*)?$/i.exec(text);
   if (!parts) return refuse(unclear);
-  const scheme = parts[1]!.toLowerCase();
-  const authority = parts[2]!;
+  const scheme = parts[1].toLowerCase();
+  const authority = parts[2];
   const rest = parts[3];
   if (scheme !== 'http' && scheme !== 'https') return refuse('Use http:// or https://');
   if (!authority) return refuse(unclear);

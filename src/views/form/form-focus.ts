@@ -17,6 +17,6 @@ export class FormFocus {
   readonly focusNextField = action((name: string) => {
     const fields = this.visible_fields();
     const at = fields.findIndex(field => field.name === name);
-    if (at >= 0 && fields[at + 1]) this.name = fields[at + 1]!.name;
+    if (at >= 0 && fields[at + 1]) this.name = fields[at + 1].name;
   });
 }

@@ -22,7 +22,7 @@ export const StepNotice = observer(({ screen }: { screen: Screen }) => {
   const [wait] = screen.workflow_waits_for(record.id);
   const who = wait?.node || wait?.workflow || translate('A step');
   return (
-    <View {...clear} role={'status' as 'alert'} style={[styles.notice, { backgroundColor: bg }]}>
+    <View {...clear} role="status" style={[styles.notice, { backgroundColor: bg }]}>
       <Icon name={failure ? 'error-outline' : 'lock-clock'} size={20} color={fg} />
       <Text style={[typography.bodySmall, styles.words, { color: fg }]}>
         {failure ?? translate('Locked until {node} is done.').replace('{node}', () => who)}

@@ -18,7 +18,7 @@ export const CardFields = observer(({ screen, record, visible_fields }: CardFiel
   const { rows, columns } = useCardLayout(screen, visible_fields);
   const share = (width: number) => `${(width * 100) / columns}%` as const;
   return rows.map(cells => (
-    <View key={String(cells[0]!.field.id)} style={styles.row}>
+    <View key={String(cells[0].field.id)} style={styles.row}>
       {cells.map(({ field, gap, width }) => (
         <View key={String(field.id)} style={[styles.cell, { marginLeft: share(gap), width: share(width) }]}>
           <FieldValue field={field} record={record} />

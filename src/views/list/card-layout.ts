@@ -65,7 +65,7 @@ export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]
 
 /** The fields that make up a card's title, as in "{number} - {party.rec_name}". */
 const title_fields = (template: string | undefined) =>
-  new Set(Array.from(template?.matchAll(/\{(\w+)(?:\.rec_name)?\}/g) ?? [], ([, name]) => name!));
+  new Set(Array.from(template?.matchAll(/\{(\w+)(?:\.rec_name)?\}/g) ?? [], ([, name]) => name));
 
 /** Without the rows that would only say the card's title again. */
 export function without_title(rows: CardCell[][], template: string | undefined): CardCell[][] {
@@ -76,20 +76,20 @@ export function without_title(rows: CardCell[][], template: string | undefined):
 
 /** The first row, where it is a single value in words. */
 export function lead_of([first]: CardCell[][]): Field | undefined {
-  const field = first?.length === 1 ? first[0]!.field : undefined;
+  const field = first?.length === 1 ? first[0].field : undefined;
   return field && is_text(field) && field.type !== 'boolean' ? field : undefined;
 }
 
 /** On a tablet, fields that would each have the whole width stand two in a row. */
 export function paired(rows: CardCell[][], columns: number): CardCell[][] {
   const fills = (row: CardCell[] | undefined) =>
-    row?.length === 1 && row[0]!.width === columns && is_text(row[0]!.field);
+    row?.length === 1 && row[0].width === columns && is_text(row[0].field);
   const pairs: CardCell[][] = [];
   for (let at = 0; at < rows.length; at++) {
-    const [row, next] = [rows[at]!, rows[at + 1]];
+    const [row, next] = [rows[at], rows[at + 1]];
     if (!fills(row)) pairs.push(row);
     else {
-      const cells = fills(next) ? [row[0]!, next![0]!] : [row[0]!];
+      const cells = fills(next) ? [row[0], next[0]] : [row[0]];
       pairs.push(cells.map(cell => ({ ...cell, width: columns / 2 })));
       at += cells.length - 1;
     }

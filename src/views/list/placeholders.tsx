@@ -128,7 +128,7 @@ export const UnreadActions = observer(({ screen }: { screen: Screen }) => {
 export function SkeletonList({ count = 6 }: { count?: number }) {
   const translate = useTranslate();
   return (
-    <View role={'status' as 'alert'} aria-label={translate('Loading...')} style={styles.skeletons}>
+    <View role="status" aria-label={translate('Loading...')} style={styles.skeletons}>
       {Array.from({ length: count }, (_, place) => (
         <Paper key={place} bordered elevation="low" style={styles.skeleton}>
           <ShimmerBlock width="60%" height={16} />

@@ -46,7 +46,7 @@ export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelec
   const { field, record, show_tooltip, show_resources } = props;
   const { colors } = useTokens();
   const readonly = !!state_attrs.readonly;
-  const label_style = props.label_style ?? (field?.label_style as StyleProp<TextStyle>);
+  const label_style = props.label_style ?? field?.label_style;
   const label_color = error ? colors.state.error.fg : colors.text.muted;
   return (
     <View

@@ -53,7 +53,7 @@ export function Item<O extends object>(props: ItemProps<O>) {
           color={picked ? colors.primary : colors.border.strong}
         />
       ) : null}
-      <View style={[styles.label, class_style(classname) as ViewStyle]}>
+      <View style={[styles.label, class_style(classname)]}>
         {item.icon ? (
           <Icon name={item.icon.name} size={item.icon.size ?? 20} color={item.icon.color ?? colors.primary} />
         ) : null}

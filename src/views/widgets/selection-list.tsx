@@ -101,7 +101,7 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
               returnKeyType="done"
               submitBehavior="submit"
               onSubmitEditing={() => {
-                if (rows.length === 1) press(rows[0]!);
+                if (rows.length === 1) press(rows[0]);
                 else focus_within(list.current, role);
               }}
               style={[styles.input, no_outline, { color: colors.text.primary }]}

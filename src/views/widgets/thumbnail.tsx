@@ -8,7 +8,7 @@ const drawn = /\.(png|jpe?g|gif|webp|bmp)$/i;
 function address_of(data: unknown, name: string): string | undefined {
   if (typeof data !== 'string' || !data) return undefined;
   if (data.startsWith('data:')) return data.startsWith('data:image/') ? data : undefined;
-  return `data:image/${drawn.exec(name)![1]!.toLowerCase()};base64,${data}`;
+  return `data:image/${drawn.exec(name)![1].toLowerCase()};base64,${data}`;
 }
 
 /** A small picture of a photo, read when it is first shown; another file keeps its sign. */
