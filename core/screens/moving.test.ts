@@ -245,6 +245,9 @@ test('the next record is one of the list that the form was opened from', async (
   form.request_flip('next');
   await until(() => id() !== first);
   expect(id()).toBe(second);
+  // The list of the same view, visited before, is not where it was opened.
+  await form.back_to_list();
+  await until(() => shown() === board);
 
   // A notice, for one, leads to a record of its own.
   await form.do_search({ current_search: [['id', '=', first]] });
@@ -267,6 +270,20 @@ test('a record of a worklist is no step of the list that was visited before', as
     form.flip_session && form.flip_session.has_next(),
     form.flip_session && form.flip_session.has_prev(),
   ]).toEqual([false, false]);
+  await form.back_to_list();
+  await until(() => shown() === list);
+});
+
+test('a record that is begun on a dashboard leads back there', async () => {
+  const form = await open_first('Sales');
+  await go('Today');
+  await until(() => shown().type === 'board' && shown().actions.length);
+  const board = shown();
+  await board.actions.find(({ name }) => name === 'new_sale')!.execute([]);
+  await until(() => shown() === form && form.active_record && form.active_record.id < 0);
+  await settled(form);
+  await form.back_to_list();
+  await until(() => shown() === board);
 });
 
 test('the next record waits for unsaved lines, too', async () => {

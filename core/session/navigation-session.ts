@@ -1,4 +1,4 @@
-import { observable } from 'mobx';
+import { observable, observableRef } from 'mobx';
 import { plain_copy } from '../expr/common/json';
 import { environment } from '../expr/environment';
 import type { RecordId } from '../records/types';
@@ -44,12 +44,19 @@ function result_set_of(screen: Screen): ResultSet {
   };
 }
 
-/** The list from which somebody has followed a link, until a form opens: a tile or a worklist is in no group. */
-const left_lists = new WeakMap<Connection, ResultSet>();
+interface LeftList {
+  rows: ResultSet;
+  /** What the way back leads to: a tile lies on its dashboard. Under a dialog nobody has left. */
+  origin: ViewId | false;
+}
 
-export function note_left(screen: Screen) {
-  if (screen.single_record) left_lists.delete(screen.connection);
-  else left_lists.set(screen.connection, result_set_of(screen));
+/** The list from which somebody has followed a link, until a form opens: a tile or a worklist is in no group. */
+const left_lists = new WeakMap<Connection, LeftList>();
+
+export function note_left(screen: Screen, stays: boolean) {
+  const { connection, root_screen } = screen;
+  if (screen.single_record) left_lists.delete(connection);
+  else left_lists.set(connection, { rows: result_set_of(screen), origin: !stays && root_screen.id });
 }
 
 /**
@@ -58,7 +65,8 @@ export function note_left(screen: Screen) {
  * over the whole result set.
  */
 export class ViewNavigationSession {
-  origin_view_id: ViewId | null = null;
+  /** Where the shown record was opened: a list of the group, or any other view. */
+  @observableRef accessor origin_view_id: ViewId | null = null;
   search_args: SearchArgs | null = null;
   limit: number | null = null;
   @observable accessor count = 0;
@@ -84,9 +92,7 @@ export class ViewNavigationSession {
   capture(screen: Screen) {
     const { data } = screen;
     this.origin_view_id = screen.id;
-    const rows = result_set_of(screen);
-    Object.assign(this, rows);
-    left_lists.set(this.connection, rows);
+    Object.assign(this, result_set_of(screen));
     this.list_snapshot = {
       title: screen.title,
       search_state: plain_copy(screen.editable_search_state),
@@ -105,12 +111,14 @@ export class ViewNavigationSession {
   }
 
   /** A form shows a record: of the list that was left for it, the next one of that list, or one from elsewhere. */
-  arrive(id: RecordId, model: string) {
+  arrive({ id: view_id, model }: Screen, id: RecordId) {
     const left = left_lists.get(this.connection);
     left_lists.delete(this.connection);
-    const is_left = left?.search_args?.model === model && left.ids.some(other => sameId(other, id));
-    if (is_left) Object.assign(this, left);
+    const rows = left?.rows;
+    const is_left = rows?.search_args?.model === model && rows.ids.some(other => sameId(other, id));
+    if (is_left) Object.assign(this, rows);
     if (left) this.reached = is_left ? id : null;
+    if (left?.origin && !sameId(left.origin, view_id)) this.origin_view_id = left.origin;
     if (sameId(this.reached, id)) this.locate(id);
     else this.index = -1;
   }

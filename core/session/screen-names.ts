@@ -41,3 +41,14 @@ export function go_to_route(
     navigate(route.path + url, titles);
   } else navigate(screen_name(connection.routes, route), { ...state, ...titles[String(state.action_id)] });
 }
+
+/** Back to a route that stands as it was left. */
+export function return_to_route(
+  connection: Connection,
+  navigate: Exclude<Navigate, false>,
+  route: ViewDefinition,
+): void {
+  const kept = connection.main_screen_group && connection.main_screen_group.getScreen(route.id);
+  if (route.path) go_to_route(connection, navigate, route, kept ? kept.search_state : {});
+  else navigate(screen_name(connection.routes, route));
+}

@@ -129,10 +129,11 @@ export async function open_link(
  * list stays where it is.
  */
 export function maybe_update_navigation_session(screen: Screen, target: ViewId, stays: boolean) {
-  note_left(screen);
+  note_left(screen, stays);
   const group = screen.view_group_info;
   const member = group && group.linked_navigation && group.members?.find(({ id }) => sameId(id, screen.id));
-  if (!group || !member) return;
+  // The place of a tile or of an embedded list is that of the view around it.
+  if (!group || !member || screen.is_childed) return;
   if (!isSingleRecordView(member)) {
     const session = screen.connection.ensureNavigationSession(group.id);
     session.capture(screen);

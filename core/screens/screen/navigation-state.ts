@@ -2,11 +2,11 @@ import { is_one2many } from '../../records/record/field-index';
 import type { FlipSession, ViewId } from '../types';
 import type { Screen } from './screen';
 
-/** The list that "back" leads to: where the result set came from, else the group's first view. */
+/** What "back" leads to: where the record was opened, else the group's first view. */
 export function back_view_id(screen: Screen): ViewId | false {
   const info = screen.view_group_info;
   if (!info || !info.linked_navigation) return false;
-  return screen.connection.getNavigationSession(info.id)?.origin_view_id || info.primary_view || false;
+  return screen.connection.ensureNavigationSession(info.id).origin_view_id || info.primary_view || false;
 }
 
 /** Where "next" and "previous" step through, if anywhere. */
@@ -20,6 +20,7 @@ export function flip_session(screen: Screen): FlipSession | false {
     if (screen.active_record) session.locate(screen.active_record.id);
     return session.count > 1 ? session : false;
   }
-  const session = screen.connection.getNavigationSession(info.id);
-  return session?.has_result_set ? session : false;
+  // Made here at the latest: who draws the steps is to hear of the first ones.
+  const session = screen.connection.ensureNavigationSession(info.id);
+  return session.has_result_set ? session : false;
 }

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
-import { known_to_server, saved_somewhere } from '../../records/record-ids';
+import { known_to_server } from '../../records/record-ids';
 import { in_background } from '../../session/background';
 import { is_done } from '../../session/reading';
 import { given_search } from '../../session/search-state';
@@ -106,13 +106,11 @@ function put_grouping_first(screen: Screen): void {
   if (fields.some((field: Field, i) => field !== screen.fields[i])) screen.fields = fields;
 }
 
-/** "Next" and "previous" count from the record that the form shows. */
+/** "Next" and "previous" count from the record that the form shows, and "back" leads to where it was opened. */
 function locate_in_session(screen: Screen): void {
-  const record = screen.active_record;
-  if (!screen.single_record || !record || !saved_somewhere(record.id) || screen.field_instance) return;
-  const info = screen.view_group_info;
-  if (info && info.linked_navigation)
-    screen.connection.ensureNavigationSession(info.id).arrive(record.id, screen.model);
+  const { active_record: record, view_group_info: info } = screen;
+  if (!screen.single_record || !record || screen.is_childed || !info || !info.linked_navigation) return;
+  screen.connection.ensureNavigationSession(info.id).arrive(screen, record.id);
 }
 
 export function default_smart_filter_for(screen: Screen, given: MaybeSearch): SmartFilter | false {

@@ -9,6 +9,7 @@ import type { ActionDefinition } from '../../records/types';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
+import { return_to_route } from '../../session/screen-names';
 import { translated } from '../../session/translated';
 import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
@@ -145,7 +146,12 @@ export function back_to_list(screen: Screen): Promise<unknown> | false | undefin
     remove_screen(screen);
     return undefined;
   }
-  return !!screen.back_view_id && screen.switch_to_view(screen.back_view_id);
+  const { back_view_id: origin, connection, navigate } = screen;
+  if (!origin) return false;
+  const route = member(screen, origin) ? undefined : connection.getRouteById(origin);
+  if (!route || !navigate) return screen.switch_to_view(origin);
+  return_to_route(connection, navigate, route);
+  return undefined;
 }
 
 /** The search that opens a record in the view that its own field names. */

@@ -94,7 +94,8 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     const navigate = (name: string, given?: SearchState) => {
       // The closing words of a transition have a page of their own in the browser.
       if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given ?? {}));
-      else navigation.navigate(name, given);
+      // Without a search the view stays as it was left.
+      else navigation.navigate(name, given, { merge: !given });
     };
     const open = () => {
       searched.current = true;
