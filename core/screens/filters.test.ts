@@ -54,6 +54,42 @@ test('a value that the view suggests shows, and narrows the list once it is sear
   expect([bar.active_filters.length, names().every(name => /bakery/i.test(name))]).toEqual([1, true]);
 });
 
+test('what is typed into the rows stays while the list is grouped or read again', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  bar.addFilter();
+  const row = bar.active_filters.at(-1)!;
+  row.setField(list.get_field_by_name('total')!);
+  row.field && row.field.set_value(500, bar.record);
+  await list.set_group_by(['party'], true, false);
+  await settled(list);
+  await list.do_search();
+  await settled(list);
+  expect([bar.active_filters.at(-1), bar.record.get_value(row.id), list.group_by]).toEqual([
+    row,
+    500,
+    ['party'],
+  ]);
+  bar.search(false);
+  await settled(list);
+  expect([list.current_search, list.group_by]).toEqual([[['total', 'ilike', 500]], ['party']]);
+});
+
+test('a chip can be taken away from a list that comes back as it was left', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  await list.do_search({ current_search: [['total', '>', 500]] });
+  await settled(list);
+  const session = connection.ensureNavigationSession('any');
+  session.capture(list);
+  await session.restore_into(list);
+  bar.remove_sent(bar.sent[0]!);
+  await settled(list);
+  expect(list.current_search).toEqual([]);
+});
+
 test('a quick filter searches by itself in a browser, after the last letter', async () => {
   const default_filters = [{ field: 10001, operator: 'ilike', quick_filter: true, debounce_time: 20 }];
   const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });

@@ -1,6 +1,6 @@
 import { action, computed, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
-import type { Clause } from '../expr/types';
+import type { Clause, Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { find_operator } from '../fields/filter-operators';
 import { Record } from '../records/record/record';
@@ -35,6 +35,8 @@ export class Filters {
   readonly sub_screen: SubScreen;
   readonly standalone_layout = true;
   readonly has_default_values: boolean;
+  /** What the rows said when they were built, and for which search. */
+  private built?: { search: string; rows: readonly Filter[]; said: string };
   quick_filter_timeout: ReturnType<typeof setTimeout> | false = false;
 
   constructor({ view_layout }: { view_layout?: LayoutDefinition }, screen: Screen) {
@@ -92,14 +94,30 @@ export class Filters {
     });
   }
 
+  /** What the rows would search for. */
+  private get clauses(): Clause[] {
+    return this.active_filters
+      .filter(row => row.has_value)
+      .map(({ id, field_name, operator }) => {
+        return [field_name, (operator && operator.value) as string, this.record.get_value(id)];
+      });
+  }
+  /** Somebody is editing the rows, and the same search runs again for another reason, such as a new grouping. */
+  private is_being_edited(search: Domain): boolean {
+    const { built, active_filters } = this;
+    if (built?.search !== JSON.stringify(search)) return false;
+    return built.rows !== active_filters || built.said !== JSON.stringify(this.clauses);
+  }
+
   /**
    * Shows the search in force. A clause that no row can show stays in force without one. Without a search the rows
    * propose what the view suggests, unless that has had its turn.
    */
   @action setInitialFilters(with_suggestions = true): void {
+    const search = this.screen.current_search;
+    if (this.is_being_edited(search)) return;
     const rows = this.getDefaultFilters();
     this.clean();
-    const search = this.screen.current_search;
     const sent = new Map<Filter, Clause>();
     for (const given of search as Clause[]) {
       const [name, operator_value, value] = as_typed(given);
@@ -129,6 +147,7 @@ export class Filters {
     this.sent = [...sent].map(([row, clause]) => {
       return { row, clause, label: row.label, value: this.record.get_value(row.id) };
     });
+    this.built = { search: JSON.stringify(search), rows, said: JSON.stringify(this.clauses) };
   }
 
   /** The searched value as people read it. Once it has been edited, nothing: what is typed narrows nothing yet. */
@@ -139,7 +158,9 @@ export class Filters {
   /** Takes one part of the search away, and sends nothing that is typed beside it. */
   remove_sent({ clause }: SentFilter): void {
     const { screen } = this;
-    const rest = screen.current_search.filter(part => part !== clause);
+    // A list that comes back as it was left has a copy of its search.
+    const gone = JSON.stringify(clause);
+    const rest = screen.current_search.filter(part => JSON.stringify(part) !== gone);
     // An "OR" alone says nothing.
     const current_search = rest.some(Array.isArray) ? rest : [];
     in_background(search_here(screen, { ...screen.search_state, current_search }));
@@ -148,12 +169,8 @@ export class Filters {
   /** Answers false while a required row is empty. */
   search(through_url = true): boolean {
     if (!this.check_required()) return false;
-    const clauses = this.active_filters
-      .filter(row => row.has_value)
-      .map(({ id, field_name, operator }): Clause => {
-        return [field_name, (operator && operator.value) as string, this.record.get_value(id)];
-      });
-    in_background(this.run(clauses, through_url));
+    this.built = undefined;
+    in_background(this.run(this.clauses, through_url));
     return true;
   }
 
