@@ -128,6 +128,7 @@ journey('a sale is printed, and a form steps through the records of its list', a
   const download = page.waitForEvent('download');
   await button(page, 'Print').click();
   expect((await download).suggestedFilename()).toBe('report.pdf');
+  await page.getByText('Printed', { exact: true }).waitFor();
 
   await button(page, 'Next record').click();
   await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');

@@ -12,17 +12,19 @@ function read_as_data_url(file: Blob): Promise<string> {
   });
 }
 
-/** Writes a report or a download into a file and opens it. The core hands over either a file or a data URL. */
+/** Writes a report or a download into a file and opens it: true once that is done. The core hands over a file or a data URL. */
 export async function fileHandler(
   file: DownloadedFile | false,
   data_url?: string,
   name?: string,
-): Promise<void> {
+): Promise<boolean> {
   try {
     const url = file ? await read_as_data_url(file.data) : (data_url ?? '');
     const extension = file ? extension_of_type(file.mimetype || file.data.type) : extension_of(name ?? '');
     await save_and_open(`report.${extension || 'bin'}`, url, mime_of(url));
+    return true;
   } catch (error) {
     tell_unopened(error);
+    return false;
   }
 }
