@@ -20,10 +20,15 @@ let shown_screen: Screen | undefined;
 export function set_shown_screen(screen?: Screen) {
   shown_screen = screen;
 }
+/** They are about the record that was shown: the screen may come back with another one. */
+function close_dialogs() {
+  for (const dialog of [...(shown_screen?.modal_childs.screens.values() ?? [])]) void dialog.back_to_list();
+}
 function leave(go_on: () => void) {
   const screen = shown_screen;
   if (!screen) return go_on();
   ask_before_leaving(screen, go_on, () => {
+    close_dialogs();
     remove_screen(screen);
     shown_screen = undefined;
   });
@@ -34,7 +39,8 @@ export function useAddress(): Place & { navigation: Navigation } {
   const steps = useMemo(() => {
     let shown = position();
     let returns = false;
-    const show = () => {
+    const show = (stays?: unknown) => {
+      if (!stays) close_dialogs();
       shown = position();
       set_visit(before => before + 1);
     };
@@ -47,7 +53,7 @@ export function useAddress(): Place & { navigation: Navigation } {
         leave(() => {
           if (stays) window.history.replaceState({ position: shown }, '', address);
           else window.history.pushState({ position: shown + 1 }, '', address);
-          show();
+          show(stays);
         });
       },
       /** The browser has gone already: it comes back until the edits are settled. */

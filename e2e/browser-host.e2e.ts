@@ -429,3 +429,24 @@ host_journey(
     expect((await room.boundingBox())!.y).toBeGreaterThan(0);
   },
 );
+
+host_journey('dialogs and questions go with the record that they are about', async ({ page, server }) => {
+  await sign_in(page);
+  await page.goto(`${server.url}/Sales`);
+  const dialogs = page.getByRole('dialog');
+  await button(page, 'S-0001').click();
+  await button(page, 'Cancel sale').click();
+  await dialogs.getByLabel('Why is it cancelled?').waitFor();
+  await page.goBack();
+  await button(page, 'S-0002').click();
+  await page.getByLabel('Comment', { exact: true }).fill('Ring twice');
+  expect(await dialogs.count()).toBe(0);
+
+  for (const _press of [1, 2]) {
+    await page.goBack();
+    await dialogs.first().waitFor();
+  }
+  await dialogs.last().getByRole('button', { name: 'Discard' }).click();
+  await button(page, 'S-0001').waitFor();
+  expect(await dialogs.count()).toBe(0);
+});

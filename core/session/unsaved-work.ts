@@ -140,11 +140,10 @@ function ask_to_save(
     { name: t('Discard'), color: 'secondary', callback: discard },
     { name: t('Cancel'), color: 'transparent_border', callback: () => true },
   ];
-  notifications.addDialog({
-    message: t(are_saved ? question : 'You have unsaved changes. Discard them?'),
-    html: false,
-    actions,
-  });
+  const message = t(are_saved ? question : 'You have unsaved changes. Discard them?');
+  // Who leaves twice is asked once: a question that is left over would be about a form that is gone.
+  for (const asked of notifications.dialog_queue.filter(dialog => dialog.message === message)) asked.remove();
+  notifications.addDialog({ message, html: false, actions });
 }
 
 /** The form of a row writes into the list that holds the row. */
