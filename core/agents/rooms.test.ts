@@ -121,9 +121,12 @@ test('who is removed from an open room sees that; one put away elsewhere stays o
   await ben.load_inbox();
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(ben.active_session_uuid).toBe(uuid);
+  server.world.rooms.archive({ id: 4 } as Parameters<typeof server.world.rooms.inbox>[0], uuid, false);
+  await ben.load_inbox();
   await ana.manage_participants(uuid, { remove: [4] });
   await until(() => !ben.active_session_uuid);
   expect(snackTexts(ben.connection)).toEqual(['You are no longer in this conversation.']);
+  await until(() => !ben.load_failed && !ben.sessions.some(room => room.uuid === uuid));
 });
 
 test('a room that is asked for twice at once is made once', async () => {

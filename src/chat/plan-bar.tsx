@@ -16,7 +16,7 @@ export const PlanBar = observer(({ controller }: { controller: ChatController })
   const translate = useTranslate();
   const [expanded, set_expanded] = useState(false);
   const { plan_ref, plan_refs } = controller;
-  const plans: readonly ShownPlan[] = plan_refs?.length ? plan_refs : plan_ref ? [plan_ref] : [];
+  const plans: readonly ShownPlan[] = plan_refs.length ? plan_refs : plan_ref ? [plan_ref] : [];
   const current = plan_ref ?? plans.at(-1);
   if (!current) return null;
   const several = plans.length > 1;

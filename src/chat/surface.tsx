@@ -66,10 +66,10 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
   const common = useMemo(
     () => ({
       copyToClipboard,
-      onResend: (entry: ConversationEntry) => controller.resend_entry?.(entry),
+      onResend: (entry: ConversationEntry) => controller.resend_entry(entry),
       onDiscard: (entry: ConversationEntry) => controller.discard_entry(entry),
       focusComposer: () => focus.current?.(),
-      onEntryClick: onEntryClick ?? ((click: ChatEntryClick) => controller.on_entry_click?.(click)),
+      onEntryClick: onEntryClick ?? ((click: ChatEntryClick) => controller.on_entry_click(click)),
       fetchSession: controller._get_session_detail?.bind(controller),
       fetchSessionEvents: controller._get_session_events?.bind(controller),
     }),
@@ -167,7 +167,7 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
   const preview = capabilities.sessionAttachments ? controller.preview_attachment : null;
   const busy = controller.generating ?? controller.loading;
   const download = useCallback(
-    (id: number, name?: string) => void controller.download_attachment(id, name)?.catch(() => undefined),
+    (id: number, name?: string) => void controller.download_attachment(id, name).catch(() => undefined),
     [controller],
   );
 

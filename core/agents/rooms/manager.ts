@@ -409,7 +409,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (!content) return undefined;
     const id = client_id('cmsg');
     const timestamp = new Date().toISOString();
-    const context = mentions?.agents?.length ? this._live_context() : null;
+    const context = mentions?.agents.length ? this._live_context() : null;
     const body = {
       content,
       client_msg_id: id,
@@ -441,7 +441,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       this.unsent_store.in_conversation(room_key(room)).add(message);
       const answer = await this.unsent_store.outbox.send(room, message, this.clock);
       const { mentions, attachment_ids } = message.body as SendOptions;
-      if ((mentions?.agents?.length || attachment_ids?.length) && this.active_session_uuid === room)
+      if ((mentions?.agents.length || attachment_ids?.length) && this.active_session_uuid === room)
         await this.event_bus?.flush();
       return answer;
     } finally {

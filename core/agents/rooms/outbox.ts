@@ -76,9 +76,9 @@ export class Outbox {
     for (let message = this.next(room); message; message = this.next(room)) {
       const is_first = !message.tries;
       const answer = await this.attempt(room, message);
-      if (is_session_over(this.store)) {
-        return this.hold_up(room);
-      }
+      if (is_session_over(this.store)) return this.hold_up(room);
+      // It was refused for a session that is over, and its author is back already.
+      if (answer instanceof Failure && answer.kind === 'ended') continue;
       if (!is_lost(answer)) {
         pauses = 0;
         this.settle(message, answer);

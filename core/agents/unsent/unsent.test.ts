@@ -170,6 +170,19 @@ test('what the server refuses because the session has ended goes out, or is offe
   expect(later.entries.at(-1)).toMatchObject({ content: 'hello', delivery: 'failed' });
 });
 
+test('a message that is refused for the session before goes out in this one', async () => {
+  const room = rooms_of(connection);
+  await room.create_session('Two of us', { participant_ids: [4] });
+  server.world.faults.add({ path: '*/messages', method: 'POST', delay: 300, status: 401, times: 1 });
+  const sent = room.send('one');
+  await until(() => posts(/messages$/));
+  connection.logout();
+  await until(() => connection.status === false);
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  expect(await sent).toMatchObject({ content: 'one' });
+  expect(posts(/messages$/)).toBe(2);
+});
+
 test('what was typed into a question is kept on the device until it is answered, wherever that was', async () => {
   const device = new MemoryStore();
   const phone = await signedIn(server.url, 'ana@example.com', device);

@@ -13,14 +13,14 @@ export function find_awaited({
   capabilities,
   entries,
 }: Pick<ChatController, 'capabilities' | 'entries'>): Awaited {
-  if (!capabilities?.hitl) return { question: false };
-  const last = entries?.at(-1);
+  if (!capabilities.hitl) return { question: false };
+  const last = entries.at(-1);
   const question = last?.content_type === 'hitl_question' && is_pending(last.status);
-  const deciding = entries?.findLast(
+  const deciding = entries.findLast(
     entry =>
-      entry?.content_type === 'hitl_approval' ||
-      (entry?.content_type === 'hitl_question' && is_pending(entry.status)) ||
-      ((entry?.role === 'user' || entry?.role === 'assistant') && !!entry.content),
+      entry.content_type === 'hitl_approval' ||
+      (entry.content_type === 'hitl_question' && is_pending(entry.status)) ||
+      ((entry.role === 'user' || entry.role === 'assistant') && !!entry.content),
   );
   const approval =
     deciding?.content_type === 'hitl_approval' && is_pending(deciding.status) ? deciding : undefined;

@@ -69,13 +69,13 @@ export const UnifiedComposer = observer(
     }, [composerFocusRef]);
 
     const rich = !!(
-      capabilities?.composeAttachments ||
-      capabilities?.teamPicker ||
-      capabilities?.planMode ||
-      capabilities?.cancel
+      capabilities.composeAttachments ||
+      capabilities.teamPicker ||
+      capabilities.planMode ||
+      capabilities.cancel
     );
     // Messages to people go out one after the other: nobody waits for the first to write the next.
-    const sends_in_turn = !capabilities?.cancel;
+    const sends_in_turn = !capabilities.cancel;
     const too_long = rich && text.length > maxLength;
     const locked = disabled || question;
     const sendable =
@@ -112,8 +112,8 @@ export const UnifiedComposer = observer(
       const attachments = ready_files(draft.files);
       const answer = await controller
         .submit(words, {
-          ...(capabilities?.mentions && { mentions: buildMentions(words, draft.mentions) }),
-          ...(capabilities?.composeAttachments && {
+          ...(capabilities.mentions && { mentions: buildMentions(words, draft.mentions) }),
+          ...(capabilities.composeAttachments && {
             attachment_ids: attachments.map(({ id }) => id),
             attachments,
           }),
@@ -145,7 +145,7 @@ export const UnifiedComposer = observer(
       if (await came_back) unsent.give_back(draft);
     }
 
-    const stopping = capabilities?.cancel && busy && !approval;
+    const stopping = capabilities.cancel && busy && !approval;
     return (
       <View style={styles.composer}>
         <MentionList
@@ -179,7 +179,7 @@ export const UnifiedComposer = observer(
             },
           ]}
         >
-          {capabilities?.composeAttachments ? (
+          {capabilities.composeAttachments ? (
             <IconButton
               name="attach-file"
               size={22}

@@ -48,7 +48,7 @@ export function useMentions(controller: ChatController) {
     items,
     close,
     typed(before: string, now: string) {
-      if (!controller.capabilities?.mentions) return;
+      if (!controller.capabilities.mentions) return;
       const caret = caret_after(before, now);
       const query = mention_query(now.slice(0, caret));
       if (query === undefined) {

@@ -14,7 +14,7 @@ const level_labels = new Map([
 
 /** Agents that build views need to know where, once there is a choice. */
 export const target_required = (controller: ChatController) =>
-  !!controller.capabilities?.buildTarget &&
+  !!controller.capabilities.buildTarget &&
   !controller.selected_target_role &&
   !!controller.available_target_roles?.length;
 
@@ -152,17 +152,17 @@ export const SessionControls = observer(({ controller, disabled }: SessionContro
   const translate = useTranslate();
   const [picker, set_picker] = useState<'team' | 'target'>();
   const { capabilities, loading, selected_team, selected_plan_mode, selected_target_role } = controller;
-  const builds = !!capabilities?.buildTarget;
+  const builds = !!capabilities.buildTarget;
   useEffect(() => {
     if (builds) void controller.load_target_roles?.();
   }, [builds, controller]);
 
   const teams = controller.agent?.teams ?? [];
-  const show_team = !!capabilities?.teamPicker && teams.length > 0;
-  const show_level = !!capabilities?.levelPicker && !!selected_team;
+  const show_team = !!capabilities.teamPicker && teams.length > 0;
+  const show_level = !!capabilities.levelPicker && !!selected_team;
   const required = target_required(controller);
   const targets = with_chosen(controller.available_target_roles ?? [], selected_target_role);
-  if (!show_team && !show_level && !capabilities?.planMode && !builds) return null;
+  if (!show_team && !show_level && !capabilities.planMode && !builds) return null;
   const close = () => set_picker(undefined);
 
   return (
@@ -180,7 +180,7 @@ export const SessionControls = observer(({ controller, disabled }: SessionContro
           />
         ) : null}
         {show_level ? <LevelControl controller={controller} disabled={disabled} /> : null}
-        {capabilities?.planMode ? (
+        {capabilities.planMode ? (
           <Control
             role="checkbox"
             checked={!!selected_plan_mode}

@@ -37,7 +37,7 @@ function useReadMentions(manager: ChatRoomManager) {
     const look = async () => {
       if (!manager.event_bus) return;
       await manager.event_bus.flush();
-      if (is_read()) await store?.markRoomAsRead(room);
+      if (is_read()) await store.markRoomAsRead(room);
     };
     in_background(look());
   }, [manager, store, room, has_read, waiting]);

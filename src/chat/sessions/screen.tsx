@@ -112,7 +112,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
   }, [store, connection, tab, token, focused, has_detail]);
 
   async function refresh() {
-    if (!agents.length) void load();
+    if (!agents.length || failed) void load();
     set_pulled(true);
     await store.load_sessions();
     set_pulled(false);
@@ -270,7 +270,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
       <AgentPicker
         open={picking}
         {...{ agents, failed }}
-        onRetry={() => void load()}
+        onRetry={() => void refresh()}
         onPick={onPickAgent}
         onClose={() => set_picking(false)}
       />

@@ -18,7 +18,7 @@ export const TouchedRecordsList = observer(({ agent_manager }: { agent_manager: 
   const [expanded, set_expanded] = useState(false);
   const { sessions_store: store, session_uuid } = agent_manager;
   useEffect(() => {
-    if (expanded && session_uuid) void store?.refresh_touched(session_uuid);
+    if (expanded && session_uuid) void store.refresh_touched(session_uuid);
   }, [expanded, session_uuid, store]);
   if (!store || !session_uuid) return null;
   const { touched_records: records, touched_loading } = store;
