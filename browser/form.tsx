@@ -36,7 +36,7 @@ const FormField = observer(({ field, record }: { field: Field; record: DataRecor
       </dl>
     );
   }
-  const error = record._errors?.[field.name];
+  const error = record._errors[field.name];
   const options = {
     id,
     value: String(field.get_value(record) ?? ''),

@@ -94,7 +94,7 @@ const ViewPage = observer(({ path, search }: Place) => {
       // The group picks the screen's class by the bundle. One that fails shows why in the view.
       if (custom_package && app.custom_views)
         await app.custom_views
-          .ensure?.(custom_package, 'published', { view_id: view.id })
+          .ensure(custom_package, 'published', { view_id: view.id })
           .catch(() => undefined);
       if (!is_wanted) return;
       const opened = app.addScreen(view, navigate, search);

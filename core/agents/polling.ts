@@ -22,7 +22,7 @@ export class Polling {
     private readonly interval: number,
     private readonly clock: Clock,
   ) {
-    page()?.addEventListener?.('visibilitychange', this.on_visibility);
+    page()?.addEventListener('visibilitychange', this.on_visibility);
   }
 
   /** Asks at once, then at each interval. */
@@ -38,7 +38,7 @@ export class Polling {
     this.stop();
     this.closed = true;
     this.request?.abort();
-    page()?.removeEventListener?.('visibilitychange', this.on_visibility);
+    page()?.removeEventListener('visibilitychange', this.on_visibility);
   }
   /** A question that begins now: it sees what has happened since the one under way was asked. */
   async flush(): Promise<void> {

@@ -84,7 +84,7 @@ export class AgentSessionsStore {
 
   /** What could not be read leaves the list as it was; `error` says so. */
   async load_sessions(): Promise<void> {
-    if (!this.connection?.token) return;
+    if (!this.connection.token) return;
     const is_latest = this.loads();
     const { scope } = this;
     runInAction(() => (this.loading = true));
@@ -190,7 +190,7 @@ export class AgentSessionsStore {
 
   /** The answer, or null when the run could not be stopped. */
   async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<unknown> {
-    if (!this.connection?.token) return undefined;
+    if (!this.connection.token) return undefined;
     const answer = await write(this, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
     // A server that has nothing to say has done it.
     if (!(answer instanceof Failure)) return answer ?? { cancelled: true };

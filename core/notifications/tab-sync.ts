@@ -80,7 +80,7 @@ function own_name(connection: Connection): unknown[] {
   if (!user_context) return [name];
   const { portal_company: company, base_values } = user_context;
   const company_id = company !== null && typeof company === 'object' ? company.id : company;
-  return [name, api_path, base_values?.id ?? base_values?.email, company_id];
+  return [name, api_path, base_values.id ?? base_values.email, company_id];
 }
 
 interface TabSyncOptions {

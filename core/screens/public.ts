@@ -50,7 +50,7 @@ export class PublicScreen {
   async ensureCustomPackage({ type, custom_package, id }: ViewDefinition): Promise<void> {
     if (type !== 'custom' || !custom_package || !this.custom_views) return;
     try {
-      await this.custom_views.ensure?.(custom_package, 'published', { view_id: id });
+      await this.custom_views.ensure(custom_package, 'published', { view_id: id });
     } catch (error) {
       console.warn('The bundle of a public view could not be loaded:', String(error));
     }

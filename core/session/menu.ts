@@ -59,7 +59,7 @@ export class Menu {
 
   expanded_storage_key(): string {
     const { user_context } = this.connection;
-    const user = user_context && user_context.base_values?.id;
+    const user = user_context && user_context.base_values.id;
     return this.connection.storageKey(user ? `${this.storage_name}_${user}` : String(this.storage_name));
   }
 

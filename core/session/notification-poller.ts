@@ -42,7 +42,7 @@ export class EventPoller {
   ) {
     this.polling_interval = options.polling_interval || 5000;
     this.pause_when_hidden = options.pause_when_hidden !== false;
-    page()?.addEventListener?.('visibilitychange', this._onVisibility);
+    page()?.addEventListener('visibilitychange', this._onVisibility);
   }
 
   registerHandler(name: string, handler: PollHandler) {
@@ -77,7 +77,7 @@ export class EventPoller {
   destroy() {
     this.is_over = true;
     this.stop();
-    page()?.removeEventListener?.('visibilitychange', this._onVisibility);
+    page()?.removeEventListener('visibilitychange', this._onVisibility);
   }
 
   _startTimer() {
@@ -98,7 +98,7 @@ export class EventPoller {
    */
   async _pollAll(): Promise<void> {
     const began = Date.now();
-    if (!this.connection?.token || (this.round_began !== null && began - this.round_began < patience)) return;
+    if (!this.connection.token || (this.round_began !== null && began - this.round_began < patience)) return;
     this.round_began = began;
     await this.run_handlers(this_session(this.connection));
     if (this.round_began === began) this.round_began = null;
@@ -184,7 +184,7 @@ export class DesktopNotificationCoordinator {
   }
 
   async _fetchUnread(): Promise<ServerNotification[]> {
-    if (!this.connection?.token) return [];
+    if (!this.connection.token) return [];
     const answer = await ask_notifications(this.connection, false, this.listLimit);
     return answer instanceof Failure ? [] : answer.notifications;
   }

@@ -59,20 +59,20 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   // The package
 
   get _urlPrefix(): string {
-    if (this.view?.model === 'portal.model') return '/portal-models';
-    return this.view?.model === 'portal.view' ? '/portal-views' : '/transformer';
+    if (this.view.model === 'portal.model') return '/portal-models';
+    return this.view.model === 'portal.view' ? '/portal-views' : '/transformer';
   }
   get _mainFilename(): string {
-    return of_models.includes(this.view?.model ?? '') ? 'methods.py' : 'main.py';
+    return of_models.includes(this.view.model ?? '') ? 'methods.py' : 'main.py';
   }
   get protectedFiles(): string[] {
     return [this._mainFilename];
   }
   get _devWorkspaceKind(): 'model' | 'package' | null {
-    return this.view?.model === 'portal.model' ? 'model' : null;
+    return this.view.model === 'portal.model' ? 'model' : null;
   }
   _resolvePackageRecordId(): LinkId {
-    return this.active_record ? (this.active_record.id ?? null) : null;
+    return this.active_record ? this.active_record.id : null;
   }
   _extractLinkId(value: unknown): LinkId {
     return link_id(value);
@@ -289,7 +289,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     const files = Array.from(given ?? []);
     const place = this.shown;
     if (!files.length || !place.copy.exists)
-      return { ok: 0, failed: files.map(file => file?.name || 'file') };
+      return { ok: 0, failed: files.map(file => file.name || 'file') };
     const { ok, failed, last } = await place.copy.upload(files, folder);
     await this.load_files_of(place);
     if (last) await open_in(place, last);
@@ -321,7 +321,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     return !failure;
   }
   notify(message: string, level: string): void {
-    this.notifications?.addSnack?.({ message, level, persistant: false });
+    this.notifications.addSnack({ message, level, persistant: false });
   }
 
   override get has_drafts(): boolean {

@@ -73,7 +73,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     return 'main.py';
   }
   override get excludedFieldTypes(): string[] {
-    const types = this.view?.computed_disallowed_ftypes;
+    const types = this.view.computed_disallowed_ftypes;
     return is_texts(types) ? types : [];
   }
   override _resolvePackageRecordId(): LinkId {
@@ -165,7 +165,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     editor.left_toolbar_host = 'computed_view_editor';
     if (Boolean(editor.design_mode) !== on) editor.toogle_design_mode();
     else if (on)
-      editor.config?.set_left_toolbar?.(editor.default_left_toolbar, { origin_screen: preview }, []);
+      editor.config.set_left_toolbar?.(editor.default_left_toolbar, { origin_screen: preview }, []);
   }
 
   // The view itself

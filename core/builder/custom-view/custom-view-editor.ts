@@ -147,7 +147,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
 
   private forget_bundles() {
     const { custom_package_key: key } = this;
-    if (key && this.group.custom_views) this.group.custom_views.invalidate?.(key);
+    if (key && this.group.custom_views) this.group.custom_views.invalidate(key);
   }
 
   /** Builds what is in the editor, and shows it. */
@@ -189,7 +189,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     const { custom_views } = this.group;
     if (!key || id === null || !custom_views) return;
     this.forget_bundles();
-    await custom_views.ensure?.({ id, key }, 'preview', { force: true });
+    await custom_views.ensure({ id, key }, 'preview', { force: true });
   }
 
   _previewInitialSearch(): SearchState {

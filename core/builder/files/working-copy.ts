@@ -440,7 +440,7 @@ export class WorkingCopy {
     const failed = files.filter(file => !uploaded.some(each => each.file === file));
     return {
       ok: uploaded.length,
-      failed: failed.map(file => file?.name || 'file'),
+      failed: failed.map(file => file.name || 'file'),
       last: uploaded.at(-1)?.path ?? '',
     };
   }

@@ -47,7 +47,7 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
     if (this.testEnvironment === null) in_background(this._loadTestEnvironment());
   }
   async _loadTestEnvironment(): Promise<void> {
-    const described = this.view?.test_environment;
+    const described = this.view.test_environment;
     if (described !== undefined && described !== null) {
       this.testEnvironment = Boolean(described);
       return;

@@ -87,7 +87,7 @@ export function edge_of(editor: WorkflowEditorScreen, row: Row): DiagramEdge {
 
 function condition_label(editor: WorkflowEditorScreen, row: Row): string | null {
   const field = editor.transitions_field?.screen?.get_field_by_name('condition');
-  const name = field?.widget_context?.context_field;
+  const name = field?.widget_context.context_field;
   const label = typeof name === 'string' && attributes_of(row, name).expression_label;
   return label ? String(label) : null;
 }

@@ -219,7 +219,7 @@ export class WorkflowEditorScreen extends FormScreen {
     if (handler) handler.open(this, event.currentTarget, node, node.data.label || '', event);
   }
   close_node_context_menu(): void {
-    const handler = this.group?.context_menu_handler;
+    const handler = this.group.context_menu_handler;
     if (handler) handler.close();
   }
   open_node_form(_node: DiagramNode | false, row: Row, event: forms.PressEvent | false = false): void {

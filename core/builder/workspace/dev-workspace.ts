@@ -274,7 +274,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   /** The model's own view, in a dialog over the workspace. */
   async openModelView(root: WorkspaceRootInfo): Promise<boolean> {
     const group = this.modal_childs;
-    if (!root.main_view_id || !group?.addScreen) return false;
+    if (!root.main_view_id) return false;
     try {
       const view = await this.connection.ensureRouteDefinition(root.main_view_id);
       if (!view) return false;

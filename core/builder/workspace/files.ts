@@ -186,7 +186,7 @@ export async function upload_files(
   const files = Array.from(given ?? []);
   const path = parseWsPath(target);
   const key = path?.key ?? screen.activeRootKey;
-  if (!files.length || !key) return { ok: 0, failed: files.map(file => file?.name || 'file') };
+  if (!files.length || !key) return { ok: 0, failed: files.map(file => file.name || 'file') };
   const { ok, failed } = await screen.root(key).copy.upload(files, path ? path.rel : target);
   if (ok) screen._markChanged(key);
   await screen.loadRootFiles(key);

@@ -61,8 +61,8 @@ export const urlPrefixFor = (kind: unknown): string | null => prefixes.get(kind)
 
 /** The host's address of the workspace. */
 export function devWorkspaceRoute(connection: Connection | null | undefined): ViewDefinition | null {
-  const view = connection?.routes?.find(({ type }) => type === 'dev_workspace');
-  const route = view && connection?.getRouteById?.(view.id);
+  const view = connection?.routes.find(({ type }) => type === 'dev_workspace');
+  const route = view && connection?.getRouteById(view.id);
   return route && typeof route.path === 'string' && route.path.startsWith('/') ? route : null;
 }
 

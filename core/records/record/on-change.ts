@@ -20,8 +20,7 @@ export interface PendingRequest {
 
 /** A newer request takes over the names of the open one, whose answer is then ignored. */
 export async function server_on_change(record: Record, names: string[], silent: boolean): Promise<void> {
-  const { screen, work } = record;
-  if (!screen?.connection) return;
+  const { work } = record;
   const open = work.on_change;
   const request: PendingRequest = {
     names: open ? [...new Set([...open.names, ...names])] : names,

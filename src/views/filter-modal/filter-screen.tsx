@@ -21,8 +21,8 @@ const Content = observer(({ screen, search }: { screen: SpreadsheetScreen; searc
   if (!filters) return null;
   return (
     <View style={styles.content}>
-      {screen.smart_sort_options?.length ? <SortWidget screen={screen} /> : null}
-      {screen.group_by_fields?.length ? <GroupByWidget screen={screen} /> : null}
+      {screen.smart_sort_options.length ? <SortWidget screen={screen} /> : null}
+      {screen.group_by_fields.length ? <GroupByWidget screen={screen} /> : null}
       {filters.active_filters.map((filter, index) => (
         <View key={filter.id} style={[styles.filter, { borderColor: colors.border.subtle }]}>
           <Filter

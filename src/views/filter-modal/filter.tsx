@@ -29,7 +29,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
   const { field, operator, filter_group } = filter;
   // A new row asks for its field by itself; of several only the last, or their lists would lie on each other.
   const [asks, set_asks] = useState(!field && filter_group.active_filters.at(-1) === filter);
-  const fixed = !!field && !!field.get_state_attrs(record)?.required;
+  const fixed = !!field && !!field.get_state_attrs(record).required;
 
   const choose = (chosen: FieldModel) => {
     filter.setField(chosen);

@@ -61,7 +61,7 @@ export const GridHoc = observer((props: GridProps) => {
     () =>
       computed(
         () => {
-          const layouts = screen.view_layout?.current_layout?.layouts;
+          const layouts = screen.view_layout?.current_layout.layouts;
           const items = layouts?.[breakpoint] ?? layouts?.['default'] ?? [];
           // In the order of reading: the Tab key and screen readers follow it.
           return [...items].sort((one, other) => one.y - other.y || one.x - other.x);
