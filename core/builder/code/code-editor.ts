@@ -288,8 +288,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   async uploadFiles(given: ArrayLike<GivenFile> | null | undefined, folder = ''): Promise<UploadOutcome> {
     const files = Array.from(given ?? []);
     const place = this.shown;
-    if (!files.length || !place.copy.exists)
-      return { ok: 0, failed: files.map(file => file.name || 'file') };
+    if (!files.length || !place.copy.exists) return { ok: 0, failed: files.map(file => file.name || 'file') };
     const { ok, failed, last } = await place.copy.upload(files, folder);
     await this.load_files_of(place);
     if (last) await open_in(place, last);
