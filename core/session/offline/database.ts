@@ -97,6 +97,7 @@ export class Database {
   private stop_watching?: () => void;
   /** The company whose records are open. */
   private records_of = '';
+  private records_name = '';
   /** Whether the descriptions have come, and the records since the last full synchronisation. */
   private is_described = false;
   private has_loaded = false;
@@ -192,27 +193,41 @@ export class Database {
 
   async create_local_db(Database: DocumentsClass): Promise<Documents> {
     this.local_db = new Database(this.local_db_name, { auto_compaction: true });
-    this.open_records = async () => {
-      this.records_of = this.company;
-      const name = `${this.local_db_name}-records-${file_name(this.records_of)}`;
-      const records = new Database(name, { revs_limit: 1, auto_compaction: true });
-      await records.info();
-      this.records_db = records;
-    };
-    await Promise.all([this.local_db.info(), this.open_records()]);
+    await this.local_db.info();
+    await this.open_records(Database);
     this.views = new DesignViews(this.local_db);
     return this.local_db;
   }
 
-  private open_records!: () => Promise<void>;
+  /** Answers the database that it takes the place of. */
+  private async open_records(Database: DocumentsClass): Promise<Documents | false> {
+    const { company, records_db: former, records_name } = this;
+    const name = await this.records_name_of(company);
+    if (name !== records_name) {
+      const records = new Database(name, { revs_limit: 1, auto_compaction: true });
+      await records.info();
+      this.records_db = records;
+      this.records_name = name;
+    }
+    this.records_of = company;
+    return name !== records_name && former;
+  }
+  /** The first company has the database that held the copies of all of them once: work may wait there. */
+  private async records_name_of(company: string): Promise<string> {
+    const _id = 'first_company';
+    const first = await this.getDocument(_id);
+    if (!first._id && company) await this.structure.put({ _id, no_sync_: true, company });
+    const name = `${this.local_db_name}-records`;
+    return !first._id || first.company === company ? name : `${name}-${file_name(company)}`;
+  }
 
   private async change_company(): Promise<void> {
     const is_other = () => this.company !== this.records_of && this.connection.db_handler === this;
     if (!is_other()) return;
+    const Database = await this.load_db_adapter();
     await this.exclusively(async () => {
-      const former = this.records_db;
       if (!is_other()) return;
-      await this.open_records();
+      const former = await this.open_records(Database);
       await this.pending.read();
       this.pool.initialize(this.connection.offline_models);
       if (former) await former.close();

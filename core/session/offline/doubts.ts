@@ -106,7 +106,9 @@ async function take_as(store: Database, origin: string, name: string, made: numb
       await model.delete([stored]);
       if (renamed.size) {
         const { origin_transaction: _, _rev, ...values } = stored;
-        await model.write([{ ...model.compose({ ...values, id }), related_transactions: [...renamed.keys()] }]);
+        await model.write([
+          { ...model.compose({ ...values, id }), related_transactions: [...renamed.keys()] },
+        ]);
       }
     }
     store.views.forget('pending_transactions');

@@ -2,7 +2,15 @@ import { computed, observable } from 'mobx';
 import type { StoredRow } from '../../records/types';
 import { isRecord } from '../answers';
 import type { RequestArgs } from '../types';
-import { type Document, type Documents, documents_of, is_row, type PendingTransaction } from './documents';
+import {
+  type Document,
+  type Documents,
+  documents_of,
+  is_row,
+  type PendingTransaction,
+  type RecordCopy,
+  read_document,
+} from './documents';
 
 /** Ids that screens give to new records are small and meet in the next screen. */
 const lasting_from = -1e12;
@@ -111,19 +119,19 @@ export class PendingWork {
     return new Date(this.last_time).toUTCString();
   }
 
-  /** The document that says so; it is written together with the copies. */
-  note(transaction: string, copies: string[]): Note & Document {
+  /**
+   * Call it before the transaction is stored: one without a note is taken for another device's, and nobody would clear
+   * up after it.
+   */
+  async note(transaction: string, copies: string[], made: number[]): Promise<void> {
     const former = this.notes.get(transaction);
-    const note = { copies: [...new Set([...(former?.copies ?? []), ...copies])], made: former?.made ?? [] };
-    this.notes.set(transaction, note);
-    return { _id: transaction, ...note };
-  }
-  made_by(transaction: string, made: number[]) {
-    const former = this.notes.get(transaction);
-    this.notes.set(transaction, {
-      copies: former?.copies ?? [],
+    const note = {
+      copies: [...new Set([...(former?.copies ?? []), ...copies])],
       made: [...(former?.made ?? []), ...made],
-    });
+    };
+    const stored = await read_document(this.records(), transaction);
+    await this.records().put({ ...stored, _id: transaction, ...note });
+    this.notes.set(transaction, note);
   }
   /** Of this device, for the company that people work in. Others look after theirs. */
   get own(): string[] {
@@ -145,13 +153,22 @@ export class PendingWork {
     return new Set([...this.notes.values()].flatMap(({ copies }) => copies));
   }
   /** A record that was made here turns out to be on the server: what waits for it waits for that one. */
-  rename(former: string, copy: string): string[] {
-    const found = this.transactions_of(former);
-    for (const id of found) {
-      const note = this.notes.get(id)!;
-      this.notes.set(id, { ...note, copies: note.copies.map(each => (each === former ? copy : each)) });
-    }
-    return found;
+  rename(former: string, copy: string): ReadonlyMap<string, Note> {
+    const renamed = new Map(
+      this.transactions_of(former).map(id => {
+        const note = this.notes.get(id)!;
+        return [id, { ...note, copies: note.copies.map(each => (each === former ? copy : each)) }];
+      }),
+    );
+    for (const [id, note] of renamed) this.notes.set(id, note);
+    return renamed;
+  }
+  /** The last step of clearing up: as long as there is a note, the next start goes on with it. */
+  async clear(transactions: readonly string[]): Promise<void> {
+    const { rows } = await this.records().allDocs({ include_docs: true, keys: [...transactions] });
+    const stored = rows.flatMap(({ doc }) => doc ?? []);
+    await this.records().bulkDocs(stored.map(note => ({ ...note, _deleted: true })));
+    for (const id of transactions) this.forget(id);
   }
   forget(transaction: string) {
     this.notes.delete(transaction);
@@ -161,6 +178,10 @@ export class PendingWork {
   origin_of(id: number): string | undefined {
     for (const [transaction, { made }] of this.notes) if (made.includes(id)) return transaction;
     return undefined;
+  }
+  /** What a copy still waits for. Marks of transactions that are gone were left by an app that was ended. */
+  left_of({ related_transactions: names = [] }: Partial<RecordCopy>): string[] {
+    return names.filter(id => this.has(id) && !this.is_withdrawn(id));
   }
   transactions_of(copy: string): string[] {
     return [...this.notes].filter(([, { copies }]) => copies.includes(copy)).map(([id]) => id);

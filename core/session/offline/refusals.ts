@@ -122,8 +122,10 @@ export class Refusals {
           if (Object.values(dependencies ?? {}).some(origin => gone.has(origin))) gone.add(_id);
       }
       const ids = [...gone];
+      await store.structure.bulkDocs(
+        all.filter(({ _id }) => gone.has(_id)).map(document => ({ ...document, _deleted: true })),
+      );
       const copies = await store.copies(store.pending.copies_of(ids));
-      const notes = await store.copies(ids);
       for (const copy of copies) {
         const model = store.pool.get(copy.model_);
         const related_transactions = copy.related_transactions?.filter(id => !gone.has(id));
@@ -131,11 +133,7 @@ export class Refusals {
         if (never_made) await model.delete([copy]);
         else await model.write([{ ...copy, related_transactions }]);
       }
-      await store.records.bulkDocs(notes.map(note => ({ ...note, _deleted: true })));
-      await store.structure.bulkDocs(
-        all.filter(({ _id }) => gone.has(_id)).map(document => ({ ...document, _deleted: true })),
-      );
-      for (const id of ids) store.pending.forget(id);
+      await store.pending.clear(ids);
       store.views.forget('pending_transactions');
       return copies.filter(({ id }) => !is_lasting(id));
     });
@@ -207,6 +205,7 @@ export async function correct_refused(
     if (is_lasting(record.id) || is_refused(each))
       await store.structure.put({ ...rest, status: 'new', args: { ...each.args, values: changed } });
   }
+  await store.pending.note(former._id, [], made);
   const written = await store.structure.put({
     ...kept,
     status: 'new',
@@ -216,7 +215,6 @@ export async function correct_refused(
     ),
     dependencies,
   });
-  store.pending.made_by(former._id, made);
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
   return { written, former };

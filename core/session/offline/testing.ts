@@ -14,9 +14,17 @@ const Documents = PouchDB.plugin(memory_adapter).plugin(http_adapter).plugin(rep
 let phones = 0;
 
 /** Databases in memory that outlive the connections to them, apart from those of other phones. */
-function databases_of(phone: string): DocumentsClass {
+function databases_of(phone: Phone, prefix: string): DocumentsClass {
   return function open(name: string, options: object) {
-    return new Documents(name.startsWith('http') ? name : phone + name, options);
+    const db = new Documents(name.startsWith('http') ? name : prefix + name, options);
+    const write = db.bulkDocs;
+    db.bulkDocs = (...args: unknown[]) => {
+      if (phone.may_write()) return Reflect.apply(write, db, args);
+      const error = new Error('The app has ended');
+      const done = args.at(-1);
+      return typeof done === 'function' ? done(error) : Promise.reject(error);
+    };
+    return db;
   } as unknown as DocumentsClass;
 }
 
@@ -28,7 +36,9 @@ export class Phone {
   /** What the code of the database waits for. */
   gate: Promise<unknown> = Promise.resolve();
   connection!: Connection;
-  private readonly Database = databases_of(`phone-${++phones}-`);
+  readonly Database = databases_of(this, `phone-${++phones}-`);
+  /** How many writes the app has left until it is ended. */
+  private writes_left = Number.POSITIVE_INFINITY;
 
   constructor(private readonly url: string) {}
 
@@ -36,7 +46,18 @@ export class Phone {
     return this.connection.db_handler as Database;
   }
 
+  end_after(writes: number) {
+    this.writes_left = writes;
+  }
+  may_write(): boolean {
+    return this.writes_left-- > 0;
+  }
+  get has_ended(): boolean {
+    return this.writes_left < 0;
+  }
+
   async open_app() {
+    this.writes_left = Number.POSITIVE_INFINITY;
     declareEnvironment('native');
     registerNativeStore(this.storage);
     const info = { api_path: `${this.url}/app/v1` };

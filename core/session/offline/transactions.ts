@@ -34,7 +34,9 @@ export async function register(
     else made.push(id);
   }
   const _id = `pending_transactions:${new_uuid()}`;
-  const copies = Object.values(args?.values ?? {}).map(({ id }) => store.get_record_id(args!.model ?? '', id));
+  const copies = Object.values(args?.values ?? {}).map(({ id }) =>
+    store.get_record_id(args!.model ?? '', id),
+  );
   await store.pending.note(_id, copies, made);
   const transaction: PendingTransaction = {
     _id,
@@ -106,7 +108,7 @@ async function with_links(store: Database, model: Model, values: { [id: string]:
     for (const [name, value] of Object.entries(record)) {
       if (name === 'id' || name.endsWith('.') || `${name}.` in record) continue;
       const field = await store.fields_handler.getFieldByName(name, model.master_view);
-      if (field?.target_model && !Array.isArray(value))
+      if (field.target_model && !Array.isArray(value))
         links[`${name}.`] = value ? await store.linked_record(field.target_model, value) : null;
     }
     result[id] = { ...record, ...links };
