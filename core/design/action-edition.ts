@@ -4,6 +4,7 @@ import type { ViewId } from '../screens/types';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
 import { Failure } from '../session/failures';
+import { ask_person } from '../session/questions';
 import { ask, is_id, list_of, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import {
@@ -108,18 +109,9 @@ export function show_cards(editor: ScreenEditor, actions: ActionRow[]): void {
 export function confirm_deletion(editor: ScreenEditor, row: ActionRow): void {
   if (!(Number(row?.id) > 0)) return;
   const name = escape_text(row.description || row.name || 'this action');
-  const callback = () => {
-    in_background(editor._deleteAction(row.id));
-    return true;
-  };
-  editor.screen.notifications.addDialog(
-    {
-      message: `Delete “${name}” ? This cannot be undone.`,
-      html: true,
-      actions: [{ name: 'Delete', color: 'warning', callback }],
-    },
-    true,
-  );
+  const run = () => in_background(editor._deleteAction(row.id));
+  const message = `Delete “${name}” ? This cannot be undone.`;
+  ask_person(editor.screen.connection, message, [['Delete', 'warning', run]], { html: true, back: true });
 }
 
 export async function delete_action(editor: ScreenEditor, id: ViewId): Promise<void> {

@@ -3,8 +3,8 @@ import type { Divider } from '../fields/containers';
 import type { Field } from '../fields/field/field';
 import { is_divider, is_group } from '../fields/kinds';
 import { in_background } from '../session/background';
+import { ask_person } from '../session/questions';
 import { remove_screen } from '../session/screen-group';
-import { translated } from '../session/translated';
 import type { ScreenEditor } from './screen-editor';
 
 type Then = (() => unknown) | undefined;
@@ -40,22 +40,20 @@ function switch_mode(editor: ScreenEditor): void {
 }
 
 function ask_first(editor: ScreenEditor, then: Then): void {
-  const { locale, notifications } = editor.main_screen;
-  const t = (text: string) => translated(locale, text);
   const discard = () => {
     editor.reset();
     then?.();
-    return true;
   };
-  const save = () => {
-    in_background(editor.confirm_changes().then(saved => saved && then?.()));
-    return true;
-  };
-  const actions = [
-    { name: t('X Discard'), color: 'warning_border', callback: discard },
-    { name: t('Save'), color: 'transparent_border', callback: save },
-  ];
-  notifications.addDialog({ message: t('Save changes before closing ?'), html: false, actions }, true);
+  const save = () => in_background(editor.confirm_changes().then(saved => saved && then?.()));
+  ask_person(
+    editor.main_screen.connection,
+    'Save changes before closing ?',
+    [
+      ['X Discard', 'warning_border', discard],
+      ['Save', 'transparent_border', save],
+    ],
+    { back: true },
+  );
 }
 
 /** Gives up what was not saved. */

@@ -2,8 +2,8 @@ import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { failedAtNetwork } from '../session/answers';
 import { Failure, is_lost } from '../session/failures';
+import { ask_person } from '../session/questions';
 import { ask, list_of, object_with } from '../session/reading';
-import { translated } from '../session/translated';
 
 /** A comment, or a file, for a record of the server. */
 export interface Addition {
@@ -43,24 +43,20 @@ export async function is_there(screen: Screen, added: Addition): Promise<boolean
   return is_same;
 }
 
-function ask_whether_same({ connection, notifications }: Screen, { kind, content }: Addition) {
-  const t = (text: string) => translated(connection.locale, text);
+function ask_whether_same({ connection }: Screen, { kind, content }: Addition) {
   const question =
     kind === 'notes'
       ? 'The connection was lost while this comment was being sent. The record has one like it. Is it this one?'
       : 'The connection was lost while this file was being sent. The record has one with the name "{name}". Is it this one?';
-  return new Promise<boolean>(resolve => {
-    const answer = (is_same: boolean) => () => {
-      resolve(is_same);
-      return true;
-    };
-    notifications.addDialog({
-      message: t(question).replace('{name}', () => content),
-      html: false,
-      actions: [
-        { name: t('No, send it'), color: 'transparent_border', callback: answer(false) },
-        { name: t("Yes, that's it"), color: 'primary', callback: answer(true) },
+  return new Promise<boolean>(resolve =>
+    ask_person(
+      connection,
+      question,
+      [
+        ['No, send it', 'transparent_border', () => resolve(false)],
+        ["Yes, that's it", 'primary', () => resolve(true)],
       ],
-    });
-  });
+      { values: { name: content } },
+    ),
+  );
 }

@@ -3,6 +3,7 @@ import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure, is_lost, Unsent } from './failures';
 import { type Document, documents_of } from './offline/documents';
+import { ask_person } from './questions';
 import { ask, is_done, is_id, list_of, object_with, type Shape } from './reading';
 import { Retry } from './retry';
 import { begin_in_session, is_session_over } from './session-owner';
@@ -122,48 +123,27 @@ export class FilesAside {
   private ask_about(file: FileAside) {
     if (this.asked.has(file.key)) return;
     this.asked.add(file.key);
-    const { locale, notifications } = this.connection;
-    const t = (text: string) => translated(locale, text);
-    const answer = (work: () => Promise<unknown>) => async () => {
-      await work();
-      return true;
-    };
     const again = async () => {
       await this.keep({ ...file, is_lost: false });
       this.send();
     };
-    notifications.addDialog({
-      message: t('The file {name} may have reached the server already. Send it again?').replace(
-        '{name}',
-        () => file.name,
-      ),
-      actions: [
-        { name: t('Send again'), color: 'primary', callback: answer(again) },
-        {
-          name: t("No, it's there"),
-          color: 'transparent_border',
-          callback: answer(() => this.discard(file)),
-        },
+    ask_person(
+      this.connection,
+      'The file {name} may have reached the server already. Send it again?',
+      [
+        ['Send again', 'primary', again],
+        ["No, it's there", 'transparent_border', () => this.discard(file)],
       ],
-    });
+      { values: { name: file.name } },
+    );
   }
   private tell(file: FileAside, { error }: Failure) {
-    const { locale, notifications } = this.connection;
-    const message = translated(locale, 'The server refused the file {name}.').replace(
-      '{name}',
-      () => file.name,
-    );
-    const again = async () => {
-      await this.add(file);
-      return true;
-    };
-    notifications.addDialog({
-      message: `${message}\n${error}`,
-      actions: [
-        { name: translated(locale, 'Try again'), color: 'primary', callback: again },
-        { name: translated(locale, 'Discard'), color: 'warning_border', callback: () => true },
-      ],
-    });
+    const { connection } = this;
+    const message = translated(connection.locale, 'The server refused the file {name}.', { name: file.name });
+    ask_person(connection, `${message}\n${error}`, [
+      ['Try again', 'primary', () => this.add(file)],
+      ['Discard', 'warning_border'],
+    ]);
   }
 }
 

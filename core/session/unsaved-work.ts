@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { Screen } from '../screens/screen/screen';
 import type { Connection } from './connection/connection';
 import { files_aside } from './files-aside';
+import { ask_person } from './questions';
 import type { ScreenGroup } from './screen-group';
 import { session_services } from './services';
 import { renew_session } from './session-owner';
@@ -64,59 +65,44 @@ export function sign_out(connection: Connection) {
 
 /** What was saved without network stays on the device, for whoever comes back. */
 function ask_about_offline_work(connection: Connection) {
-  const { locale, notifications, db_handler, offline_mode } = connection;
+  const { locale, db_handler, offline_mode } = connection;
   const count = db_handler?.pending_transaction_qty ?? 0;
   const files = files_aside(connection).files.length;
   if (!count && !files && !(offline_mode && db_handler)) return connection.logout();
-  const t = (text: string) => translated(locale, text);
+  const t = (text: string, number = 0) => translated(locale, text, { count: number });
   const sentences = [
-    ...(count ? [t('{count} changes have not reached the server.').replace('{count}', String(count))] : []),
-    ...(files ? [t('{count} files have not reached the server.').replace('{count}', String(files))] : []),
-    ...(count || files
-      ? [
-          db_handler
-            ? t('They stay on this device and are sent when you sign in here again.')
-            : t('They will be lost.'),
-        ]
-      : []),
-    ...(offline_mode ? [t('You are offline: signing in again needs the network.')] : []),
-  ];
-  const leave = () => {
-    connection.logout();
-    return true;
-  };
-  notifications.addDialog({
-    message: sentences.join(' '),
-    html: false,
-    actions: [
-      { name: t('Sign out'), color: 'secondary', callback: leave },
-      { name: t('Cancel'), color: 'transparent_border', callback: () => true },
-    ],
-  });
+    count && t('{count} changes have not reached the server.', count),
+    files && t('{count} files have not reached the server.', files),
+    (count || files) &&
+      t(
+        db_handler
+          ? 'They stay on this device and are sent when you sign in here again.'
+          : 'They will be lost.',
+      ),
+    offline_mode && t('You are offline: signing in again needs the network.'),
+  ].filter(Boolean);
+  ask_person(connection, sentences.join(' '), [
+    ['Sign out', 'secondary', () => connection.logout()],
+    ['Cancel', 'transparent_border'],
+  ]);
 }
 
 /** They can't be saved: they go out by themselves, as long as their author is signed in. */
 function ask_about_messages(connection: Connection) {
   const unsent = session_services.unsent_of?.(connection);
   if (!unsent || unsent.is_empty) return ask_about_offline_work(connection);
-  const { locale, notifications } = connection;
   const discard = () => {
     unsent.discard();
     ask_about_offline_work(connection);
-    return true;
   };
-  notifications.addDialog({
-    message: translated(locale, 'Some of your messages have not been sent. Discard them and sign out?'),
-    html: false,
-    actions: [
-      { name: translated(locale, 'Discard'), color: 'secondary', callback: discard },
-      { name: translated(locale, 'Cancel'), color: 'transparent_border', callback: () => true },
-    ],
-  });
+  ask_person(connection, 'Some of your messages have not been sent. Discard them and sign out?', [
+    ['Discard', 'secondary', discard],
+    ['Cancel', 'transparent_border'],
+  ]);
 }
 
 function ask_to_save(
-  { locale, notifications }: Connection,
+  connection: Connection,
   question: string,
   screens: readonly Screen[],
   go_on: () => void,
@@ -125,25 +111,24 @@ function ask_to_save(
   if (!screens.length) return go_on();
   const save = async () => {
     if (await save_all(screens)) go_on();
-    return true;
   };
   const discard = () => {
     give_up?.();
     go_on();
-    return true;
   };
-  const t = (text: string) => translated(locale, text);
   // What is typed for a step of a workflow, for one, only goes out with the step.
   const are_saved = screens.every(can_save);
-  const actions = [
-    ...(are_saved ? [{ name: t('Save'), color: 'primary', callback: save }] : []),
-    { name: t('Discard'), color: 'secondary', callback: discard },
-    { name: t('Cancel'), color: 'transparent_border', callback: () => true },
-  ];
-  const message = t(are_saved ? question : 'You have unsaved changes. Discard them?');
-  // Who leaves twice is asked once: a question that is left over would be about a form that is gone.
-  for (const asked of notifications.dialog_queue.filter(dialog => dialog.message === message)) asked.remove();
-  notifications.addDialog({ message, html: false, actions });
+  ask_person(
+    connection,
+    are_saved ? question : 'You have unsaved changes. Discard them?',
+    [
+      ...(are_saved ? [['Save', 'primary', save] as const] : []),
+      ['Discard', 'secondary', discard],
+      ['Cancel', 'transparent_border'],
+    ],
+    // A question that is left over would be about a form that is gone.
+    { once: true },
+  );
 }
 
 /** The form of a row writes into the list that holds the row. */

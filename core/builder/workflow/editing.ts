@@ -9,6 +9,7 @@ import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { ask_person } from '../../session/questions';
 import {
   absolute_position,
   attributes_of,
@@ -223,12 +224,7 @@ export function move_to_loop(editor: WorkflowEditorScreen, given: DiagramNode, l
 // Deleting
 
 function ask(editor: WorkflowEditorScreen, message: string, work: () => Promise<unknown>) {
-  const callback = async () => {
-    await work();
-    return true;
-  };
-  const actions = [{ name: 'OK', color: 'transparent_border', callback }];
-  editor.notifications.addDialog({ message, html: true, actions }, true);
+  ask_person(editor.connection, message, [['OK', 'transparent_border', work]], { html: true, back: true });
 }
 
 export function ask_to_delete_node(editor: WorkflowEditorScreen, node: DiagramNode) {

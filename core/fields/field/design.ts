@@ -3,8 +3,10 @@ import { own } from '../../records/by-name';
 import type { Record as DataRecord } from '../../records/record/record';
 import type { ContainerTarget } from '../../screens/screen/design';
 import { sameId, succeeded } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
 import { Failure } from '../../session/failures';
+import { ask_person } from '../../session/questions';
 import { remove_screen } from '../../session/screen-group';
 import { is_divider, is_group, is_notebook } from '../kinds';
 import type { NotebookPage } from '../notebook';
@@ -203,18 +205,12 @@ export function get_edition_context_menu(field: Field): ContextMenuOption[] {
 }
 
 function ask_to_delete(field: Field) {
-  const callback = () => {
-    void field.delete_field();
-    return true;
-  };
-  field.layout_screen?.notifications.addDialog(
-    {
-      message: delete_warning,
-      html: true,
-      actions: [{ name: 'Eliminar', color: 'transparent_border', callback }],
-    },
-    true,
-  );
+  const run = () => in_background(field.delete_field());
+  const { connection } = field.layout_screen!;
+  ask_person(connection, delete_warning, [['Eliminar', 'transparent_border', run]], {
+    html: true,
+    back: true,
+  });
 }
 
 /** Where the field can be moved: the top level, other containers, other pages of notebooks. */

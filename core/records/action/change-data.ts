@@ -52,11 +52,11 @@ const name_of = (record: Record): string =>
 
 /** What a question before a deletion is about: the record by name, or how many. */
 export function deletion_subject(screen: Screen, records: readonly Record[]): string {
-  const t = (text: string) => translated(screen.connection.locale, text);
+  const t = (text: string) => translated(screen.connection.locale, text, { count: records.length });
   const [first, second] = records;
   const name = first && !second && name_of(first);
-  const count = records.length === 1 ? t('1 record') : t('{count} records');
-  const subject = `<p><b>${escape_text(name || count.replace('{count}', String(records.length)))}</b></p>`;
+  const count = t(records.length === 1 ? '1 record' : '{count} records');
+  const subject = `<p><b>${escape_text(name || count)}</b></p>`;
   // Lines look as if they went with the next save of their record.
   const is_stored = screen.data_origin !== 'none' && records.some(({ id }) => known_to_server(id));
   return is_stored && list_around(screen)

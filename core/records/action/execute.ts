@@ -3,6 +3,7 @@ import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
+import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import type { Record } from '../record/record';
@@ -82,18 +83,12 @@ const runs = new Map<string, Run>([
 ]);
 
 function ask_first(action: Action, given: ExecuteArguments) {
-  const confirmed = {
-    name: 'OK',
-    color: 'transparent_border',
-    callback: () => {
-      void execute(action, { ...given, confirmed: true });
-      return true;
-    },
-  };
+  const run = () => in_background(execute(action, { ...given, confirmed: true }));
   const question = action.confirmation_message ?? '';
   const deletes = action.type === 'delete_record';
   const message = deletes ? question + deletion_subject(action.screen, given.records ?? []) : question;
-  action.screen.notifications.addDialog({ message, html: true, actions: [confirmed] }, true);
+  const { connection } = action.screen;
+  ask_person(connection, message, [['OK', 'transparent_border', run]], { html: true, back: true });
 }
 
 function chosen_records({ screen }: Action, given?: readonly Record[]): Record[] {

@@ -20,6 +20,7 @@ export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   if (!gone.length) return;
   list.removeStored(gone);
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
-  const text = translated(connection.locale, 'Deleted meanwhile, and taken off the list: {names}');
-  connection.notifications.addSnack({ message: text.replace('{names}', () => names), level: 'warning' });
+  const text = 'Deleted meanwhile, and taken off the list: {names}';
+  const message = translated(connection.locale, text, { names });
+  connection.notifications.addSnack({ message, level: 'warning' });
 }

@@ -1,8 +1,8 @@
 import type { Clause } from '../../expr/types';
 import { in_background } from '../../session/background';
 import { Failure, tell_failure } from '../../session/failures';
+import { ask_about_twin } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
-import { translated } from '../../session/translated';
 import type { Action } from '../action/action';
 import type { RecordGroup } from '../record-group';
 import { known_to_server, saved_somewhere } from '../record-ids';
@@ -71,8 +71,12 @@ async function is_free_to_create(
   const twin = await in_time(find_sent(record, lost.search));
   if (is_session_over(screen)) return false;
   if (twin === undefined) return true;
-  const ask = (found?: RecordValues) =>
-    ask_about_twin(record, lost.lists, found, action ?? screen.default_save_action);
+  // Either answer saves again; without one the record stays as it is and the next save asks anew.
+  const go_on = (found?: RecordValues) => () => {
+    work.lost = found && { kind: 'found', lists: lost.lists, row: found };
+    in_background((action ?? screen.default_save_action)?.execute([record], false, true));
+  };
+  const ask = (found?: RecordValues) => ask_about_twin(screen.connection, found, go_on(), go_on(found));
   if (!(twin instanceof Failure)) ask(twin);
   else if (twin.kind === 'refused' && (lost.refused || !lost.search.length)) ask();
   else {
@@ -81,47 +85,6 @@ async function is_free_to_create(
     tell_failure(screen.connection, 'repeat');
   }
   return false;
-}
-
-/**
- * Only a person can tell a record that was stored after all from an older one that is just like it. Either answer
- * saves again; without one the record stays as it is and the next save asks anew.
- */
-function ask_about_twin(
-  record: Record,
-  lists: readonly SentList[],
-  twin: RecordValues | undefined,
-  save_action: Action | undefined,
-) {
-  const { connection, notifications } = record.screen;
-  const text = (source: string) => translated(connection.locale, source);
-  const go_on = (found?: RecordValues) => () => {
-    record.work.lost = found && { kind: 'found', lists, row: found };
-    if (save_action) in_background(save_action.execute([record], false, true));
-    return true;
-  };
-  if (!twin) {
-    const message = text(
-      "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?",
-    );
-    const again = { name: text('Save again'), color: 'primary', callback: go_on() };
-    notifications.addDialog({ message, actions: [again] }, true);
-    return;
-  }
-  const question = text(
-    'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?',
-  );
-  const message = question.replace('{name}', () => String(twin.rec_name || twin.name || twin.id));
-  notifications.addDialog(
-    {
-      message,
-      actions: [
-        { name: text('No, save a new one'), color: 'transparent_border', callback: go_on() },
-        { name: text("Yes, that's it"), color: 'primary', callback: go_on(twin) },
-      ],
-    },
-    true,
-  );
 }
 
 /** Of a record that may itself be unknown to the server, the next save has to say. */

@@ -54,9 +54,8 @@ export function handle_workflow_waiting(
   const [first] = waits;
   const is_set = first.record?.model === set_run_model;
   const text = waits.length > 1 ? running_messages.several : running_messages[is_set ? 'set' : 'record'];
-  const message = translated(screen.locale, text)
-    .replace('{node}', () => first.node || first.workflow || 'A step')
-    .replace('{count}', String(waits.length));
+  const node = first.node || first.workflow || 'A step';
+  const message = translated(screen.locale, text, { node, count: waits.length });
   const watched = is_set && waits.find(wait => wait.session_uuid);
   const action = watched
     ? {
@@ -129,18 +128,12 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   }
   const name = wait.node || wait.workflow;
   if (wait.failed) {
-    const text = translated(screen.locale, '{node} failed').replace(
-      '{node}',
-      () => name || 'A workflow step',
-    );
+    const text = translated(screen.locale, '{node} failed', { node: name || 'A workflow step' });
     const message = wait.message ? `${text}: ${wait.message}` : text;
     note_failed_step(screen, wait, message);
     screen.notifications.addSnack({ message, level: 'error' });
   } else {
-    const message = translated(screen.locale, '{node} finished').replace(
-      '{node}',
-      () => name || 'The workflow step',
-    );
+    const message = translated(screen.locale, '{node} finished', { node: name || 'The workflow step' });
     screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
   }
 }

@@ -4,6 +4,7 @@ import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { in_background } from '../../session/background';
+import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { may_change } from '../may-change';
@@ -104,18 +105,20 @@ export function ask_and_fill(
     in_background(screen.persist_filled_records(changed));
     const message = `${t('Filled')} ${changed.length} ${t('rows on this page')}`;
     screen.notifications.addSnack({ message, persistant: false });
-    return true;
   };
   if (!targets.some(record => field.has_value(record))) {
     fill_in('all')();
     return;
   }
-  const message = t('Some cells already have values. How do you want to copy ?');
-  const actions = [
-    { name: t('Only empty cells'), color: 'secondary', callback: fill_in('empty') },
-    { name: t('Replace all values'), color: 'primary', callback: fill_in('all') },
-  ];
-  screen.notifications.addDialog({ message, html: true, actions }, true);
+  ask_person(
+    screen.connection,
+    'Some cells already have values. How do you want to copy ?',
+    [
+      ['Only empty cells', 'secondary', fill_in('empty')],
+      ['Replace all values', 'primary', fill_in('all')],
+    ],
+    { html: true, back: true },
+  );
 }
 
 /** Rows of a record are saved with it; others one after another, each on its own. */

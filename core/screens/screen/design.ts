@@ -8,6 +8,7 @@ import { is_one2many } from '../../records/record/field-index';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
 import { Failure } from '../../session/failures';
+import { ask_person } from '../../session/questions';
 import type { ScreenLayout } from '../layout';
 import type { Screen } from './screen';
 
@@ -156,12 +157,8 @@ export async function update_view_attributes(
 }
 
 function confirm_deletion(screen: Screen, message: string, run: () => Promise<void>): void {
-  const callback = () => {
-    in_background(run());
-    return true;
-  };
-  const actions = [{ name: 'OK', color: 'primary', callback }];
-  screen.notifications.addDialog({ message, html: true, actions }, true);
+  const work = () => in_background(run());
+  ask_person(screen.connection, message, [['OK', 'primary', work]], { html: true, back: true });
 }
 
 export function delete_filter(screen: Screen, ids: readonly number[]): void {

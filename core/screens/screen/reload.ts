@@ -7,7 +7,7 @@ import type { Record } from '../../records/record/record';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
-import { translated } from '../../session/translated';
+import { ask_person } from '../../session/questions';
 import { has_edits } from '../../session/unsaved-work';
 import type { MaybeSearch, SearchOptions, SearchState } from '../types';
 import { edited_records, keeping_edits } from './carried-edits';
@@ -68,13 +68,12 @@ async function search_again(
 }
 
 /** A reload that a person asked for. Lists tell of their own failures. */
-async function refresh(screen: Screen, discard = false): Promise<true> {
+async function refresh(screen: Screen, discard = false): Promise<void> {
   try {
     await (discard ? reload_data(screen, true) : screen.reload_data());
   } catch {
     if (screen.single_record) tell_failure(screen.connection, 'unreachable');
   }
-  return true;
 }
 
 /** Reloads at once, or first asks what to do with unsaved changes. */
@@ -83,15 +82,17 @@ export async function request_reload(screen: Screen): Promise<void> {
     await refresh(screen);
     return;
   }
-  const t = (text: string) => translated(screen.connection.locale, text);
-  const message = t('This view has unsaved changes. Save them before refreshing, or discard and refresh?');
-  const save_and_refresh = async () => !(await screen.save_before_reload()) || refresh(screen);
-  const actions = [
-    { name: t('Save & refresh'), color: 'primary', callback: save_and_refresh },
-    { name: t('Discard & refresh'), color: 'secondary', callback: () => refresh(screen, true) },
-    { name: t('Cancel'), callback: () => true },
-  ];
-  screen.notifications.addDialog({ message, html: true, actions }, true);
+  const save_and_refresh = async () => (await screen.save_before_reload()) && refresh(screen);
+  ask_person(
+    screen.connection,
+    'This view has unsaved changes. Save them before refreshing, or discard and refresh?',
+    [
+      ['Save & refresh', 'primary', save_and_refresh],
+      ['Discard & refresh', 'secondary', () => refresh(screen, true)],
+      ['Cancel', ''],
+    ],
+    { html: true, back: true },
+  );
 }
 
 /** Reads the view's definition again and sets the screen up from it. Unsaved edits stay, unless they are discarded. */

@@ -8,9 +8,9 @@ import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { ask_person } from '../../session/questions';
 import { remove_screen } from '../../session/screen-group';
 import { return_to_route } from '../../session/screen-names';
-import { translated } from '../../session/translated';
 import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
 import type { Screen } from './screen';
@@ -168,22 +168,19 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
     flip();
     return;
   }
-  const t = (text: string) => translated(screen.connection.locale, text);
   const save_and_flip = async () => {
     if (await screen.save_before_reload()) flip();
-    return true;
   };
-  const discard = () => {
-    flip();
-    return true;
-  };
-  const message = t('You have unsaved changes. Save before moving to the next record?');
-  const actions = [
-    { name: t('Save'), color: 'primary', callback: save_and_flip },
-    { name: t('Discard'), color: 'secondary', callback: discard },
-    { name: t('Cancel'), callback: () => true },
-  ];
-  screen.notifications.addDialog({ message, html: true, actions }, true);
+  ask_person(
+    screen.connection,
+    'You have unsaved changes. Save before moving to the next record?',
+    [
+      ['Save', 'primary', save_and_flip],
+      ['Discard', 'secondary', flip],
+      ['Cancel', ''],
+    ],
+    { html: true, back: true },
+  );
 }
 
 export async function do_flip(screen: Screen, session: FlipSession, direction: FlipDirection): Promise<void> {

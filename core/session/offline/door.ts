@@ -21,7 +21,7 @@ export async function answer_offline(
     return answer === undefined && !reads ? { error: 'retry' } : answer;
   } catch (error) {
     if (error instanceof NotOffline) {
-      tell(translated(locale, error.source).replace('{name}', () => error.detail));
+      tell(translated(locale, error.source, { name: error.detail }));
       return false;
     }
     if (reads) throw error;

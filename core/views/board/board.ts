@@ -7,12 +7,14 @@ import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
 import { Failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
+import { ask_person } from '../../session/questions';
 import { ask, list_of, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
 import { given_search } from '../../session/search-state';
 import type { ScreenArguments } from '../arguments';
 import { SupersetDashboardWidget } from './dashboard';
 import { IndicatorWidget } from './indicator';
+import { filter_domain } from './mapped-search';
 import { ActionWidget, BoardWidget, type BoardWidgetDefinition, ViewWidget } from './widgets';
 
 type WidgetClass = new (definition: BoardWidgetDefinition, board: BoardScreen) => BoardWidget;
@@ -121,6 +123,11 @@ export class BoardScreen extends Screen {
     const state = given_search(given);
     runInAction(() => {
       if (state) this.take_search(state);
+      // It would be shown as in force, and narrow nothing.
+      if (!filter_domain(this.get_search_args().custom_filter)) {
+        this.active_smart_filter = false;
+        this.active_tab_domain = false;
+      }
       if (this.filters) this.filters.setInitialFilters(!this.has_opened);
       // The filter bar's own search brings the default values as terms.
       this.awaits_filters =
@@ -147,16 +154,9 @@ export class BoardScreen extends Screen {
 
   // Design mode, in the browser host.
   async deleteWidget(ids: readonly (number | string)[]): Promise<void> {
-    const confirmed = {
-      name: 'OK',
-      color: 'primary',
-      callback: () => {
-        in_background(this._delete_widget(ids));
-        return true;
-      },
-    };
+    const run = () => in_background(this._delete_widget(ids));
     const message = 'Are you sure you want to delete this widget ?';
-    this.notifications.addDialog({ message, html: true, actions: [confirmed] }, true);
+    ask_person(this.connection, message, [['OK', 'primary', run]], { html: true, back: true });
   }
   async _delete_widget(ids: readonly (number | string)[]): Promise<void> {
     const answer = await write_design(this, '/view_handler/board/widget/delete', { ids });
