@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import os from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
@@ -66,4 +67,13 @@ test('iOS asks for the camera and photos alone, and says what for', () => {
   expect(plist).toMatch(/NSAllowsArbitraryLoads<\/key>\s*<true/);
   expect(plist).not.toContain('NSAllowsLocalNetworking');
   expect(plist).toMatch(/UIUserInterfaceStyle<\/key>\s*<string>Light/);
+});
+
+test('the app asks the server by the phone’s own fetch', async () => {
+  // Expo brings it.
+  const { transformFileAsync } = createRequire(import.meta.url)('@babel/core');
+  const file = path.resolve('node_modules/expo/src/winter/runtime.native.ts');
+  const caller = { name: 'metro', bundler: 'metro', platform: 'android', isNodeModule: true };
+  const built = await transformFileAsync(file, { configFile: path.resolve('babel.config.js'), caller });
+  expect(built.code).toMatch(/useRnFetch ?= ?true/);
 });

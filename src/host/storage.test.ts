@@ -45,6 +45,11 @@ vi.mock('expo-crypto', () => {
         throw new TypeError('Cannot convert a string to ByteArray');
       return new Sealed(Buffer.from(as_bytes(content)));
     }
+    get combinedSize() {
+      return this.content.length;
+    }
+    readonly ivSize = 12;
+    readonly tagSize = 16;
     combined = async (format?: string) =>
       format === 'base64' ? this.content.toString('base64') : this.content;
   }
@@ -67,7 +72,10 @@ vi.mock('expo-crypto', () => {
     async aesDecryptAsync({ content }: Sealed, key: Key, options: { additionalData: unknown }) {
       const open = createDecipheriv('aes-256-gcm', key.bytes, content.subarray(0, 12));
       open.setAAD(as_bytes(options.additionalData)).setAuthTag(content.subarray(-16));
-      return new Uint8Array(Buffer.concat([open.update(content.subarray(12, -16)), open.final()]));
+      const text = Buffer.concat([open.update(content.subarray(12, -16)), open.final()]);
+      // `Cipher.getOutputSize` may name more than there is, and the whole buffer comes back.
+      const room = device.system === 'android' ? 16 : 0;
+      return new Uint8Array(Buffer.concat([text, Buffer.alloc(room)]));
     },
   };
 });

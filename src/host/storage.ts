@@ -44,6 +44,7 @@ export const storage = encrypted_store(AsyncStorage, {
       additionalData: bytes(name),
       output: 'bytes',
     });
-    return new TextDecoder().decode(text);
+    // Android may add empty bytes up to the length of what was sealed.
+    return new TextDecoder().decode(text.subarray(0, data.combinedSize - data.ivSize - data.tagSize));
   },
 });

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { phoneConnection, snackTexts } from '../testing';
 import type { Connection } from './connection';
+import { handleNativeBlobResponse } from './requests';
 
 /** Answers what the test asks for, and keeps what it got. */
 let next: { status?: number; type?: string; body?: string; drop?: boolean; hang?: boolean } = {};
@@ -190,6 +191,13 @@ test('the store on the device hears of answers, but not of files', async () => {
   expect(mirrorAction).toHaveBeenCalledWith(
     expect.objectContaining({ path: `${url}/app/v1/data/delete`, res: { 1: {} } }),
   );
+});
+
+test('a file has the type that the server names, also where the system gives none', async () => {
+  const headers = new Headers({ 'Content-Type': 'application/pdf' });
+  const answer = { headers, blob: async () => new Blob(['%PDF']) } as Response;
+  const { data } = await handleNativeBlobResponse(answer);
+  expect([data.type, await data.text()]).toEqual(['application/pdf', '%PDF']);
 });
 
 test('only an answer ends the offline mode', async () => {

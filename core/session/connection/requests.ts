@@ -123,7 +123,7 @@ export async function dispatch(
   try {
     const res = await server_search.watch(Promise.race([answer, given_up.promise]), given_up.now);
     if (!is_lost(res) || (await server_search.is_there()))
-      return mirrored(store, type, address, args, res, asked_at);
+      return await store.with_typed(request, mirrored(store, type, address, args, res, asked_at));
   } catch (error) {
     if (!(error instanceof Unreachable)) throw error;
     if (await server_search.is_there()) return described_offline(store, request, error);
@@ -208,8 +208,11 @@ async function read_refusal(answer: Response): Promise<{ [name: string]: unknown
 
 const words_of = ({ error }: { error?: unknown }) => (error ? String(error) : '');
 
+/** Android hands over files without their type, which decides what opens them. */
 export async function handleNativeBlobResponse(answer: Response): Promise<DownloadedFile> {
-  return { mimetype: answer.headers.get('Content-Type'), data: await answer.blob() };
+  const mimetype = answer.headers.get('Content-Type');
+  const data = await answer.blob();
+  return { mimetype, data: data.type || !mimetype ? data : data.slice(0, data.size, mimetype) };
 }
 
 /**
