@@ -1,7 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import type { BoardScreen } from '../../../core/views/board/board';
 import { useTranslate } from '../../shell/translate';
@@ -42,11 +41,7 @@ const FilterBar = observer(({ screen }: { screen: BoardScreen }) => {
               label={translate('Filters')}
               onPress={toggle}
             />
-            <FilterScreen
-              open={open}
-              toogleFilters={toggle}
-              screen={screen as unknown as SpreadsheetScreen}
-            />
+            <FilterScreen open={open} toogleFilters={toggle} screen={screen} />
           </>
         ) : null}
       </View>

@@ -1,7 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { useTranslate } from '../../shell/translate';
 import { Button, Sheet, spacing, useTokens } from '../../ui';
 import { Filter } from './filter';
@@ -11,18 +12,20 @@ interface FilterScreenProps {
   open: boolean;
   /** Closes the sheet. */
   toogleFilters(): void;
-  screen: SpreadsheetScreen;
+  screen: Screen;
 }
 
-const Content = observer(({ screen, search }: { screen: SpreadsheetScreen; search(): void }) => {
+const Content = observer(({ screen, search }: { screen: Screen; search(): void }) => {
   const { colors } = useTokens();
   const [focusedField, setFocus] = useState<string>();
   const { filters } = screen;
   if (!filters) return null;
+  // A dashboard has filters, and no rows to sort.
+  const list = screen instanceof SpreadsheetScreen && screen;
   return (
     <View style={styles.content}>
-      {screen.smart_sort_options.length ? <SortWidget screen={screen} /> : null}
-      {screen.group_by_fields.length ? <GroupByWidget screen={screen} /> : null}
+      {list && list.smart_sort_options.length ? <SortWidget screen={list} /> : null}
+      {list && list.group_by_fields.length ? <GroupByWidget screen={list} /> : null}
       {filters.active_filters.map((filter, index) => (
         <View key={filter.id} style={[styles.filter, { borderColor: colors.border.subtle }]}>
           <Filter
@@ -41,7 +44,7 @@ const Content = observer(({ screen, search }: { screen: SpreadsheetScreen; searc
   );
 });
 
-/** The sheet in which a list or a calendar is filtered, sorted and grouped. */
+/** The sheet in which a list or a calendar is filtered, sorted and grouped, or a dashboard filtered. */
 export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScreenProps) => {
   const translate = useTranslate();
   const title = screen.locale ? translate('Search') : 'Buscar';
