@@ -3,6 +3,7 @@ import { Text } from 'react-native';
 import type { Many2OneField } from '../../../core/fields/many2one';
 import { related_rows } from '../../../core/fields/related';
 import type { RelatedRow, RelationOption } from '../../../core/fields/types';
+import { shown_record } from '../../../core/records/record/replacing';
 import { useTranslate } from '../../shell/translate';
 import { typography, useTokens } from '../../ui';
 import { Select } from './select';
@@ -36,7 +37,8 @@ export const AsyncSelectField = observer(({ field: given, record, state_attrs, o
     : "The list couldn't be read.";
   const missing = status === 'loading' ? 'Loading...' : status === 'failed' && failure;
   const choose = (choice: Target | Target[]) => {
-    void field.set_value(choice, record);
+    // A save that was under way may have put another one in its place since the last draw.
+    void field.set_value(choice, shown_record(record));
     onBlur(undefined, choice);
     field.focus_next_field();
   };
