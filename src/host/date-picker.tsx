@@ -49,7 +49,7 @@ function Dialogs(props: DatePickerProps) {
 
 function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
   const { colors } = useTokens();
-  const [shown, set_shown] = useState(value ?? new Date());
+  const [shown, set_shown] = useState(() => value ?? new Date(Math.max(Date.now(), min?.getTime() ?? 0)));
   return (
     <Overlay open onClose={onClose} align="bottom" label={title}>
       <View style={[styles.sheet, { backgroundColor: colors.surface.raised }]}>
@@ -63,10 +63,10 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
           locale={lang === 'en' || !lang ? 'en-GB' : lang}
           accentColor={colors.primary}
           themeVariant="light"
-          // A day is one tap. A time is turned to, and every step on the way is told.
-          onValueChange={(_event, picked) => (kind === 'date' ? onPick(picked, true) : set_shown(picked))}
+          // Turning to another year is told like a day that is picked, and the day that is marked can't be picked again.
+          onValueChange={(_event, picked) => set_shown(picked)}
         />
-        {kind === 'datetime' ? <Button title="OK" onPress={() => onPick(shown, true)} /> : null}
+        <Button title="OK" onPress={() => onPick(shown, true)} />
       </View>
     </Overlay>
   );
