@@ -29,11 +29,11 @@ import { members_with_ids, PendingWork } from './pending';
 import { Refusals } from './refusals';
 import { open_remote } from './remote';
 import { Replications } from './replication';
-import { answers_itself, has_sent, type Mirrored, mirror } from './requests';
+import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './requests';
 import { as_row } from './rows';
 import type { Selector } from './selectors';
 import { note_waiting, others_wait } from './shared-device';
-import { take_over_created } from './take-over';
+import { complete_open_forms, take_over_created } from './take-over';
 import { finish_done, free_copies, register } from './transactions';
 import { DesignViews } from './views';
 import { type WaitingRecord, waiting_records } from './waiting-work';
@@ -278,6 +278,7 @@ export class Database {
     this.replications.stop();
     if (offline) return;
     this.start_live_sync();
+    complete_open_forms(this.connection.main_screen_group);
     in_background(this.getDoneTransactions());
     // Not at each gap between two shelves.
     if (Date.now() - this.loaded_at > fresh_for) in_background(this.populateModels());
@@ -501,6 +502,9 @@ export class Database {
     if (!this.pending.waiting.has(copy)) return undefined;
     const is_refused = this.pending.transactions_of(copy).some(each => this.refusals.has(each));
     return is_refused ? 'refused' : 'waiting';
+  }
+  with_typed(request: OfflineRequest, answer: unknown): Promise<unknown> {
+    return with_typed(this, request, answer).catch(() => answer);
   }
   waiting_records(): Promise<WaitingRecord[]> {
     return waiting_records(this);

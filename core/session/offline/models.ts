@@ -302,7 +302,7 @@ export class Model {
     return answers;
   }
 
-  /** Stores rows of the server, but for records with work that the server has not seen yet. */
+  /** Stores rows of the server. Copies that are newer, or wait for it, only get what they lack. */
   async bulk_write(
     rows: readonly StoredRow[],
     asked_at = this.pool.writes,
@@ -316,8 +316,10 @@ export class Model {
         const changed = valid.slice(from, from + chunk).flatMap((row, at) => {
           const id = ids[from + at];
           const copy = stored.get(id);
-          if ((copy && this.waits(copy)) || this.is_newer(id, asked_at)) return [];
-          const composed = this.compose(row, copy);
+          const is_newer = this.is_newer(id, asked_at);
+          if (is_newer && !copy) return [];
+          const stays = !!copy && (is_newer || this.waits(copy));
+          const composed = this.compose(stays ? { ...row, ...copy } : row, copy);
           return copy && JSON.stringify(copy) === JSON.stringify(composed) ? [] : [composed];
         });
         const refused = (await this.write(changed, is_load)).filter(({ error }) => error);

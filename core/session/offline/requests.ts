@@ -1,10 +1,10 @@
 import { when } from 'mobx';
-import type { RecordId } from '../../records/types';
+import type { RecordId, RecordValues } from '../../records/types';
 import { isRecord, succeeded } from '../answers';
 import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
-import { is_row } from './documents';
+import { is_row, type PendingTransaction } from './documents';
 import { is_lasting } from './pending';
 
 /** Milliseconds that a command waits for what was saved before it. */
@@ -71,6 +71,38 @@ export async function has_sent(store: Database, { model, ids }: SentRecords): Pr
   await when(() => has_all() || is_hopeless(), { timeout: longest_wait }).catch(() => {});
   return has_all();
 }
+
+/**
+ * What was typed here and is on its way shows in the server's rows already: nobody should think it lost, and type it
+ * again. What the server has refused shows as it has it.
+ */
+export async function with_typed(
+  store: Database,
+  { path, args }: OfflineRequest,
+  answer: unknown,
+): Promise<unknown> {
+  const model = (store.getPath(path) === '/app/v1/data/get' && args?.model) || '';
+  const is_typed = (row: unknown) => is_row(row) && store.waiting_state(model, row.id) === 'waiting';
+  if (!store.pending.waiting.size || !Array.isArray(answer) || !answer.some(is_typed)) return answer;
+  return Promise.all(
+    answer.map(async row => (is_typed(row) ? { ...row, ...(await typed_into(store, model, row.id)) } : row)),
+  );
+}
+
+async function typed_into(store: Database, model: string, id: RecordId): Promise<RecordValues> {
+  const key = store.get_record_id(model, id);
+  const [copy] = await store.copies([key]);
+  const typed: RecordValues = {};
+  for (const transaction of store.pending.transactions_of(key)) {
+    const { args } = await store.getDocument<PendingTransaction>(transaction);
+    for (const name of Object.keys(args?.values?.[id] ?? {}))
+      // The rows of a list went out with what was changed in them alone.
+      for (const each of [name, `${name}.`])
+        if (copy && each in copy && !lists_rows(copy[each])) typed[each] = copy[each];
+  }
+  return typed;
+}
+const lists_rows = (value: unknown) => Array.isArray(value) && value.some(isRecord);
 
 /** Keeps what a good answer of the server tells about this device's records and views. */
 export async function mirror(

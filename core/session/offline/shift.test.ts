@@ -141,9 +141,9 @@ test('what the device has no copy of is unknown, not empty', async () => {
   await all_sent(phone);
   expect(server.world.db.get('task', task.id)).toMatchObject({ title: 'Changed', description: 'Kept' });
 
-  // Opened online once, it is there as a whole.
-  await form.do_search({ current_search: [['id', '=', task.id]] });
-  expect(field.is_unread(shown(form))).toBe(false);
+  // With the network the open form has the rest.
+  await vi.waitFor(() => expect(field.is_unread(shown(form))).toBe(false), patience);
+  expect(shown(form).get_value('description')).toBe('Kept');
   const copy = `task:${task.id}`;
   await vi.waitFor(async () => expect((await phone.store.copies([copy]))[0]?.description).toBe('Kept'));
   phone.network(false);
@@ -154,6 +154,17 @@ test('what the device has no copy of is unknown, not empty', async () => {
   expect(await phone.connection.dispatch('GET', '/data/get', { view_id: 40, model: 'task', search })).toBe(
     false,
   );
+});
+
+test('what waits shows in rows that are read from the server meanwhile', async () => {
+  phone.network(false);
+  await save(phone, { id: 1, remark: 'typed' });
+  server.world.faults.add({ path: '/sync/*', drop: 'before' });
+  server.world.db.get('movement', 1)!.quantity = 77;
+  phone.network(true);
+  const search = { view_id: 50, model: 'movement', search: [['id', 'in', [1, 2]]] };
+  const rows = (await phone.connection.dispatch('GET', '/data/get', search)) as { id: number }[];
+  expect(rows.find(({ id }) => id === 1)).toMatchObject({ remark: 'typed', quantity: 77 });
 });
 
 test('two devices of one person clear away only what is theirs', async () => {

@@ -29,6 +29,16 @@ export function take_over_created(group: ScreenGroup | false, created: ReadonlyM
   }
 }
 
+/** Open forms of records that the device knows in part are read as a whole. Typed changes stay. */
+export function complete_open_forms(group: ScreenGroup | false) {
+  if (!group) return;
+  for (const { active_record: record, single_record, fields, modal_childs } of group.screens.values()) {
+    if (single_record && record && fields.some(field => field.is_unread(record)))
+      in_background(record.reload_values({ keep_changes: true }));
+    complete_open_forms(modal_childs);
+  }
+}
+
 function follow_links(record: Record, created: ReadonlyMap<number, number>) {
   const links = Object.entries(record._values).filter(
     ([name, value]) => name !== 'id' && is_lasting(isRecord(value) ? value.id : value),
