@@ -1,7 +1,7 @@
 import type { RecordValues } from '../../records/types';
 import { Failure } from '../failures';
+import { ask_about_twin } from '../questions';
 import { ask, list_of } from '../reading';
-import { translated } from '../translated';
 import type { Database } from './database';
 import { type Document, documents_of, is_row, type PendingTransaction, read_document } from './documents';
 import { is_lasting, members_with_ids } from './pending';
@@ -37,41 +37,10 @@ async function release(store: Database, id: string) {
   });
 }
 
-/** Only a person can tell a record that was stored after all from an older one that is just like it. */
 function ask_about(store: Database, { _id, args }: PendingTransaction, twin?: RecordValues) {
-  const { locale, notifications } = store.connection;
-  const t = (text: string) => translated(locale, text);
-  const answer = (work: () => Promise<unknown>) => async () => {
-    await work();
-    return true;
-  };
-  const anew = answer(() => release(store, _id));
-  const found = twin?.id;
-  if (!twin || !found) {
-    const message = t(
-      "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?",
-    );
-    notifications.addDialog(
-      { message, actions: [{ name: t('Save again'), color: 'primary', callback: anew }] },
-      true,
-    );
-    return;
-  }
-  const question = t(
-    'The connection was lost while this record was being saved. The server has one with the same values: "{name}". Is it this one?',
-  );
   const made = Object.values(args.values ?? {})[0].id;
-  notifications.addDialog({
-    message: question.replace('{name}', () => String(twin.rec_name || twin.name || twin.id)),
-    actions: [
-      { name: t('No, save a new one'), color: 'transparent_border', callback: anew },
-      {
-        name: t("Yes, that's it"),
-        color: 'primary',
-        callback: answer(() => take_as(store, _id, args.model!, made, found)),
-      },
-    ],
-  });
+  const take_twin = () => twin?.id && take_as(store, _id, args.model!, made, twin.id);
+  ask_about_twin(store.connection, twin?.id ? twin : undefined, () => release(store, _id), take_twin);
 }
 
 /** The record that waits here is that one of the server. What was typed into it since goes there. */

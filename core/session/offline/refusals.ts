@@ -1,6 +1,7 @@
 import { observable, runInAction } from 'mobx';
 import type { RecordValues, StoredRow } from '../../records/types';
 import { isRecord } from '../answers';
+import { ask_person } from '../questions';
 import type { OfflineRequest } from '../services';
 import { translated } from '../translated';
 import type { Database } from './database';
@@ -40,24 +41,17 @@ export class Refusals {
     // Of another device, or another company: there is the copy to correct.
     const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
-    const { locale, notifications } = store.connection;
-    const t = (text: string) => translated(locale, text);
+    const { connection } = store;
     for (const transaction of refused) {
       const { _id, created_at } = transaction;
       if (this.told.has(_id + created_at)) continue;
       this.told.add(_id + created_at);
-      const leave = (work: () => unknown) => async () => {
-        await work();
-        return true;
-      };
-      notifications.addDialog({
-        message: `${t('The server refused what you saved offline.')}\n\n${await describe(store, transaction)}`,
-        actions: [
-          { name: t('Correct'), color: 'primary', callback: leave(() => this.correct(_id)) },
-          { name: t('Keep'), color: 'transparent_border', callback: leave(() => {}) },
-          { name: t('Discard'), color: 'warning_border', callback: leave(() => this.give_up([_id])) },
-        ],
-      });
+      const intro = translated(connection.locale, 'The server refused what you saved offline.');
+      ask_person(connection, `${intro}\n\n${await describe(store, transaction)}`, [
+        ['Correct', 'primary', () => this.correct(_id)],
+        ['Keep', 'transparent_border'],
+        ['Discard', 'warning_border', () => this.give_up([_id])],
+      ]);
     }
   }
 
