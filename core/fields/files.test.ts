@@ -226,6 +226,7 @@ test.each([
         await dialog.callbackWrapper(button.callback);
       }
       expect([await again, server.world.db.all(table).length]).toEqual([true, before + copies]);
+      if (table === 'note') expect(field.get_notes_count(record)).toBe(copies);
     }
   },
 );

@@ -140,18 +140,19 @@ export async function add_note(
   };
   const added = { kind: 'notes', record_id: record.id, content: body } as const;
   const there = await is_there(screen, added);
-  if (there === true) return { ok: true, error: null };
-  const options = { raw: true, if_lost: 'caller' } as const;
-  const answer = there || (await write(screen, 'POST', '/record/comments', note, is_response, options));
-  if (!there) note_outcome(screen, added, answer);
-  if (answer instanceof Failure)
-    return {
-      ok: false,
-      error: is_lost(answer) ? failure_text(field.locale, message_of_lost(answer, 'uncertain')) : null,
-    };
-  if (!answer.ok) {
-    const refusal: { error?: unknown } | null = await answer.json().catch(() => null);
-    return { ok: false, error: refusal?.error ?? null };
+  if (there !== true) {
+    const options = { raw: true, if_lost: 'caller' } as const;
+    const answer = there || (await write(screen, 'POST', '/record/comments', note, is_response, options));
+    if (!there) note_outcome(screen, added, answer);
+    if (answer instanceof Failure)
+      return {
+        ok: false,
+        error: is_lost(answer) ? failure_text(field.locale, message_of_lost(answer, 'uncertain')) : null,
+      };
+    if (!answer.ok) {
+      const refusal: { error?: unknown } | null = await answer.json().catch(() => null);
+      return { ok: false, error: refusal?.error ?? null };
+    }
   }
   // The comment is stored; when this fails, only its count is out of date.
   await record.get_resources_count?.().catch(() => undefined);
