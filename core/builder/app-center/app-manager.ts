@@ -3,6 +3,7 @@ import { Record } from '../../records/record/record';
 import { Screen } from '../../screens/screen/screen';
 import type { FilterDomain } from '../../screens/types';
 import { in_background } from '../../session/background';
+import type { WriteMethod } from '../../session/writing';
 import { expect_answer, read } from '../answers';
 import { type Answer, is_done } from '../files/package';
 import { log, message_of, Tasks } from '../tasks';
@@ -223,7 +224,7 @@ export class AppManagerScreen extends Screen {
 
   // Steps
 
-  _call(method: string, path: string, body?: object): Promise<CallResult> {
+  _call(method: WriteMethod, path: string, body?: object): Promise<CallResult> {
     return call(this, method, path, body);
   }
   take_step(path: string, options?: StepOptions): Promise<unknown> {

@@ -1,9 +1,9 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import { failedAtNetwork, isRecord, refusalOf } from '../../session/answers';
+import { isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { is_session_over } from '../../session/session-owner';
-import { message_of } from '../tasks';
+import { Failure, is_lost } from '../../session/failures';
+import { type WriteMethod, write } from '../../session/writing';
 import type { AppManagerScreen } from './app-manager';
 import { type AppDetail, actionLabel, is_detail } from './apps';
 
@@ -32,32 +32,20 @@ const failed = { ok: false, body: null };
 
 /** Hosts bring responses of their own. */
 const is_response = (answer: unknown): answer is Pick<Response, 'status' | 'text'> =>
-  typeof (answer as Response | null)?.text === 'function';
+  isRecord(answer) && typeof answer.text === 'function';
 
 /** One request whose refusals are read, too: they describe the app as it is now. */
 export async function call(
   screen: AppManagerScreen,
-  method: string,
+  method: WriteMethod,
   path: string,
   body: object = {},
 ): Promise<CallResult> {
-  if (is_session_over(screen)) return { ...failed, error: 'Request failed' };
-  const { connection } = screen;
-  const { token } = connection;
-  try {
-    const answer = await connection.dispatch(method, path, { ...body }, true);
-    if (!is_response(answer)) {
-      if (isRecord(answer) && answer.success === true) return { ok: true, status: 204, body: null };
-      const lost = failedAtNetwork(answer);
-      return { ...failed, lost, error: lost ? unreachable : 'Request failed' };
-    }
-    const { status } = answer;
-    // Somebody else may have signed in since.
-    if (status === 401 && token && token === connection.token) connection.logout(true);
-    return read_answer(status, await answer.text());
-  } catch (error) {
-    return { ...failed, error: message_of(error) || 'Request failed' };
-  }
+  const options = { raw: true, if_lost: 'caller' } as const;
+  const answer = await write(screen, method, path, { ...body }, is_response, options);
+  if (!(answer instanceof Failure)) return read_answer(answer.status, await answer.text());
+  const lost = is_lost(answer);
+  return { ...failed, lost, error: lost ? unreachable : 'Request failed' };
 }
 
 function read_answer(status: number, text: string): CallResult {
@@ -67,12 +55,10 @@ function read_answer(status: number, text: string): CallResult {
   if (is_good && body === null && text.trim().startsWith('<'))
     return { ...failed, status, lost: true, error: unreachable };
   if (is_good) return { ok: true, status, body };
-  const lost = status >= 502 && status <= 504;
   return {
     ok: false,
     status,
     body,
-    lost,
     error: refusalOf(body) || message_in(body) || `Request failed (${status})`,
   };
 }

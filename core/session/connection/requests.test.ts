@@ -120,6 +120,12 @@ test('a GET fails at the network, or is abandoned: it rejects', async () => {
   await expect(request).rejects.toThrow();
 });
 
+test.each(['POST', 'DELETE'])('a raw %s that is refused for its session ends it', async method => {
+  next = { status: 401 };
+  expect(await connection.dispatch(method, '/x', {}, true)).toMatchObject({ status: 401 });
+  expect(connection.token).toBe('');
+});
+
 test('raw answers', async () => {
   next = { status: 404, body: '{"why":1}' };
   expect(await connection.dispatch('GET', '/x', {}, true)).toEqual({ why: 1 });

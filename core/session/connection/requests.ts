@@ -337,7 +337,10 @@ export async function write(
   const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience + body.length / bytes_per_ms);
   try {
     const answer = await reach(connection, address, { method, headers, body, signal: abort.signal });
-    if (raw_response && !(opts.fits && is_unanswered(answer.status))) return answer;
+    if (raw_response && !(opts.fits && is_unanswered(answer.status))) {
+      if (answer.status === 401) refused(connection, headers);
+      return answer;
+    }
     return await read_written(connection, method, answer, headers, opts);
   } catch {
     return was_offline && opts.fits ? new Unsent() : lost(opts);
@@ -399,14 +402,15 @@ export async function remove(
     const full_address = args ? address + connection.createQuery(args) : address;
     const signal = opts.abort?.signal;
     const answer = await reach(connection, full_address, { method: 'DELETE', headers, signal });
-    if (answer.status === 204) return { success: true };
-    if (raw_response) return answer;
-    if (is_unanswered(answer.status)) return lost(opts);
-    if (answer.status === 401 && refused(connection, headers))
-      return opts.fits ? new Failure('ended') : false;
-    if (answer.status === 404) return fail('Resource not found');
-    if (answer.status === 400) return fail(words_of(await read_refusal(answer)) || generic_failure);
-    if (answer.status !== 200) return fail('Delete failed');
+    const { status } = answer;
+    const has_ended = status === 401 && refused(connection, headers);
+    if (status === 204 && !(raw_response && opts.fits)) return { success: true };
+    if (raw_response && !(opts.fits && is_unanswered(status))) return answer;
+    if (is_unanswered(status)) return lost(opts);
+    if (has_ended) return opts.fits ? new Failure('ended') : false;
+    if (status === 404) return fail('Resource not found');
+    if (status === 400) return fail(words_of(await read_refusal(answer)) || generic_failure);
+    if (status !== 200) return fail('Delete failed');
     const text = await answer.text();
     const result = text ? JSON.parse(text) : { success: true };
     return !opts.fits || opts.fits(result) ? result : fail(refusalOf(result) || 'Delete failed');
