@@ -172,6 +172,32 @@ journey('a calendar that is only read lists its month, and leads to others', asy
   expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
 });
 
+journey('a phone on its side reaches the last days of a month', async ({ page, server }) => {
+  await page.setViewportSize({ width: 740, height: 360 });
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await day(page, 1).hover();
+  await page.mouse.wheel(0, 400);
+  await expect
+    .poll(async () => {
+      const { y, height } = (await day(page, 28).boundingBox())!;
+      return y + height;
+    })
+    .toBeLessThan(360);
+});
+
+journey('a month that could not be read is not shown as empty', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await page.getByRole('checkbox').first().waitFor();
+  server.world.faults.add({ path: '/data/get', status: 500, times: 1 });
+  await button(page, 'Next month').click();
+  await page.getByText("The records couldn't be loaded").waitFor();
+  expect(await page.getByText('No records to show').count()).toBe(0);
+  await button(page, 'Try again').click();
+  await page.getByText("The records couldn't be loaded").waitFor({ state: 'detached' });
+});
+
 journey(
   '"Select all" and "Delete" concern the day that is shown, and ticks end with it',
   async ({ page, server }) => {

@@ -336,7 +336,7 @@ export const work_views: ViewSource[] = [
     icon: 4,
     data_origin: 'none',
     use_view_layout: true,
-    view_layout: grid(['calendar:8', 'task:4']),
+    view_layout: grid(['calendar', 'task']),
     smart_filters: [{ id: 761, name: 'Not done', domain: "[['state','!=','done']]", default: true }],
     fields: ['state'],
     widgets: [

@@ -121,6 +121,9 @@ test('a link’s filter and a smart filter of the board reach its tiles', async 
   await until(() => [...people(list, 'assignee')].join() === '1');
   board.apply_smart_filter();
   await until(() => people(list, 'assignee').size > 1);
+  // Nobody is told that a filter is in force which no tile can have got.
+  board.apply_smart_filter({ id: 2, name: 'Mine', domain: "[['assignee','=',{me}]]" });
+  expect(board.active_smart_filter).toBe(false);
 });
 
 test('a form on a board keeps what is typed into it while the board is read again', async () => {

@@ -3,8 +3,8 @@ import { parse_literal } from '../../expr/domain/text';
 import type { Clause, Domain } from '../../expr/types';
 import type { FilterDomain } from '../../screens/types';
 
-/** A filter as the server or a link gives it. One that can't be read narrows nothing, as nobody can rename its fields. */
-export function filter_domain(filter: FilterDomain | undefined): Domain {
+/** A filter as the server or a link gives it; nothing for one that can't be read, as nobody can rename its fields. */
+export function filter_domain(filter: FilterDomain | undefined): Domain | undefined {
   if (typeof filter !== 'string') return filter ?? [];
   try {
     const domain = parse_literal(filter);
@@ -13,7 +13,7 @@ export function filter_domain(filter: FilterDomain | undefined): Domain {
     // Said below.
   }
   console.warn("A board's filter can't be read");
-  return [];
+  return undefined;
 }
 
 export type FiltersMap = { [board_field: string]: string };

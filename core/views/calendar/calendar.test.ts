@@ -114,6 +114,28 @@ test('a refused move is taken back; one whose answer was lost shows what the ser
   expect(snackTexts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
 });
 
+test('an event that somebody has made longer while the person chose keeps its new length', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const chosen = calendar.get_record_by_id(id)!;
+  server.world.db.get('task', id)!.end = '2026-03-12 12:00:00';
+  await calendar.do_search();
+  await settled(calendar);
+  await calendar.move_event(chosen, '2026-03-13 09:00:00');
+  expect(server.world.db.get('task', id)!.end).toBe('2026-03-13 12:00:00');
+});
+
+test('who has turned to another month hears of a refused move, too', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  server.world.faults.add({ path: '/data/save', delay: 200, error: 'Closed', times: 1 });
+  const moving = calendar.move_event(calendar.get_record_by_id(id)!, '2026-03-13 09:00:00');
+  calendar.setCalendarVisibleRange(moment([2026, 5]), moment([2026, 5]).endOf('month'));
+  await moving;
+  await until(() => snackTexts(connection).includes('The move was undone.'));
+  expect([calendar.is_dirty, calendar.get_record_by_id(id)]).toEqual([false, undefined]);
+});
+
 test('an event that is moved on before a refusal goes back to where it was', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);

@@ -8,7 +8,7 @@ import { execute_with } from '../../records/action/execute';
 import { read_apart } from '../../records/group/apart';
 import type { Record } from '../../records/record/record';
 import { replace_record } from '../../records/record/replacing';
-import type { RecordId, RecordValues } from '../../records/types';
+import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import type { Cell } from '../../screens/cells/fill';
 import type { Screen } from '../../screens/screen/screen';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
@@ -228,7 +228,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     in_background(this.refresh_event(id));
   }
   /** Reads an event as this view has it: its colour may follow from values that no form shows, or it may be gone. */
-  async refresh_event(id: RecordId): Promise<void> {
+  async refresh_event(id: RecordId): Promise<StoredRow | undefined | Failure> {
     const asked = this.data.get_record_by_id(id);
     const position = asked?.work.edits.position;
     const row = await read_apart(this.data, [['id', '=', id]]);
@@ -240,6 +240,7 @@ export class CalendarScreen extends SpreadsheetScreen {
       else this.data.removeRecords([record]);
     }
     this.redraw_events();
+    return row;
   }
   @action redraw_events(): void {
     this.calendarEventsKey++;
@@ -261,9 +262,10 @@ export class CalendarScreen extends SpreadsheetScreen {
   can_move_event(event: Record): boolean {
     return !!this.default_save_action && times.may_move(this, event);
   }
-  /** To another start, with the same length. */
+  /** To another start, with the length that it has now: somebody may have changed that while the person chose. */
   move_event(event: Record, start: Moment): Promise<false | undefined> {
-    return this.updateEventTimes(event, start, times.moved_end(this, event, start));
+    const current = this.get_record_by_id(event.id) ?? event;
+    return this.updateEventTimes(current, start, times.moved_end(this, current, start));
   }
 
   // Slots, in hosts with a pointer.

@@ -11,7 +11,7 @@ import { type SavedRecord, save_record } from '../../records/record/save';
 import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
 import { in_background } from '../../session/background';
-import { tell_failure } from '../../session/failures';
+import { Failure, tell_failure } from '../../session/failures';
 import { is_session_over } from '../../session/session-owner';
 import type { CalendarScreen } from './calendar';
 import type { CalendarEvent, Moment } from './types';
@@ -158,7 +158,7 @@ export async function update_times(
     for (const [name, value] of Object.entries(former)) current.discard_field_edit(name, value);
     screen.redraw_events();
   });
-  in_background(tell_undone(screen, record.id, new_start));
+  in_background(tell_undone(screen, record.id, first, new_start));
   return false;
 }
 
@@ -169,13 +169,16 @@ function save_move(record: Record, save: Action): Promise<SavedRecord | false> {
   });
 }
 
-/** When only the answer was lost, the server has moved it all the same. */
-async function tell_undone(screen: CalendarScreen, id: RecordId, wanted: unknown): Promise<void> {
-  await screen.refresh_event(id);
-  const start = screen.start_date_field;
-  const event = screen.get_record_by_id(id);
-  if (is_session_over(screen) || !start || !event || event.get_value(start.name) === wanted) return;
-  tell_failure(screen.connection, 'undone');
+/** When only the answer was lost, the server has moved it all the same. The person may look at another month by now. */
+async function tell_undone(
+  screen: CalendarScreen,
+  id: RecordId,
+  start: Field,
+  wanted: unknown,
+): Promise<void> {
+  const row = await screen.refresh_event(id);
+  const is_moved = row && !(row instanceof Failure) && row[start.name] === wanted;
+  if (row && !is_moved && !is_session_over(screen)) tell_failure(screen.connection, 'undone');
 }
 
 /** The shown end of an event that starts elsewhere. Whole days stay days where the clocks change. */

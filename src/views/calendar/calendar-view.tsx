@@ -2,7 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
-import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { moment } from '../../../core/expr/temporal';
 import type { Record as DataRecord } from '../../../core/records/record/record';
@@ -55,7 +55,7 @@ const NoEvents = observer(({ screen }: { screen: CalendarScreen }) => {
   const translate = useTranslate();
   const { data } = screen;
   if (data.loading || screen._calendarRangeSearchTimeout !== null) return <SkeletonList count={4} />;
-  if (data.load_failure && !data.records.length) return <FailedState screen={screen} />;
+  if (data.load_failure) return <FailedState screen={screen} />;
   return (
     <Text style={[typography.bodySmall, styles.empty, { color: colors.text.muted }]}>
       {translate('No records to show')}
@@ -131,41 +131,43 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   return (
     <View style={styles.fill} onLayout={event => set_width(event.nativeEvent.layout.width)}>
       <SelectionActionBar screen={screen} shown={events} />
-      {screen.filterable || screen.tab_domains.length ? <ListHeader screen={screen} /> : null}
-      {data.load_failure && data.records.length ? <StaleNotice screen={screen} /> : null}
-      <View
-        style={[
-          styles.fill,
-          side_by_side && styles.sides,
-          can_add && {
-            marginBottom: foot + add_height,
-            borderBottomWidth: 1,
-            borderColor: colors.border.subtle,
-          },
-        ]}
-      >
+      <ListHeader screen={screen} />
+      {data.load_failure && agenda.length ? <StaleNotice screen={screen} /> : null}
+      <View style={[styles.fill, side_by_side && styles.sides]}>
         {side_by_side ? (
-          <View style={[styles.month, { borderColor: colors.border.subtle }]}>{month}</View>
+          // A phone on its side is lower than a month.
+          <ScrollView style={[styles.month, { borderColor: colors.border.subtle }]}>{month}</ScrollView>
         ) : null}
-        <VirtualList
-          rows={agenda}
-          row_key={({ record }) => record.id}
-          render_row={({ record, color }) => (
-            <AgendaItem screen={screen} record={record} color={color} onMove={set_moving} />
-          )}
-          extraData={calendarEventsKey}
-          ListHeaderComponent={
-            <>
-              {side_by_side ? null : month}
-              {heading}
-            </>
-          }
-          ItemSeparatorComponent={Gap}
-          empty={<NoEvents screen={screen} />}
-          onRefresh={() => in_background(screen.do_search())}
-          refreshing={data.loading && data.records.length > 0}
-          contentContainerStyle={styles.content}
-        />
+        <View
+          style={[
+            styles.fill,
+            can_add && {
+              marginBottom: foot + add_height,
+              borderBottomWidth: 1,
+              borderColor: colors.border.subtle,
+            },
+          ]}
+        >
+          <VirtualList
+            rows={agenda}
+            row_key={({ record }) => record.id}
+            render_row={({ record, color }) => (
+              <AgendaItem screen={screen} record={record} color={color} onMove={set_moving} />
+            )}
+            extraData={calendarEventsKey}
+            ListHeaderComponent={
+              <>
+                {side_by_side ? null : month}
+                {heading}
+              </>
+            }
+            ItemSeparatorComponent={Gap}
+            empty={<NoEvents screen={screen} />}
+            onRefresh={() => in_background(screen.do_search())}
+            refreshing={data.loading && data.records.length > 0}
+            contentContainerStyle={styles.content}
+          />
+        </View>
       </View>
       {can_add ? (
         <FloatingButton
@@ -198,7 +200,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   sides: { flexDirection: 'row' },
-  month: { width: '50%', maxWidth: 480, borderRightWidth: 1 },
+  month: { flexGrow: 0, width: '50%', maxWidth: 480, borderRightWidth: 1 },
   heading: {
     flexDirection: 'row',
     alignItems: 'center',
