@@ -103,11 +103,13 @@ export function make_column(kanban: KanbanScreen, descriptor: ColumnDescriptor):
 export function follow_groups(kanban: KanbanScreen, groups: readonly ColumnDescriptor[]): KanbanColumn[] {
   const found = new Map(groups.map(descriptor => [descriptor.value, descriptor]));
   const kept = kanban.columns.flatMap(column => {
-    const descriptor = found.get(column.descriptor.value);
-    found.delete(column.descriptor.value);
-    if (!descriptor) return [];
-    const is_same = compareStructural(descriptor.childs_domain, column.descriptor.childs_domain);
-    return is_same ? column : make_column(kanban, { ...descriptor, color: column.descriptor.color });
+    const { value, color, childs_domain } = column.descriptor;
+    const group = found.get(value);
+    found.delete(value);
+    if (!group) return [];
+    const descriptor = { ...group, color };
+    const is_same = compareStructural(group.childs_domain, childs_domain);
+    return is_same ? { ...column, descriptor } : make_column(kanban, descriptor);
   });
   return [...kept, ...[...found.values()].map(descriptor => make_column(kanban, descriptor))];
 }

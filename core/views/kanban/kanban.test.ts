@@ -177,7 +177,9 @@ test('the columns of groups follow each search, and what is made in a new group'
 
   const task = server.world.db.get('task', kanban.loaded_records[0]!.id)!;
   task.assignee = ben!.id;
+  server.world.db.get('employee', kanban.columns[0]!.descriptor.value as number)!.name = 'A new name';
   await kanban.do_search();
+  expect(kanban.columns[0]!.descriptor.label).toContain('A new name');
   expect([values(), ids(kanban, ben!.id)]).toEqual([[...shown.reverse(), ben!.id], [task.id]]);
   expect(kanban.columns[0]!.data).toBe(kept);
 
