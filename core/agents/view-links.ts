@@ -4,6 +4,7 @@ import type { Screen } from '../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../screens/types';
 import { add_screen } from '../session/add-screen';
 import { sameId } from '../session/answers';
+import { in_background } from '../session/background';
 import type { Connection } from '../session/connection/connection';
 import { screen_name } from '../session/screen-names';
 import { translated } from '../session/translated';
@@ -111,7 +112,7 @@ export function applyHere({ screen }: LinkContext, link: ConversationEntry): boo
     return true;
   }
   if (!screen.do_search) return false;
-  screen.do_search();
+  in_background(screen.do_search());
   return true;
 }
 

@@ -8,6 +8,7 @@ import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { may_change } from '../may-change';
+import { refuse_without_action } from '../screen/save';
 import type { SpreadsheetScreen } from '../spreadsheet';
 
 type FillMode = 'all' | 'empty';
@@ -126,10 +127,7 @@ export async function persist(screen: SpreadsheetScreen, records: readonly Recor
   const changed = screen.auto_save ? records.filter(has_changes) : [];
   if (!changed.length) return;
   const save = screen.default_save_action;
-  if (!save) {
-    screen.notifications.addSnack({ message: 'No default save action defined', level: 'error' });
-    return;
-  }
+  if (!save) return void refuse_without_action(screen);
   for (const record of changed) {
     if (is_session_over(screen)) return;
     await save.execute([record]);

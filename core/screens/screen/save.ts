@@ -52,7 +52,7 @@ export async function save_parent_before_action({ field_instance, parent }: Scre
     : refuse_without_action(parent);
 }
 
-function refuse_without_action(screen: Screen): false {
+export function refuse_without_action(screen: Screen): false {
   screen.notifications?.addSnack({ message: 'No default save action defined', level: 'error' });
   return false;
 }

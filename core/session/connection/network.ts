@@ -1,5 +1,6 @@
 import { isRecord } from '../answers';
 import { Retry } from '../retry';
+import { is_session_over, this_session } from '../session-owner';
 import { translated } from '../translated';
 import type { Connection } from './connection';
 
@@ -40,10 +41,10 @@ export class ServerSearch {
     const { connection } = this;
     if (!(await connection.checkConnection())) return false;
     if (Date.now() - this.seen_at < patience) return true;
-    const { token } = connection;
+    const session = this_session(connection);
     if (await this.probe()) return true;
     // The session may have ended meanwhile, or the network have changed.
-    if (!connection.db_handler || connection.token !== token) return true;
+    if (!connection.db_handler || is_session_over(session)) return true;
     if (!this.is_away) this.leave();
     return false;
   }

@@ -5,6 +5,7 @@ import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
 import type { RecordGroupHost } from '../../records/record-group-host';
 import type { RecordId, RecordValues } from '../../records/types';
+import { refuse_without_action } from '../../screens/screen/save';
 import { Screen } from '../../screens/screen/screen';
 import type { MaybeSearch, ViewId } from '../../screens/types';
 import { latestOnly } from '../../session/latest';
@@ -160,9 +161,7 @@ export class KanbanScreen extends Screen {
   }
   async save_active_record_proxy(card: Record): Promise<unknown> {
     const save = this.default_save_action;
-    if (save) return save.execute([card]);
-    this.notifications.addSnack({ message: 'No default save action defined', level: 'error' });
-    return false;
+    return save ? save.execute([card]) : refuse_without_action(this);
   }
   get _transition_action(): Action {
     this.made_transition_action ??= new Action(moves.transition_action, this);

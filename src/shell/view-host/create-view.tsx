@@ -6,7 +6,7 @@ import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { sameId } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
-import { anyScreenDirty, ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
+import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { EmptyState, LoadingState } from '../../ui';
 import type { Routes } from '../router/navigation-provider';
 import { useTranslate } from '../translate';
@@ -123,12 +123,14 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   }, [definition, group, navigation, params]);
 
   useEffect(() => {
+    // Defaults alone stay, too: the form need not ask for them again.
+    const holds_work = (form: Screen) => form.is_dirty || unsaved_in(form).length > 0;
     const stops = [
       navigation.addListener('focus', () => {
         const current = shown.current;
         if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))
           return;
-        if (current.type === 'form' && (current.is_dirty || anyScreenDirty(current.modal_childs))) return;
+        if (current.type === 'form' && holds_work(current)) return;
         void current
           .do_search(search_of_created(current), false, { _preserve_groups: true })
           .catch(() => undefined);
@@ -136,8 +138,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       navigation.addListener('blur', () => {
         searched.current = false;
         const current = shown.current;
-        if (!current || current.type !== 'form') return;
-        if (!current.is_dirty && !anyScreenDirty(current.modal_childs)) current.data.clearRecords();
+        if (current && current.type === 'form' && !holds_work(current)) current.data.clearRecords();
       }),
     ];
     return () => {
