@@ -104,6 +104,7 @@ const delivery: Model = {
   name: 'delivery',
   label: 'Delivery',
   rec_name: 'name',
+  order: [['first_day', 'ASC']],
   by_company: true,
   fields: {
     name: f.char('Name', { required: true }),
