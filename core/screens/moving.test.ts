@@ -101,6 +101,31 @@ test('a search wins over the list as it was left, and under a dialog a list stay
   expect(session.should_restore(list.id)).toBe(false);
 });
 
+test('back leads to the sales of one customer, the menu to all of them', async () => {
+  await go('Parties');
+  await until(() => shown().initialized && shown().actions.length);
+  const parties = shown<SpreadsheetScreen>();
+  await settled(parties);
+  const sales = server.world.db.all('sale').filter(({ company }) => company === 1);
+  const customer = parties.data.records.find(({ id }) => sales.some(({ party }) => party === id))!;
+  await parties.actions.find(({ name }) => name === 'sales')!.execute([customer]);
+  await until(() => shown() !== parties && shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  const are_of_one = () => list.data.records.every(row => row.get_value('party') === customer.id);
+  for (const [way, narrowed] of [
+    [() => shown<FormScreen>().back_to_list(), true],
+    [() => go('Sales', { current_search: [], action_params: [] }), false],
+  ] as const) {
+    expect(are_of_one()).toBe(true);
+    await list.open_record(list.data.records[0]);
+    await until(() => shown() !== list && shown().active_record && shown().actions.length);
+    await way();
+    await until(() => shown() === list && !list.data.loading);
+    await until(() => are_of_one() === narrowed);
+  }
+});
+
 test('a link to a list that is kept shows what it names, whatever narrowed the list before', async () => {
   await go('Sales', {});
   await until(() => shown().initialized && shown().actions.length);

@@ -82,7 +82,11 @@ function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions
   const session = screen.connection.getNavigationSession(info.id);
   if (!session || !session.should_restore(screen.id)) return undefined;
   const state = given_search(given) ?? {};
-  const is_way_back = options._keep_page || !narrowing.some(name => state[name]?.length);
+  // The menu's own entry names no action. It shows everything again where a link had narrowed the list.
+  const is_narrowed = !!session.list_snapshot?.search_state.action_params?.length;
+  const is_menu = !!given && !('action_id' in state);
+  const is_way_back =
+    options._keep_page || (!narrowing.some(name => state[name]?.length) && !(is_menu && is_narrowed));
   if (is_way_back && !options._skip_restore) return session;
   session.pending_restore = false;
   return undefined;
