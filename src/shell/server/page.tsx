@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Image, ScrollView, StyleSheet, View } from 'react-native';
+import { Image, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
 import mark from '../../assets/mark.png';
 import { AboveKeyboard } from '../../host/above-keyboard';
@@ -10,6 +10,8 @@ export function ServerPage({ children }: { children: ReactNode }) {
   const { colors } = useTokens();
   return (
     <SafeAreaView style={[styles.fill, { backgroundColor: colors.surface.muted }]}>
+      {/* Android's own signs are white. */}
+      <StatusBar barStyle="dark-content" />
       <AboveKeyboard style={styles.fill}>
         <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
           <View style={styles.column}>
