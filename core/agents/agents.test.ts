@@ -75,6 +75,19 @@ test('a setting that waits for another one does not go out under the name of the
   expect(asked(manager.session_uuid!, 'PATCH')).toBe(1);
 });
 
+test('a change to a session that fails late says nothing to the next person', async () => {
+  await manager.submit('hello');
+  const uuid = manager.session_uuid!;
+  server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', delay: 300, drop: true, times: 1 });
+  const renamed = manager.sessions_store.rename_session(uuid, 'Mine');
+  await until(() => asked(uuid, 'PATCH'));
+  connection.logout();
+  await until(() => connection.status === false);
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  await renamed;
+  expect(snackTexts(connection)).toEqual([]);
+});
+
 test('a question is answered once, and a plan approved', async () => {
   await manager.submit('ask me');
   await until(() => manager.awaiting_human);

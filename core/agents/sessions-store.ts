@@ -4,6 +4,7 @@ import { Failure, is_lost, plain_answer, tell_failure } from '../session/failure
 import { latestOnly } from '../session/latest';
 import { ask, is_done, object_with } from '../session/reading';
 import { sound_rows } from '../session/rows';
+import { begin_in_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
 import { write } from '../session/writing';
 import { is_detail, is_session, is_sessions, read_detail, read_sessions } from './reading';
@@ -51,6 +52,7 @@ export class AgentSessionsStore {
 
   constructor(connection: Connection, options: SessionsStoreOptions = {}) {
     this.connection = connection;
+    begin_in_session(this);
     this.agent_id = options.agent_id ?? null;
     this.any_agent_on_record = !!options.any_agent_on_record;
     this.bound_model = options.bound_model ?? null;
@@ -61,6 +63,7 @@ export class AgentSessionsStore {
 
   @action attachConnection(connection: Connection) {
     this.connection = connection;
+    begin_in_session(this);
   }
   @action set_filter({ status, scope }: { status?: 'active' | 'archived'; scope?: SessionScope }) {
     if (status) this.status_filter = status;

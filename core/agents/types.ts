@@ -106,9 +106,6 @@ export interface ConversationEntry {
   error?: unknown;
 }
 
-/** An activity row: one step of an agent's work. */
-export type ActivityRow = ConversationEntry & { type: 'feedback' };
-
 /** What happened in an agent session. Every other type is a `ConversationEntry` itself. */
 export interface SessionEvent extends Omit<ConversationEntry, 'type'> {
   type?: 'status_change' | 'user_message' | 'background_task' | 'turn_result' | 'feedback' | string | null;
@@ -180,7 +177,7 @@ export interface TurnActivity {
 /** What an agent says about its work while it works. */
 export type Narration = Omit<ConversationEntry, 'type'> & { type: 'narration'; group_key: string };
 export type SystemLine = Omit<ConversationEntry, 'type'> & { type: 'system_line'; group_key?: undefined };
-export type MessageItem = ConversationEntry & { group_key?: undefined };
+type MessageItem = ConversationEntry & { group_key?: undefined };
 
 export type ChatDisplayItem =
   DelegationGroup | FeedbackGroup | TurnActivity | Narration | SystemLine | MessageItem;

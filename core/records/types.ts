@@ -181,7 +181,7 @@ export interface WorkflowWait {
   record?: { model: string; id: RecordId };
 }
 
-export interface HumanInputTransition {
+interface HumanInputTransition {
   transition_id: number;
   label?: string;
   variant?: string;
@@ -200,7 +200,7 @@ export interface HumanInputStep {
 }
 
 /** One transition of a workflow: the description of a button field. */
-export interface TransitionDefinition {
+interface TransitionDefinition {
   name: string;
   description?: string;
   /** Hides the button where it holds. */

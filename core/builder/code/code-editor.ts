@@ -18,7 +18,7 @@ import { with_history } from './history';
 import * as running from './running';
 
 /** One package with the tabs in which its files are open. Another package gets another one. */
-export interface OpenPackage {
+interface OpenPackage {
   copy: WorkingCopy;
   tabs: Tabs;
 }

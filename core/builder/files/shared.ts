@@ -7,7 +7,7 @@ import type { WorkingCopy } from './working-copy';
  * What all who edit one package have in common: its own editor, the workspace, and those who left it while their
  * writes are still on their way.
  */
-export class SharedPackage {
+class SharedPackage {
   readonly turns = new Turns();
   /** Editors come and go without a word. */
   private readonly copies = new Set<WeakRef<WorkingCopy>>();

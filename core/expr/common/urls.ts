@@ -2,7 +2,7 @@ import type { Order, SearchState } from '../../screens/types';
 import type { Clause, Domain } from '../types';
 
 /** What a browser address tells about a screen. */
-export interface UrlSearchState extends SearchState {
+interface UrlSearchState extends SearchState {
   current_search: Clause[];
   order: Order;
   group_by: string[];

@@ -60,7 +60,7 @@ export interface SelectedArea {
 }
 
 /** One bar: the length of each segment under its name. */
-export type StackedBar = { __idx: string } & { [stack_key: string]: number | string };
+type StackedBar = { __idx: string } & { [stack_key: string]: number | string };
 
 export interface StackedData {
   rows: StackedBar[];
