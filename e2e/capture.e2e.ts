@@ -71,11 +71,15 @@ journey('a photo that cannot be sent is put aside, and goes out by itself', asyn
   const buffer = readFileSync('src/assets/favicon.png');
   await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
   await button(page, 'Use photo').click();
-  await button(page, 'Send later').click();
+  await button(page, 'Send later').evaluate((later: HTMLElement) => {
+    later.click();
+    later.click();
+  });
   await open_route(page, 'Sales', 'Sales and customers');
   faults.clear();
   const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
   await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
+  expect(await page.getByText('may have reached the server').count()).toBe(0);
 });
 
 journey('a comment that arrived without an answer is not written twice', async ({ page, server }) => {

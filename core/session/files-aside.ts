@@ -1,8 +1,8 @@
 import { observable, reaction, runInAction } from 'mobx';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
-import { Failure, is_lost, Unsent } from './failures';
-import { type Document, documents_of } from './offline/documents';
+import { Failure, Unsent } from './failures';
+import { type Document, type Documents, file_name, read_document } from './offline/documents';
 import { ask_person } from './questions';
 import { ask, is_done, is_id, list_of, object_with, type Shape } from './reading';
 import { Retry } from './retry';
@@ -13,7 +13,7 @@ import { new_uuid } from './uuid';
 import { write } from './writing';
 
 /** A photo or another file that could not be sent, and goes out when the network is back. */
-export interface FileAside {
+interface FileAside {
   key: string;
   name: string;
   path: string;
@@ -27,51 +27,88 @@ export interface FileAside {
 const are_rows = list_of(object_with<{ [name: string]: unknown }>({}));
 /** The new file's id, or its description. */
 const is_taken: Shape<unknown> = (answer): answer is unknown => is_id(answer) || is_done(answer);
-const prefix = 'files_aside';
 
-/** Of the person who is signed in. A device that works offline keeps them over its restart. */
-export class FilesAside {
+/**
+ * Of one person on one server. They outlive the session and the app: the device keeps them in a database of their own,
+ * as not every session has an offline store.
+ */
+class FilesAside {
   readonly files = observable.array<FileAside>([], { deep: false });
+  /** False once the device had no room for one: that one is there as long as the app runs. */
+  are_kept = true;
   private readonly again = new Retry();
   private sending = false;
+  /** Somebody has to say what becomes of these. That is asked once in a session. */
   private readonly asked = new Set<string>();
+  /** Names the database, and the entry that tells whether there is one to open. */
+  private readonly name: string;
+  private loaded?: Promise<void>;
+  private documents?: Promise<Documents | undefined>;
 
-  constructor(readonly connection: Connection) {
+  constructor(
+    readonly connection: Connection,
+    person: string,
+  ) {
     begin_in_session(this);
-    const stop = reaction(
-      () => [connection.offline_mode, connection.token],
-      () => {
-        if (is_session_over(this)) stop();
-        else this.send();
-      },
+    this.name = connection.storageKey(`brimora_files_aside_${person}`);
+    reaction(
+      () => connection.offline_mode,
+      () => this.send(),
     );
   }
 
-  /** What an earlier run of the app has left. */
-  async load(): Promise<void> {
-    const { db_handler } = this.connection;
-    const kept = db_handler ? await documents_of<FileAside & Document>(db_handler.structure, prefix) : [];
+  /** The person is here: also what an earlier session, or run of the app, has left goes out. */
+  go_on() {
+    begin_in_session(this);
+    this.asked.clear();
+    this.loaded ??= this.load();
+    in_background(this.loaded.then(() => this.send()));
+  }
+  private async load(): Promise<void> {
+    const { storage } = this.connection;
+    const db = (await storage.getItem(this.name)) && (await this.open());
+    if (!db) return;
+    const { rows } = await db.allDocs<FileAside & Document>({ include_docs: true });
     const known = new Set(this.files.map(({ key }) => key));
-    const files = kept.map(({ _id, _rev, no_sync_, ...file }) => file as FileAside);
-    runInAction(() => this.files.push(...files.filter(({ key }) => !known.has(key))));
-    this.send();
+    const files = rows.flatMap(({ id, doc }) => (doc && !known.has(id) ? doc : []));
+    runInAction(() => this.files.push(...files.map(({ _id, _rev, ...file }) => file as FileAside)));
   }
   async add(file: Omit<FileAside, 'key'>): Promise<void> {
-    const kept = { ...file, key: new_uuid() };
-    runInAction(() => this.files.push(kept));
-    await this.connection.db_handler?.structure.put({
-      _id: `${prefix}:${kept.key}`,
-      no_sync_: true,
-      ...kept,
-    });
+    const added = { ...file, key: new_uuid() };
+    runInAction(() => this.files.push(added));
+    await this.store(added);
     this.send();
   }
-  async discard({ key }: FileAside): Promise<void> {
-    runInAction(() => this.files.replace(this.files.filter(file => file.key !== key)));
-    const { db_handler } = this.connection;
-    if (!db_handler) return;
-    const stored = await db_handler.getDocument(`${prefix}:${key}`);
-    if (stored._rev) await db_handler.structure.bulkDocs([{ ...(stored as Document), _deleted: true }]);
+  private async keep(file: FileAside) {
+    runInAction(() => this.files.replace(this.files.map(each => (each.key === file.key ? file : each))));
+    await this.store(file);
+  }
+  private async discard(file: FileAside): Promise<void> {
+    runInAction(() => this.files.replace(this.files.filter(({ key }) => key !== file.key)));
+    await this.store(file, true);
+  }
+
+  private open(): Promise<Documents | undefined> {
+    const { db_adapter } = this.connection;
+    this.documents ??= (async () => {
+      const Database = db_adapter && (await db_adapter());
+      return Database ? new Database(file_name(this.name), { auto_compaction: true }) : undefined;
+    })();
+    return this.documents;
+  }
+  private async store(file: FileAside, _deleted = false) {
+    try {
+      const db = await this.open();
+      if (!db) throw new Error('There is no database');
+      const { _rev } = await read_document(db, file.key);
+      const document = _deleted ? { _deleted } : file;
+      if (_rev || !_deleted) await db.put({ ...document, _id: file.key, ...(_rev && { _rev }) });
+      const { storage } = this.connection;
+      await (this.files.length ? storage.setItem(this.name, 'yes') : storage.removeItem(this.name));
+    } catch (error) {
+      if (!_deleted) this.are_kept = false;
+      console.warn('A file that waits could not be kept on the device', String(error));
+    }
   }
 
   send() {
@@ -84,7 +121,7 @@ export class FilesAside {
     );
   }
   private async send_all() {
-    for (const file of [...this.files]) {
+    for (const file of this.files.filter(({ key }) => !this.asked.has(key))) {
       if (is_session_over(this)) return;
       if (!(await this.send_one(file))) return this.again.later(() => this.send());
     }
@@ -94,9 +131,10 @@ export class FilesAside {
   private async send_one(file: FileAside): Promise<boolean> {
     if (file.is_lost) {
       const rows = await ask(this.connection, file.list_path, {}, are_rows, { server_only: true });
-      if (rows instanceof Failure && rows.kind !== 'refused') return false;
+      if (is_session_over(this) || (rows instanceof Failure && rows.kind !== 'refused')) return false;
       if (rows instanceof Failure || rows.some(row => Object.values(row).includes(file.name))) {
-        this.ask_about(file);
+        const question = 'The file {name} may have reached the server already. Send it again?';
+        this.ask_about(file, question, 'Send again', "No, it's there");
         return true;
       }
     }
@@ -104,53 +142,47 @@ export class FilesAside {
     await this.keep({ ...file, is_lost: true });
     const options = { silent: true, if_lost: 'caller' } as const;
     const answer = await write(this, 'POST', file.path, file.body, is_taken, options);
-    if (is_lost(answer) || is_session_over(this)) {
-      if (answer instanceof Unsent) await this.keep(file);
-      return false;
+    if (!(answer instanceof Failure)) {
+      await this.discard(file);
+      return true;
     }
-    await this.discard(file);
-    if (answer instanceof Failure) this.tell(file, answer);
+    if (answer.kind === 'refused' || answer instanceof Unsent) await this.keep({ ...file, is_lost: false });
+    if (answer.kind !== 'refused') return false;
+    this.ask_about(file, 'The server refused the file {name}.', 'Try again', 'Discard', answer.error);
     return true;
   }
-  private async keep(file: FileAside) {
-    runInAction(() => this.files.replace(this.files.map(each => (each.key === file.key ? file : each))));
-    const { db_handler } = this.connection;
-    if (!db_handler) return;
-    const stored = await db_handler.getDocument(`${prefix}:${file.key}`);
-    if (stored._rev) await db_handler.structure.put({ ...(stored as Document), ...file });
-  }
-  /** Once in a session: it stays until somebody says so. */
-  private ask_about(file: FileAside) {
-    if (this.asked.has(file.key)) return;
+  /** The file stays until somebody answers. */
+  private ask_about(file: FileAside, question: string, again: string, discard: string, detail = '') {
     this.asked.add(file.key);
-    const again = async () => {
+    const send_again = async () => {
       await this.keep({ ...file, is_lost: false });
+      this.asked.delete(file.key);
       this.send();
     };
-    ask_person(
-      this.connection,
-      'The file {name} may have reached the server already. Send it again?',
-      [
-        ['Send again', 'primary', again],
-        ["No, it's there", 'transparent_border', () => this.discard(file)],
-      ],
-      { values: { name: file.name } },
-    );
-  }
-  private tell(file: FileAside, { error }: Failure) {
     const { connection } = this;
-    const message = translated(connection.locale, 'The server refused the file {name}.', { name: file.name });
-    ask_person(connection, `${message}\n${error}`, [
-      ['Try again', 'primary', () => this.add(file)],
-      ['Discard', 'warning_border'],
-    ]);
+    const message = translated(connection.locale, question, { name: file.name });
+    ask_person(
+      connection,
+      detail ? `${message}\n${detail}` : message,
+      [
+        [again, 'primary', send_again],
+        [discard, 'transparent_border', () => this.discard(file)],
+      ],
+      { once: true },
+    );
   }
 }
 
-const all = new WeakMap<Connection, FilesAside>();
+const all = new WeakMap<Connection, Map<string, FilesAside>>();
 
+/** Of the person who is signed in. */
 export function files_aside(connection: Connection): FilesAside {
-  let own = all.get(connection);
-  if (!own || is_session_over(own)) all.set(connection, (own = new FilesAside(connection)));
+  const { user_context } = connection;
+  const person = String((user_context && user_context.base_values.id) || '');
+  let people = all.get(connection);
+  if (!people) all.set(connection, (people = new Map()));
+  const key = `${person} ${connection.api_path}`;
+  let own = people.get(key);
+  if (!own) people.set(key, (own = new FilesAside(connection, person)));
   return own;
 }

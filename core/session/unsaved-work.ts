@@ -67,7 +67,8 @@ export function sign_out(connection: Connection) {
 function ask_about_offline_work(connection: Connection) {
   const { locale, db_handler, offline_mode } = connection;
   const count = db_handler?.pending_transaction_qty ?? 0;
-  const files = files_aside(connection).files.length;
+  const aside = files_aside(connection);
+  const files = aside.files.length;
   if (!count && !files && !(offline_mode && db_handler)) return connection.logout();
   const t = (text: string, number = 0) => translated(locale, text, { count: number });
   const sentences = [
@@ -75,9 +76,9 @@ function ask_about_offline_work(connection: Connection) {
     files && t('{count} files have not reached the server.', files),
     (count || files) &&
       t(
-        db_handler
-          ? 'They stay on this device and are sent when you sign in here again.'
-          : 'They will be lost.',
+        files && !aside.are_kept
+          ? 'They will be lost.'
+          : 'They stay on this device and are sent when you sign in here again.',
       ),
     offline_mode && t('You are offline: signing in again needs the network.'),
   ].filter(Boolean);
@@ -172,6 +173,7 @@ export function take_up_work(connection: Connection, user: number | undefined) {
   interrupted.delete(connection);
   if (!user) return;
   session_services.unsent_of?.(connection).go_on();
+  files_aside(connection).go_on();
   const owner = `${user} ${connection.api_path}`;
   owners.set(connection, owner);
   const group = connection.main_screen_group;

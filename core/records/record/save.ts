@@ -177,7 +177,10 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
   const left = left_if_lost(record, lists, !custom_path && sent);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
-    ? write(screen, 'POST', custom_path, body, is_row, { if_lost: 'caller' })
+    ? write(screen, 'POST', custom_path, body, is_row, {
+        if_lost: 'caller',
+        about: { model: screen.model, ids: [record.id] },
+      })
     : write(screen, 'POST', '/data/save', body, is_saved, {
         if_lost: 'caller',
         patience: save_patience,
@@ -195,7 +198,7 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
   }
   if (is_session_over(screen)) return false;
   if (is_lost(answer)) {
-    tell_failure(screen.connection, work.takes_back ? 'unreachable' : 'repeat');
+    tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
   } else {
     take_refusal(record, answer, lists);
     for (const { list } of lists) in_background(drop_deleted_rows(list));

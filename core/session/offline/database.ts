@@ -5,7 +5,6 @@ import { isRecord, sameId } from '../answers';
 import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
-import { files_aside } from '../files-aside';
 import { Retry } from '../retry';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { translated } from '../translated';
@@ -17,6 +16,7 @@ import {
   type DocumentsClass,
   type DocumentsLoader,
   documents_of,
+  file_name,
   type RecordCopy,
   read_document,
   type Written,
@@ -47,10 +47,6 @@ const fresh_for = 10 * 60_000;
 
 /** Databases that are being closed, by name: the same person may sign in again at once. */
 const closing = new Map<string, Promise<unknown>>();
-
-/** Any text as part of a file's name; different texts stay different. */
-const file_name = (text: unknown) =>
-  String(text ?? '').replace(/[^a-z0-9]/g, letter => `_${letter.charCodeAt(0).toString(16)}_`);
 
 const id_of = (value: unknown): unknown => (isRecord(value) ? value.id : value);
 
@@ -188,7 +184,6 @@ export class Database {
       for (const stop of stops) stop();
     };
     if (!this.connection.offline_mode) this.start_live_sync();
-    in_background(files_aside(this.connection).load());
   }
 
   async create_local_db(Database: DocumentsClass): Promise<Documents> {

@@ -97,6 +97,10 @@ export type DocumentsClass = new (
 /** The host's: it brings its database along when the first session needs one. */
 export type DocumentsLoader = () => DocumentsClass | Promise<DocumentsClass>;
 
+/** Any text as part of a database's name; different texts stay different. */
+export const file_name = (text: unknown) =>
+  String(text ?? '').replace(/[^a-z0-9]/g, letter => `_${letter.charCodeAt(0).toString(16)}_`);
+
 export const ids_of = (prefix: string) => ({ startkey: `${prefix}:`, endkey: `${prefix}:\ufff0` });
 
 /** All documents whose id begins with the prefix and a colon. */

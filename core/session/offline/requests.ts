@@ -95,8 +95,8 @@ async function typed_into(store: Database, model: string, id: RecordId): Promise
   const typed: RecordValues = {};
   for (const transaction of store.pending.transactions_of(key)) {
     const { args } = await store.getDocument<PendingTransaction>(transaction);
+    // The rows of a list went out with what was changed in them alone.
     for (const name of Object.keys(args?.values?.[id] ?? {}))
-      // The rows of a list went out with what was changed in them alone.
       for (const each of [name, `${name}.`])
         if (copy && each in copy && !lists_rows(copy[each])) typed[each] = copy[each];
   }

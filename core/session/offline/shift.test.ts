@@ -16,7 +16,7 @@ let server: DevServer;
 let phone: Phone;
 const phones: Phone[] = [];
 const patience = 15_000;
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 beforeEach(async () => {
   server = await startServer({ today: '2026-03-10' });
@@ -209,6 +209,8 @@ test('copies, and the work on them, belong to a company', async () => {
     phone.network(false);
     const first = await count();
     await save(phone, { id: 1, remark: 'for the first' });
+    await save(phone, { id: -1, reference: 'FIRST', quantity: 1 });
+    server.world.faults.add({ path: '/sync/*', drop: 'before' });
     phone.network(true);
     const context = phone.connection.user_context;
     if (!context) throw new Error('No context');
@@ -218,10 +220,27 @@ test('copies, and the work on them, belong to a company', async () => {
     const online = await count();
     phone.network(false);
     expect([await count(), online === first]).toEqual([online, false]);
+    expect(await phone.store.waiting_records()).toMatchObject([{ elsewhere: true }, { elsewhere: true }]);
+    await save(phone, { id: -1, reference: 'SECOND', quantity: 1 });
+    // Also an app that is started without network knows for whom people work.
+    await phone.close_app();
+    await phone.open_app();
+    await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+    await vi.waitFor(async () => expect(await count()).toBe(online), patience);
+    expect((await phone.store.waiting_records()).map(({ elsewhere }) => elsewhere)).toEqual([
+      false,
+      true,
+      true,
+    ]);
+    server.world.faults.clear();
     phone.network(true);
-    await context.updateUserContext({ portal_company: 1 });
+    await vi.waitFor(() => expect(named('SECOND')).toHaveLength(1), patience);
+    const restarted = phone.connection.user_context;
+    await (restarted && restarted.updateUserContext({ portal_company: 1 }));
     await all_sent(phone);
+    await vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
     expect(server.world.db.get('movement', 1)!.remark).toBe('for the first');
+    expect([named('FIRST').length, named('SECOND').length]).toEqual([1, 1]);
   } finally {
     eva.companies = companies;
   }
@@ -261,17 +280,55 @@ test('signing out says what happens to work that waits, and the next person hear
   expect(snackTexts(phone.connection).join()).toContain('somebody else waits');
 });
 
-test('a photo that was put aside goes out once, also after a restart', async () => {
-  phone.network(false);
-  const file = { name: 'damage.jpg', type: 'image/jpeg', data: 'data:image/jpeg;base64,AAAA', size: 3 };
-  const form = await open_view(51, [['id', '=', 1]]);
-  await form.attachment_handler.put_aside(file, shown(form), form.fields[0]!.id, false);
-  await phone.close_app();
-  await phone.open_app();
-  await vi.waitFor(() => expect(files_aside(phone.connection).files).toHaveLength(1), patience);
-  server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
-  phone.network(true);
-  await press('may have reached the server', "No, it's there");
-  const stored = server.world.db.all('attachment').filter(({ filename }) => filename === 'damage.jpg');
-  expect([stored.length, files_aside(phone.connection).files.length]).toEqual([1, 0]);
-});
+test.each([
+  ['with an offline store', 'eva@example.com', 51, 1],
+  ['without one', 'luis@example.com', 21, 1],
+])(
+  'a photo that was put aside %s goes out once, also after a restart',
+  async (_case, email, view, record) => {
+    const person = new Phone(server.url);
+    phones.push(person);
+    phone = person;
+    await phone.sign_in(email);
+    phone.network(false);
+    const { connection } = phone;
+    const aside = () => files_aside(phone.connection).files;
+    const stored = () =>
+      server.world.db.all('attachment').filter(({ filename }) => filename === 'damage.jpg');
+    await files_aside(connection).add({
+      name: 'damage.jpg',
+      path: `/attachment/add/${view}/${record}`,
+      body: {
+        view,
+        related_field: false,
+        name: 'damage.jpg',
+        type: 'image/jpeg',
+        data: 'data:image/jpeg;base64,AAAA',
+      },
+      list_path: `/attachment/list/${view}/[${record}]`,
+      is_lost: false,
+    });
+    // The session ends, and the app, before it could be sent.
+    server.world.faults.add({ path: '/attachment/*', status: 503 });
+    phone.network(true);
+    phone.connection.logout();
+    await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+    await phone.close_app();
+    await phone.open_app();
+    await phone.sign_in(email);
+    await vi.waitFor(() => expect(aside()).toHaveLength(1), patience);
+    server.world.faults.clear();
+
+    // What the server refuses stays, too, until somebody gives it up.
+    server.world.faults.add({ path: '/attachment/add/*', status: 400, error: 'Not now', times: 1 });
+    await vi.waitFor(
+      () => expect(messages().join()).toContain('refused the file damage.jpg.\nNot now'),
+      patience,
+    );
+    await phone.close_app();
+    server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
+    await phone.open_app();
+    await press('may have reached the server', "No, it's there");
+    expect([stored().length, aside().length]).toEqual([1, 0]);
+  },
+);

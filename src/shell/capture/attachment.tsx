@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { AttachmentCaptureContext } from '../../../core';
 import type { PickedFile } from '../../../core/fields/types';
 import { failedAtNetwork, succeeded } from '../../../core/session/answers';
@@ -32,12 +32,16 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
   const [mode, set_mode] = useState<Mode>('chooser');
   const [file, set_file] = useState<PickedFile>();
   const [failed, set_failed] = useState<SendingFailure | false>(false);
+  /** A second press would send it twice. */
+  const is_aside = useRef(false);
 
   /** Work goes on, and the file follows when the network is back. */
   async function send_later(wanted: PickedFile) {
+    if (is_aside.current) return;
+    is_aside.current = true;
+    close();
     await field.layout_screen!.attachment_handler.put_aside(wanted, record, field.id, failed === 'lost');
     show_toast({ type: 'info', text: translate('The file is sent as soon as the server can be reached.') });
-    close();
   }
 
   async function send(wanted: PickedFile) {
