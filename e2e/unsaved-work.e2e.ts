@@ -49,7 +49,7 @@ journey(
   },
 );
 
-journey('who goes back during a slow save is not asked whether to save', async ({ page, server }) => {
+journey('who goes on or back during a slow save is not asked whether to save', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0002 -').click();
@@ -60,6 +60,15 @@ journey('who goes back during a slow save is not asked whether to save', async (
   await page.getByText('S-0003 -').waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
   expect(server.world.db.get('sale', 2)!.comment).toBe('In a hurry');
+
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('In a greater hurry');
+  server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
+  await button(page, 'Save').click();
+  await button(page, 'Next record').click();
+  await expect.poll(() => field(page, 'Number').inputValue(), { timeout: 10_000 }).toBe('S-0003');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  expect(server.world.db.get('sale', 2)!.comment).toBe('In a greater hurry');
 });
 
 journey(

@@ -1,7 +1,5 @@
-import { useIsFocused } from '@react-navigation/native';
-import { when } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { StyleSheet, useWindowDimensions } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import { lacks_record } from '../../../core/records/group/loading';
@@ -16,10 +14,9 @@ import { Button, Icon, IconButton, Paper, Sideways, spacing, useTokens } from '.
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
 import { useWayOutAfterDeletion } from './after-deletion';
+import { useAfterSave } from './after-save';
 import { give_up_edits } from './edits';
 import { RecordStepper } from './record-stepper';
-
-const run = (action: Action) => in_background(action.execute());
 
 /** What can be done with the record of a form. Saving stands out; the rest waits in the menu. */
 export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
@@ -38,19 +35,9 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     action => is_read && !action.floating_button && action.type !== 'delete_record',
   );
   const back = () => in_background(screen.back_to_list());
-  const is_focused = useRef(true);
-  is_focused.current = useIsFocused();
-  const leaves = useRef(false);
-  const leave = async () => {
-    // Who has just pressed "Save" need not be asked whether to save. A second press doesn't wait.
-    if (screen.processing && !leaves.current) {
-      leaves.current = true;
-      await when(() => !screen.processing);
-      leaves.current = false;
-      if (!is_focused.current) return;
-    }
-    ask_before_leaving(screen, back, () => give_up_edits(screen));
-  };
+  const after_save = useAfterSave(screen);
+  const { run } = after_save;
+  const leave = () => ask_before_leaving(screen, back, () => give_up_edits(screen));
   const has_list = !screen.modal && !!screen.back_view_id;
   const has_chat =
     is_read &&
@@ -67,10 +54,10 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           size={24}
           color="primary"
           label={translate('Back to the list')}
-          onPress={() => in_background(leave())}
+          onPress={() => after_save.go_on(leave, leave)}
         />
       ) : null}
-      <RecordStepper screen={screen} />
+      <RecordStepper screen={screen} after_save={after_save} />
       <Sideways color={colors.primary} ground={colors.surface.default} contentContainerStyle={styles.actions}>
         {buttons.map(action =>
           action.default_save ? (

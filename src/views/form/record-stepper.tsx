@@ -2,12 +2,15 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, View } from 'react-native';
 import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
+import type { FlipDirection } from '../../../core/screens/types';
 import { useTranslate } from '../../shell/translate';
 import { IconButton } from '../../ui';
+import type { AfterSave } from './after-save';
 
 /** Steps through the records of the list that the form was opened from. */
-export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
+export const RecordStepper = observer(({ screen, after_save }: { screen: Screen; after_save: AfterSave }) => {
   const translate = useTranslate();
+  const step = (direction: FlipDirection) => after_save.go_on(() => screen.request_flip(direction));
   const session = screen.flip_session;
   const record = screen.active_record;
   // Rows that are not saved yet are steps of their list, too.
@@ -23,7 +26,7 @@ export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
         color="primary"
         label={translate('Previous record')}
         disabled={!session.has_prev()}
-        onPress={() => screen.request_flip('prev')}
+        onPress={() => step('prev')}
       />
       <IconButton
         name="chevron-right"
@@ -31,7 +34,7 @@ export const RecordStepper = observer(({ screen }: { screen: Screen }) => {
         color="primary"
         label={translate('Next record')}
         disabled={!session.has_next()}
-        onPress={() => screen.request_flip('next')}
+        onPress={() => step('next')}
       />
     </View>
   );

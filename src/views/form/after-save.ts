@@ -1,0 +1,46 @@
+import { useIsFocused } from '@react-navigation/native';
+import { when } from 'mobx';
+import { useRef } from 'react';
+import type { Action } from '../../../core/records/action/action';
+import type { Screen } from '../../../core/screens/screen/screen';
+import { in_background } from '../../../core/session/background';
+
+export interface AfterSave {
+  run(action: Action): void;
+  /** `again` is for those who press once more and don't want to wait. */
+  go_on(next: () => void, again?: () => void): void;
+}
+
+/**
+ * Runs a form's actions, and what is pressed meanwhile once they are done: who has just pressed "Save" need not be
+ * asked whether to save. Who is elsewhere by then stays there.
+ */
+export function useAfterSave(screen: Screen): AfterSave {
+  const is_focused = useRef(true);
+  is_focused.current = useIsFocused();
+  const running = useRef<Promise<unknown>>(undefined);
+  const waiting = useRef<object>(undefined);
+
+  async function go_on(next: () => void, again?: () => void) {
+    if (waiting.current) {
+      if (!again) return;
+      waiting.current = undefined;
+      return again();
+    }
+    const own = {};
+    waiting.current = own;
+    await running.current;
+    await when(() => !screen.processing);
+    if (waiting.current !== own) return;
+    waiting.current = undefined;
+    if (is_focused.current) next();
+  }
+  return {
+    run(action) {
+      const run = action.execute();
+      in_background(run);
+      running.current = run.catch(() => {});
+    },
+    go_on: (next, again) => in_background(go_on(next, again)),
+  };
+}
