@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useCallback, useContext, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { ActivityIndicator, type FlatList, StyleSheet, Text, View } from 'react-native';
 import {
   type ChatDisplayItem,
@@ -15,7 +15,6 @@ import {
   ErrorState,
   elevation,
   Overlay,
-  OverWindowsContext,
   radii,
   spacing,
   typography,
@@ -176,7 +175,6 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
     [controller],
   );
   const { text_height, onLayout } = useFolding();
-  const over_windows = useContext(OverWindowsContext);
   const bars = (
     <>
       {details}
@@ -235,30 +233,27 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
           onClose={() => controller.close_attachments_panel()}
         />
       ) : null}
-      {/* It may have been opened from the list of files, which stays open. */}
-      <OverWindowsContext value={over_windows || !!controller.attachments_panel}>
-        {preview ? (
-          <Overlay open label={preview.name} onClose={() => controller.close_attachment_preview()}>
-            <View style={[styles.preview, { backgroundColor: colors.surface.raised }]}>
-              <Text numberOfLines={2} style={[typography.title, { color: colors.text.primary }]}>
-                {preview.name}
-              </Text>
-              <Button
-                title={translate('Download / Open')}
-                onPress={() => {
-                  download(preview.id, preview.name);
-                  controller.close_attachment_preview();
-                }}
-              />
-              <Button
-                variant="transparent"
-                title={translate('Close')}
-                onPress={() => controller.close_attachment_preview()}
-              />
-            </View>
-          </Overlay>
-        ) : null}
-      </OverWindowsContext>
+      {preview ? (
+        <Overlay open label={preview.name} onClose={() => controller.close_attachment_preview()}>
+          <View style={[styles.preview, { backgroundColor: colors.surface.raised }]}>
+            <Text numberOfLines={2} style={[typography.title, { color: colors.text.primary }]}>
+              {preview.name}
+            </Text>
+            <Button
+              title={translate('Download / Open')}
+              onPress={() => {
+                download(preview.id, preview.name);
+                controller.close_attachment_preview();
+              }}
+            />
+            <Button
+              variant="transparent"
+              title={translate('Close')}
+              onPress={() => controller.close_attachment_preview()}
+            />
+          </View>
+        </Overlay>
+      ) : null}
     </AboveKeyboard>
   );
 });

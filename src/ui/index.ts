@@ -19,4 +19,3 @@ export * from './tokens';
 export * from './view-error-boundary';
 export * from './virtual-list';
 export * from './window';
-export * from './window-place';

@@ -19,8 +19,6 @@ interface OverlayProps {
   align?: 'center' | 'top' | 'bottom';
   /** Names the dialog for screen readers. */
   label?: string;
-  /** For what is drawn at the root of the app, where other overlays may be open already. */
-  root?: boolean;
   children: ReactNode;
 }
 
@@ -32,7 +30,6 @@ export function Overlay({
   animation = 'fade',
   align = 'center',
   label,
-  root,
   children,
 }: OverlayProps) {
   const { colors } = useTokens();
@@ -50,7 +47,6 @@ export function Overlay({
   if (!open) return null;
   return (
     <Window
-      root={root}
       transparent
       visible
       animationType={animation}

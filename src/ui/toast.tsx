@@ -121,7 +121,10 @@ const one_toast = 64;
 /** Where what stands below those bars ends, in points of the window. */
 const kept_clear = observable.map<object, number>([], { deep: false });
 
-/** For what people press or read next, such as a list's filters: toasts show below it while it is `active`. */
+/**
+ * For what people press or read next, such as a list's filters: toasts show below it while it is `active`. Not for parts
+ * of a page that scrolls, which may lie anywhere.
+ */
 export function useKeptClear(active: boolean) {
   const ref = useRef<View>(null);
   const onLayout = useCallback(() => {

@@ -5,7 +5,6 @@ import { SessionContext } from '../../../core';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { AttachmentCaptureHandler, NoteCaptureHandler } from '../../../core/session/ui-handlers';
-import { OverWindowsContext } from '../../ui';
 
 export interface CaptureProps {
   field: Field;
@@ -33,14 +32,7 @@ export function bridge<Handler extends AttachmentCaptureHandler | NoteCaptureHan
     const { active, field, record } = handler;
     if (!active || !field || !record) return null;
     return (
-      <OverWindowsContext.Provider value>
-        <Capture
-          key={`${field.id} ${record.id}`}
-          field={field}
-          record={record}
-          close={() => handler.close()}
-        />
-      </OverWindowsContext.Provider>
+      <Capture key={`${field.id} ${record.id}`} field={field} record={record} close={() => handler.close()} />
     );
   });
 }

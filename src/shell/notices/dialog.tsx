@@ -22,7 +22,7 @@ export const ConfirmationDialogNative = observer(
     const { height, width } = useWindowDimensions();
     return (
       <ThemeValuesContext.Provider value={theme?.values}>
-        <Overlay open root align="top" label={dialog.html ? undefined : dialog.message}>
+        <Overlay open align="top" label={dialog.html ? undefined : dialog.message}>
           <View
             style={[
               styles.panel,

@@ -1,13 +1,6 @@
 import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
-import {
-  type ComponentType,
-  type ReactElement,
-  useCallback,
-  useContext,
-  useLayoutEffect,
-  useState,
-} from 'react';
+import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
 import { lacks_actions } from '../../../core/screens/screen/loading';
@@ -18,7 +11,7 @@ import type { BoardScreen } from '../../../core/views/board/board';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import type { HTMLScreen } from '../../../core/views/html';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { EmptyState, OverWindowsContext, show_toast, Window } from '../../ui';
+import { EmptyState, show_toast, Window } from '../../ui';
 import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
 import { EventList } from '../../views/calendar/event-list';
@@ -88,7 +81,6 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
 /** The one place that draws a screen, and the dialogs that it has opened. */
 export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
-  const over_windows = useContext(OverWindowsContext);
   const is_focused = useIsFocused();
   if (screen.load_failed) return <UnreadView retry={() => void screen.retry_load()} />;
   // In a dialog a form is as high as its fields.
@@ -102,12 +94,9 @@ export const View_ = observer((props: ViewProps) => {
     <AboveKeyboard scrolls enabled={is_focused} style={fill}>
       {lacks_actions(screen) ? <UnreadActions screen={screen} /> : null}
       <Content {...props} />
-      {/* What a chat about the record opens stands over the chat. */}
-      <OverWindowsContext value={over_windows || screen.chat_open}>
-        {dialogs.map(child => (
-          <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
-        ))}
-      </OverWindowsContext>
+      {dialogs.map(child => (
+        <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
+      ))}
     </AboveKeyboard>
   );
 });

@@ -9,25 +9,16 @@ interface Props {
   /** Names the card where it has no title. */
   label?: string;
   onClose(): void;
-  /** The card is mounted by the app itself. */
-  root?: boolean;
   children: ReactNode;
 }
 
 /** A card at the lower edge of the screen, for what belongs to one field: its menu, its help, its files. */
-export function BottomCard({ open, title, label, onClose, root, children }: Props) {
+export function BottomCard({ open, title, label, onClose, children }: Props) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
   const translate = useTranslate();
   return (
-    <Overlay
-      open={open}
-      root={root}
-      onClose={onClose}
-      animation="slide"
-      align="bottom"
-      label={title ?? label}
-    >
+    <Overlay open={open} onClose={onClose} animation="slide" align="bottom" label={title ?? label}>
       <View
         style={[
           styles.card,

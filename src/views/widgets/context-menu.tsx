@@ -11,7 +11,6 @@ export const CustomContextMenu = observer(() => {
   const menu = useContext(ContextMenuContext);
   return (
     <BottomCard
-      root
       open={!!menu.target_element}
       title={`${(menu.title ?? '').slice(0, 100)}...`}
       onClose={() => menu.close()}
