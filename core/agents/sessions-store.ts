@@ -173,7 +173,7 @@ export class AgentSessionsStore {
       const detail = await ask(this.connection, path_of(uuid), {}, is_detail);
       const session = detail instanceof Failure ? null : read_detail(detail).session;
       if (session?.status === 'archived') answer = session;
-      else tell_failure(this.connection, 'repeat');
+      else tell_failure(this, 'repeat');
     }
     if (!(answer instanceof Failure)) {
       if (this.status_filter === 'active') this.drop(uuid);

@@ -174,7 +174,7 @@ export async function post_record(
     // The creation may have been done all the same. Then this is a change of what it made.
     const rows = await saving.look();
     if (rows instanceof Failure) {
-      tell_failure(screen.connection, 'repeat');
+      tell_failure(screen, 'repeat');
       return rows;
     }
     key = rows.find(({ id, is_same }) => is_same && !lost.has(String(id)))?.id ?? key;

@@ -83,7 +83,7 @@ export class AttachmentsHandler {
     const there = await is_there(this.screen, added);
     if (there === true) return { done: true };
     if (there) {
-      tell_failure(this.screen.connection, 'uncertain');
+      tell_failure(this.screen, 'uncertain');
       return plain_answer(there);
     }
     const answer = await this.add(path, body);

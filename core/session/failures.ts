@@ -1,6 +1,7 @@
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
 import type { Locale } from './locale';
+import { is_session_over, type Owner } from './session-owner';
 import { translated } from './translated';
 
 /** What the server says about the records that it refused. */
@@ -80,10 +81,12 @@ export function tell_refusal({ notifications }: Connection, { kind, error }: Fai
 export const message_of_lost = (answer: Failure, usual: 'repeat' | 'uncertain') =>
   answer instanceof Unsent && usual === 'uncertain' ? 'offline' : usual;
 
-/** Says what has failed. Equal messages share one snack, so every step of an operation may call this. */
-export function tell_failure(connection: Connection, message: keyof typeof messages): void {
-  connection.notifications.addSnack({
-    message: failure_text(connection.locale, message),
-    level: 'error',
-  });
+/**
+ * Says what has failed, unless its session is over: the next person has nothing to do with it. Equal messages share one
+ * snack, so every step of an operation may call this.
+ */
+export function tell_failure(owner: Owner, message: keyof typeof messages): void {
+  if (is_session_over(owner)) return;
+  const { locale, notifications } = owner.connection;
+  notifications.addSnack({ message: failure_text(locale, message), level: 'error' });
 }

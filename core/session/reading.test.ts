@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Fault } from '../../devserver/faults';
 import { type DevServer, startServer } from '../../devserver/server';
 import type { Connection } from './connection/connection';
-import type { Failure } from './failures';
+import { type Failure, tell_failure } from './failures';
 import { ask, is_id, is_text, list_of, object_with, optional } from './reading';
 import { this_session } from './session-owner';
 import { signedIn, snackTexts } from './testing';
@@ -92,4 +92,19 @@ test('a write says what a lost answer means, and ends with the session in which 
   const asked = server.world.requests.length;
   expect(await write(begun, 'POST', path, {}, is_label)).toMatchObject({ kind: 'ended' });
   expect(server.world.requests.length).toBe(asked);
+});
+
+test('what fails after its session has ended says nothing to the next person', async () => {
+  const begun = this_session(connection);
+  server.world.faults.add({ path, delay: 200, drop: true });
+  const read = ask(connection, path, {}, is_label, { tell: true });
+  const written = write(begun, 'POST', path, {}, is_label, { if_lost: 'caller' });
+  await new Promise(resolve => setTimeout(resolve, 50));
+  connection.logout();
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  expect(await read).toMatchObject({ kind: 'ended' });
+  // Who looks first remembers it, and doesn't tell either.
+  expect(await written).toMatchObject({ kind: 'unreachable' });
+  tell_failure(begun, 'repeat');
+  expect(snackTexts(connection)).toEqual([]);
 });

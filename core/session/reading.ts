@@ -1,6 +1,7 @@
 import { isRecord, refusalOf, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
+import { is_session_over, this_session } from './session-owner';
 import type { DownloadedFile, RequestArgs } from './types';
 
 /**
@@ -71,6 +72,7 @@ export async function ask<T>(
   fits: Shape<T>,
   { cached = false, reset_cache, blob = false, abort, server_only, tell = false }: AskOptions = {},
 ): Promise<T | Failure> {
+  const session = this_session(connection);
   const options = { fits, reset_cache, server_only, silent: true };
   const answer = await connection
     .dispatch('GET', path, { ...args }, false, cached, blob, abort, options)
@@ -80,9 +82,10 @@ export async function ask<T>(
       return new Failure('unreachable');
     });
   if (!(answer instanceof Failure) && fits(answer)) return answer;
+  if (is_session_over(session)) return new Failure('ended');
   const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
   if (tell && !tell_refusal(connection, failure) && failure.kind !== 'ended')
-    tell_failure(connection, failure.kind === 'unreachable' ? 'unreachable' : 'unreadable');
+    tell_failure(session, failure.kind === 'unreachable' ? 'unreachable' : 'unreadable');
   return failure;
 }
 

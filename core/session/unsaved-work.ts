@@ -72,8 +72,8 @@ function ask_about_offline_work(connection: Connection) {
   if (!count && !files && !(offline_mode && db_handler)) return connection.logout();
   const t = (text: string, number = 0) => translated(locale, text, { count: number });
   const sentences = [
-    count && t('{count} changes have not reached the server.', count),
-    files && t('{count} files have not reached the server.', files),
+    count && t('Changes that have not reached the server: {count}.', count),
+    files && t('Files that have not reached the server: {count}.', files),
     (count || files) &&
       t(
         files && !aside.are_kept

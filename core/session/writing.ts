@@ -52,7 +52,7 @@ export async function write<T>(
     return is_lost(answer) && if_lost === 'caller' ? answer : new Failure('ended');
   }
   if (is_lost(answer) && !silent && if_lost !== 'caller')
-    tell_failure(connection, message_of_lost(answer, if_lost));
+    tell_failure(owner, message_of_lost(answer, if_lost));
   return answer;
 }
 

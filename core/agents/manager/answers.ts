@@ -156,10 +156,10 @@ async function look_for_outcome(
       manager.update_entry({ id }, { status, ...(success_message && { success_message }) });
       return true;
     }
-    if (!told) tell_failure(manager.connection, 'unreachable');
+    if (!told) tell_failure(manager, 'unreachable');
     told = true;
     await pause(manager.clock, delay);
   }
-  if (!told && is_wanted()) tell_failure(manager.connection, 'repeat');
+  if (!told && is_wanted()) tell_failure(manager, 'repeat');
   return plain_answer(failure);
 }

@@ -25,7 +25,7 @@ async function is_ready(manager: AgentManager): Promise<boolean> {
   // The user has gone on to another session, to which this prompt says nothing.
   if (run !== manager.run || is_session_over(manager)) return false;
   if (!manager.load_failed && !manager.loading_session) return true;
-  tell_failure(manager.connection, 'unreachable');
+  tell_failure(manager, 'unreachable');
   return false;
 }
 
@@ -100,7 +100,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   if (is_lost(answer)) {
     const found = await look_for_run(manager, attempt, uuid);
     if (found !== 'missing') return found;
-    tell_failure(manager.connection, 'repeat');
+    tell_failure(manager, 'repeat');
     return answer;
   }
   if (manager.session_uuid === uuid) await manager.event_bus?.flush();
@@ -126,7 +126,7 @@ async function look_for_run(
       take_over(manager, detail);
       return { status: isWorkingStatus(detail.session?.runtime_status) ? 'queued' : 'done' };
     }
-    if (delay === 2000) tell_failure(manager.connection, 'unreachable');
+    if (delay === 2000) tell_failure(manager, 'unreachable');
     await pause(manager.clock, delay);
   }
   return new Failure('unreachable');

@@ -360,7 +360,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       is_read && read_rooms(rooms).find(room => is_new(room) && (room.name ?? '') === (name ?? ''));
     if (made) return made;
     if (!is_read) this.rooms_read = false;
-    tell_failure(this.connection, is_read ? 'repeat' : 'uncertain');
+    tell_failure(this, is_read ? 'repeat' : 'uncertain');
     return undefined;
   }
 
@@ -391,7 +391,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (is_lost(answer)) {
       const place = await place_in_inbox(this.connection, uuid);
       if (place === (archived ? 'archived' : 'active')) answer = { done: true };
-      else tell_failure(this.connection, 'repeat');
+      else tell_failure(this, 'repeat');
     }
     this._inbox_archived = tab;
     if (!(answer instanceof Failure) && archived && uuid === this.active_session_uuid) this.activate(null);
@@ -457,7 +457,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       if (!this.active_session_uuid && (!this.rooms_read || this.load_failed)) await this.load_sessions();
       if (this.active_session_uuid) return this.active_session_uuid;
       if (this.load_failed || !this.rooms_read) {
-        tell_failure(this.connection, 'unreachable');
+        tell_failure(this, 'unreachable');
         return undefined;
       }
     }
@@ -511,7 +511,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     // The room tells whether it arrived.
     const entry = this.entries.find(({ id }) => sameId(id, click.id));
     if (entry?.status && entry.status !== 'pending' && entry.status !== click.status) return { done: true };
-    tell_failure(this.connection, this.load_failed ? 'uncertain' : 'repeat');
+    tell_failure(this, this.load_failed ? 'uncertain' : 'repeat');
     return plain_answer(answer);
   }
 }

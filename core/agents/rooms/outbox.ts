@@ -84,7 +84,7 @@ export class Outbox {
         this.settle(message, answer);
       } else if (!is_first) {
         // One lost answer alone is looked after at once.
-        if (message.status === 'sending') tell_failure(this.store.connection, 'unreachable');
+        if (message.status === 'sending') tell_failure(this.store, 'unreachable');
         this.hold_up(room);
         await pause(clock, Math.min(2000 * 2 ** pauses++, 30_000));
       }

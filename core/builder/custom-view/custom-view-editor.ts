@@ -269,7 +269,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       const made = this.availablePreviewViews.find(({ id }) => !known.includes(id));
       const id = is_done(answer) ? answered : made?.id;
       if (!id) {
-        if (is_lost(answer)) tell_failure(this.connection, 'repeat');
+        if (is_lost(answer)) tell_failure(this, 'repeat');
         return false;
       }
       this.previewView = id;

@@ -364,7 +364,7 @@ export class WorkingCopy {
       if (!is_done(answer)) {
         const after = await this.list();
         if (!after || !was_done(after)) {
-          if (is_lost(answer)) tell_failure(this.pkg.connection, 'repeat');
+          if (is_lost(answer)) tell_failure(this.pkg, 'repeat');
           return false;
         }
       }

@@ -41,7 +41,7 @@ const is_deleted: Shape<unknown> = (answer): answer is unknown => isRecord(answe
 
 function tell_kept(screen: Screen, answer: Failure): false {
   if (is_session_over(screen)) return false;
-  if (is_lost(answer)) tell_failure(screen.connection, answer instanceof Unsent ? 'offline' : 'repeat');
+  if (is_lost(answer)) tell_failure(screen, answer instanceof Unsent ? 'offline' : 'repeat');
   // Some may be gone already, by a colleague or by a deletion whose answer was lost.
   else if (!screen.single_record) in_background(drop_deleted_rows(screen.data));
   return false;

@@ -151,7 +151,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   } catch (error) {
     // A read that somebody waits for, such as the view that a link leads to.
     if (!(error instanceof Unreachable)) throw error;
-    tell_failure(screen.connection, 'unreachable');
+    tell_failure(screen, 'unreachable');
     return false;
   }
   if (is_session_over(screen)) return false;

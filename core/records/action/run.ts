@@ -58,7 +58,7 @@ export async function run_on_server(
   if (!(answer instanceof Failure) || is_session_over(screen)) return answer;
   if (method === 'GET') tell_refusal(connection, answer);
   if (!is_lost(answer)) return answer;
-  tell_failure(connection, message_of_lost(answer, 'uncertain'));
+  tell_failure(screen, message_of_lost(answer, 'uncertain'));
   if (answer instanceof Unsent) return answer;
   if (if_lost[type] === 'look at records') in_background(look_for_outcome(screen));
   return answer;

@@ -98,7 +98,8 @@ export async function load_data(
     const answer = asks ? await ask(connection, '/data/get', args, are_rows, { abort, server_only }) : [];
     if (!is_wanted()) return undefined;
     if (answer instanceof Failure) {
-      if (answer.kind === 'unreachable') throw new Unreachable('The rows were not read');
+      if (answer.kind === 'unreachable' || answer.kind === 'ended')
+        throw new Unreachable('The rows were not read');
       tell_refusal(connection, answer);
     }
     const rows = !(answer instanceof Failure) && answer;
@@ -198,7 +199,7 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string) {
     group.records = [];
     screen.set_active_record(false);
   });
-  if (reason === 'network') tell_failure(group.connection, 'unreachable');
+  if (reason === 'network') tell_failure(group.screen.records_screen, 'unreachable');
   // A form without its record says so in its place.
   else if (!single_record || group.records.length) tell_refused(group);
 }

@@ -35,7 +35,7 @@ export async function fill_new_record(record: Record): Promise<void> {
     retry.stop();
     work.lacks_defaults = undefined;
   } catch {
-    if (!work.lacks_defaults) tell_failure(screen.connection, 'unreachable');
+    if (!work.lacks_defaults) tell_failure(screen, 'unreachable');
     work.lacks_defaults = retry;
     retry.later(() => is_wanted() && fill_new_record(record));
   }

@@ -82,7 +82,7 @@ async function is_free_to_create(
   else {
     // A server that is out of order may be able to say it soon; one that refuses the question never will.
     work.lost = { ...lost, refused: lost.refused || twin.kind === 'refused' };
-    tell_failure(screen.connection, 'repeat');
+    tell_failure(screen, 'repeat');
   }
   return false;
 }
@@ -101,7 +101,7 @@ async function name_lost_rows(record: Record): Promise<boolean> {
   if (lost.lists.some(has_created_rows)) {
     const stored = await in_time(read_row(record, { server_only: true }));
     if (stored instanceof Failure || (stored && !(await find_rows(lost.lists, stored)))) {
-      tell_failure(screen.connection, 'repeat');
+      tell_failure(screen, 'repeat');
       return false;
     }
   }

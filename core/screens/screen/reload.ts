@@ -72,7 +72,7 @@ async function refresh(screen: Screen, discard = false): Promise<void> {
   try {
     await (discard ? reload_data(screen, true) : screen.reload_data());
   } catch {
-    if (screen.single_record) tell_failure(screen.connection, 'unreachable');
+    if (screen.single_record) tell_failure(screen, 'unreachable');
   }
 }
 

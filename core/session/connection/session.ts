@@ -185,7 +185,7 @@ export async function login(connection: Connection, values: RequestArgs): Promis
     expect_refusal: true,
   });
   connection.sign_in_unheard = failedAtNetwork(answer);
-  if (connection.sign_in_unheard) tell_failure(connection, 'unreachable');
+  if (connection.sign_in_unheard) tell_failure({ connection }, 'unreachable');
   if (!is_session(answer) || !answer.token) return false;
   const record: SessionRecord = { ...answer, url: connection.base_path };
   // The sign-in itself went well: what could not be loaded after it shows in `opening_failed`.

@@ -504,9 +504,6 @@ export class Database {
   waiting_records(): Promise<WaitingRecord[]> {
     return waiting_records(this);
   }
-  correct(transaction: string) {
-    in_background(this.refusals.correct(transaction));
-  }
 
   async dispatch(request: OfflineRequest): Promise<unknown> {
     const path = this.getPath(request.path);

@@ -41,18 +41,25 @@ export class Refusals {
     // Of another device, or another company: there is the copy to correct.
     const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
-    const { connection } = store;
     for (const transaction of refused) {
       const { _id, created_at } = transaction;
       if (this.told.has(_id + created_at)) continue;
       this.told.add(_id + created_at);
-      const intro = translated(connection.locale, 'The server refused what you saved offline.');
-      ask_person(connection, `${intro}\n\n${await describe(store, transaction)}`, [
-        ['Correct', 'primary', () => this.correct(_id)],
-        ['Keep', 'transparent_border'],
-        ['Discard', 'warning_border', () => this.give_up([_id])],
-      ]);
+      await this.ask_about(transaction);
     }
+  }
+
+  async ask_about(transaction: PendingTransaction): Promise<void> {
+    const { store } = this;
+    const { connection } = store;
+    const intro = translated(connection.locale, 'The server refused what you saved offline.');
+    const message = `${intro}\n\n${await describe(store, transaction)}`;
+    const choices = [
+      ['Correct', 'primary', () => this.correct(transaction._id)],
+      ['Keep', 'transparent_border'],
+      ['Discard', 'warning_border', () => this.give_up([transaction._id])],
+    ] as const;
+    ask_person(connection, message, choices, { once: true });
   }
 
   /** Opens the record with what was typed. */

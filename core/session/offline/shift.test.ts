@@ -268,7 +268,7 @@ test('signing out says what happens to work that waits, and the next person hear
   await save(phone, { id: 1, remark: 'mine' });
   sign_out(phone.connection);
   expect(messages()).toEqual([
-    expect.stringMatching(/1 changes? .*stay on this device.*signing in again needs the network/),
+    expect.stringMatching(/: 1\. They stay on this device.*signing in again needs the network/),
   ]);
   server.world.faults.add({ path: '/sync/*', drop: 'before' });
   phone.network(true);

@@ -3,6 +3,7 @@ import type { FieldDefinition } from '../../fields/types';
 import type { RecordId, RecordValues } from '../../records/types';
 import type { ViewDefinition } from '../../screens/types';
 import { sameId } from '../answers';
+import { in_background } from '../background';
 import { createUrl } from '../connection/addresses';
 import { screen_name } from '../screen-names';
 import { create_form, set_form_record } from '../stand-alone-form';
@@ -80,15 +81,18 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     .filter(({ status }) => status !== 'done')
     .sort((one, other) => Date.parse(other.created_at) - Date.parse(one.created_at));
   const found = new Map<string, WaitingRecord>();
-  for (const { _id, args, created_at, error } of waiting) {
+  for (const transaction of waiting) {
+    const { _id, args, created_at, error } = transaction;
     const model = args.model ?? '';
     const [sent] = Object.values(args.values ?? {});
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
     const words = typeof error === 'string' && error ? error : undefined;
+    // Its record may be gone from the server: then it can only be discarded.
+    const ask = () => in_background(store.refusals.ask_about(transaction));
     const known = found.get(key);
     if (known) {
-      if (words && !known.error) Object.assign(known, { error: words, open: () => store.correct(_id) });
+      if (words && !known.error) Object.assign(known, { error: words, open: ask });
       continue;
     }
     const [copy] = (await store.copies([key])) as (RecordCopy | undefined)[];
@@ -99,7 +103,7 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
       saved_at: new Date(created_at),
       error: words,
       elsewhere: !store.pending.has(_id),
-      open: () => (words ? store.correct(_id) : open_record(store, model, sent.id)),
+      open: words ? ask : () => open_record(store, model, sent.id),
     });
   }
   return [...found.values()];

@@ -78,7 +78,7 @@ export class PreLogin {
     try {
       hosts = await this.connection.getAvailableHosts({ email: this.email });
     } catch {
-      tell_failure(this.connection, 'unreachable');
+      tell_failure(this, 'unreachable');
       return false;
     }
     if (Array.isArray(hosts) && hosts.length) return hosts;

@@ -12,7 +12,7 @@ import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
 import { in_background } from '../../session/background';
 import { Failure, tell_failure } from '../../session/failures';
-import { is_session_over } from '../../session/session-owner';
+
 import type { CalendarScreen } from './calendar';
 import type { CalendarEvent, Moment } from './types';
 
@@ -124,7 +124,7 @@ export async function update_times(
   if (!record) return;
   if (!may_move(screen, record)) {
     // It was locked after the person had begun.
-    tell_failure(screen.connection, 'undone');
+    tell_failure(screen, 'undone');
     screen.redraw_events();
     return false;
   }
@@ -178,7 +178,7 @@ async function tell_undone(
 ): Promise<void> {
   const row = await screen.refresh_event(id);
   const is_moved = row && !(row instanceof Failure) && row[start.name] === wanted;
-  if (row && !is_moved && !is_session_over(screen)) tell_failure(screen.connection, 'undone');
+  if (row && !is_moved) tell_failure(screen, 'undone');
 }
 
 /** The shown end of an event that starts elsewhere. Whole days stay days where the clocks change. */

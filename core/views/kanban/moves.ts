@@ -10,7 +10,7 @@ import { may_change } from '../../screens/may-change';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord, succeeded } from '../../session/answers';
 import { tell_failure } from '../../session/failures';
-import { is_session_over } from '../../session/session-owner';
+
 import { load_columns } from './columns';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn, KanbanTransition } from './types';
@@ -126,7 +126,7 @@ async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
   await load_columns(kanban, within ? [target] : [source, target]);
   // When only the answer was lost, the card has moved all the same.
   const is_back = outcome === 'refused' && !target.data.get_record_by_id(card.id);
-  if (is_back && !is_session_over(kanban)) tell_failure(kanban.connection, 'undone');
+  if (is_back) tell_failure(kanban, 'undone');
   return true;
 }
 
