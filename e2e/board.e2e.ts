@@ -41,7 +41,7 @@ journey('a board is narrowed by a person, and its tiles open their records', asy
   await expect.poll(() => db.get('task', own!.id)!.title).toBe('Call the bank');
 
   // Back on the board the tile knows of it, and the filter is still there.
-  await open_route(page, 'Today');
+  await button(page, 'Back to the list').click();
   await cards(page, /^Call the bank$/).waitFor();
   await page.getByText(`${of_person.length} Results`).waitFor();
   // The tile's filter is not that of the tasks themselves.
@@ -50,6 +50,17 @@ journey('a board is narrowed by a person, and its tiles open their records', asy
     .filter({ visible: true })
     .first()
     .waitFor();
+});
+
+journey('what the action of a tile has done is said where it can be read', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Today');
+  await page.getByRole('checkbox', { name: /^Select S-0002/ }).click();
+  await button(page, 'Mark as urgent').click();
+  await button(page, 'OK').click();
+  const notice = page.getByText('Marked as urgent');
+  await notice.waitFor();
+  expect((await notice.boundingBox())!.y).toBeLessThan(300);
 });
 
 journey(

@@ -99,7 +99,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   });
   const start = moving && screen.get_start_date_value(moving);
 
-  const clear = useKeptClear(useIsFocused() && !side_by_side);
+  const clear = useKeptClear(useIsFocused() && !side_by_side && !screen.is_childed);
   const month = (
     <View {...clear}>
       <Calendar

@@ -16,7 +16,7 @@ export const StepNotice = observer(({ screen }: { screen: Screen }) => {
   const record = screen.active_record;
   const is_locked = !!record && screen.is_record_locked(record.id);
   const failure = record && !is_locked ? failed_step(screen, record.id) : undefined;
-  const clear = useKeptClear(useIsFocused() && (is_locked || !!failure));
+  const clear = useKeptClear(useIsFocused() && !screen.is_childed && (is_locked || !!failure));
   if (!record || !(is_locked || failure)) return null;
   const { bg, fg } = failure ? colors.state.error : colors.state.info;
   const [wait] = screen.workflow_waits_for(record.id);

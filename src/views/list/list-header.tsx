@@ -97,7 +97,7 @@ export function is_filtered(screen: Screen): boolean {
 /** Stays above the rows: the filters in force and the tabs. */
 export const ListHeader = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
-  const clear = useKeptClear(useIsFocused());
+  const clear = useKeptClear(useIsFocused() && !screen.is_childed);
   const filtered = is_filtered(screen);
   if (!filtered && !screen.tab_domains.length) return null;
   return (
