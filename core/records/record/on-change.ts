@@ -45,8 +45,7 @@ async function ask(record: Record, request: PendingRequest): Promise<void> {
   if (!(answer instanceof Failure))
     record.apply_server_on_change(work.edits.without_later(answer, request.edits_at), values);
   // Offline nobody expects it, and saving works on the device.
-  else if (is_lost(answer) && !silent && !screen.connection.offline_mode)
-    tell_failure(screen, 'repeat');
+  else if (is_lost(answer) && !silent && !screen.connection.offline_mode) tell_failure(screen, 'repeat');
 }
 
 /** Until no script runs and no request is open: a newer one may have taken over. */
