@@ -6,7 +6,7 @@ import { add_screen } from '../session/add-screen';
 import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
 import type { Connection } from '../session/connection/connection';
-import { screen_name } from '../session/screen-names';
+import { address_of } from '../session/screen-names';
 import { translated } from '../session/translated';
 import { PLAN_VIEW_KEY } from './sessions';
 import type { ChatEntryClick, ChatScreen, ConversationEntry } from './types';
@@ -38,7 +38,7 @@ function filter_text(domain: Domain): string {
 function own_address({ routes }: Connection, link: ConversationEntry): string | undefined {
   const route = routes.find(({ id }) => sameId(id, link.target_view_id));
   if (!route) return undefined;
-  const path = route.path || `/${encodeURIComponent(screen_name(routes, route))}`;
+  const path = address_of(routes, route);
   if (names_record(link)) return `${path}?id==;${link.record_id}`;
   return Array.isArray(link.domain) && link.domain.length
     ? `${path}?_custom_filter=${filter_text(link.domain)}`

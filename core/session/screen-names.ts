@@ -28,6 +28,10 @@ export function screen_name(routes: readonly ViewDefinition[], route: ViewDefini
   return screen_names(routes).get(String(route.id)) ?? String(route.name);
 }
 
+/** Where a link from outside, or one that opens apart, finds the route. */
+export const address_of = (routes: readonly ViewDefinition[], route: ViewDefinition): string =>
+  route.path || `/${encodeURIComponent(screen_name(routes, route))}`;
+
 /** Shows a route on this search: a browser goes to its address, the phone app to the screen of its name. */
 export function go_to_route(
   connection: Connection,

@@ -5,7 +5,7 @@ import type { ViewDefinition } from '../../screens/types';
 import { sameId } from '../answers';
 import { in_background } from '../background';
 import { createUrl } from '../connection/addresses';
-import { screen_name } from '../screen-names';
+import { address_of } from '../screen-names';
 import { create_form, set_form_record } from '../stand-alone-form';
 import { translated } from '../translated';
 import type { Database } from './database';
@@ -71,7 +71,7 @@ export function open_record({ connection }: Database, model: string, id: RecordI
   const route = forms[0];
   if (!route) return;
   const query = createUrl({ search: [['id', '=', id]] });
-  connection.linkOpener?.(`/${encodeURIComponent(screen_name(connection.routes, route))}${query}`);
+  connection.linkOpener?.(address_of(connection.routes, route) + query);
 }
 
 /** The latest first, each record once. */
