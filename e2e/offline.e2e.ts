@@ -27,14 +27,18 @@ async function add_movement(page: Page, reference: string) {
   await button(page, 'Save').click();
 }
 
-journey('work in a warehouse without network arrives once, in order', async ({ open, server }) => {
-  const page = await open();
+/** Signed in on a device that has all it needs to work offline. */
+async function ready(page: Page, url: string) {
   await page.addInitScript(() => {
     Object.defineProperty(navigator, 'onLine', { get: () => !sessionStorage.getItem('offline') });
   });
   await page.reload();
-  await sign_in(page, server.url, 'eva@example.com');
+  await sign_in(page, url, 'eva@example.com');
   await read_status(page, /Última Sincronización: \d/);
+}
+
+journey('work in a warehouse without network arrives once, in order', async ({ page, server }) => {
+  await ready(page, server.url);
 
   await network(page, false);
   await open_route(page, 'Stock movements');
@@ -66,4 +70,33 @@ journey('work in a warehouse without network arrives once, in order', async ({ o
   expect(server.world.db.get('movement', 1)!.remark).toBe('Damp');
   const made = server.world.db.all('movement').slice(5000);
   expect(made.map(({ reference }) => reference)).toEqual(['NEW-1', 'NEW-2']);
+});
+
+journey('what the server refuses can be kept, found again and corrected', async ({ page, server }) => {
+  await ready(page, server.url);
+  const name = 'Decaf coffee 250 g';
+  const price = field(page, 'Price');
+  const open_product = async () => {
+    await open_route(page, 'Products');
+    await page.getByText(name).first().click();
+  };
+  await network(page, false);
+  await open_product();
+  await price.fill('-5');
+  await button(page, 'Save').click();
+  await read_status(page, pending(1));
+  await network(page, true);
+  await page.getByText('A price is never below 0').first().waitFor();
+  await button(page, 'Keep').click();
+  await open_product();
+  await expect.poll(() => price.inputValue()).not.toBe('-5');
+
+  await read_status(page, pending(1));
+  await page.getByRole('button', { name }).last().click();
+  await button(page, 'Correct').click();
+  await expect.poll(() => price.inputValue()).toBe('-5');
+  await price.fill('5');
+  await button(page, 'Save').click();
+  await read_status(page, pending(0));
+  expect(server.world.db.all('product').find(product => product.name === name)!.price).toBe(5);
 });

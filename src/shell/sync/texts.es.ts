@@ -10,8 +10,8 @@ export const offline_spanish: Record<string, string> = {
   Correct: 'Corregir',
   Yes: 'Sí',
   No: 'No',
-  '{count} changes have not reached the server.': 'Cambios que no han llegado al servidor: {count}.',
-  '{count} files have not reached the server.': 'Archivos que no han llegado al servidor: {count}.',
+  'Changes that have not reached the server: {count}.': 'Cambios que no han llegado al servidor: {count}.',
+  'Files that have not reached the server: {count}.': 'Archivos que no han llegado al servidor: {count}.',
   'They stay on this device and are sent when you sign in here again.':
     'Se quedan en este dispositivo y se envían cuando vuelva a iniciar sesión aquí.',
   'They will be lost.': 'Se perderán.',
