@@ -36,9 +36,7 @@ abstract class NumberField extends Field {
   private fault_of(value: unknown): string {
     const [whole, fraction] = (typeof value === 'string' && two_readings(value)) || [];
     if (!whole || !fraction) return translated(this.locale, "This number can't be read");
-    return translated(this.locale, 'Write {whole} or {fraction}')
-      .replace('{whole}', whole)
-      .replace('{fraction}', fraction);
+    return translated(this.locale, 'Write {whole} or {fraction}', { whole, fraction });
   }
   override fault_in(record: DataRecord): string | undefined {
     return this.validate(record) ? undefined : this.fault_of(this.get_value(record));
