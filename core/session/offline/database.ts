@@ -93,7 +93,7 @@ export class Database {
   private stop_watching?: () => void;
   /** The company whose records are open. */
   private records_of = '';
-  private records_name = '';
+  private readonly opened_records = new Map<string, Documents>();
   /** Whether the descriptions have come, and the records since the last full synchronisation. */
   private is_described = false;
   private has_loaded = false;
@@ -107,7 +107,7 @@ export class Database {
     couch_db: OfflineAccess,
     private readonly load_db_adapter: DocumentsLoader,
     /** As the session's record has them: the context may not be loaded yet. */
-    private readonly context: UserContextValues = {},
+    private context: UserContextValues = {},
   ) {
     this.token = couch_db.token ?? '';
     this.remote_db_name = couch_db.database_name ?? '';
@@ -189,23 +189,23 @@ export class Database {
   async create_local_db(Database: DocumentsClass): Promise<Documents> {
     this.local_db = new Database(this.local_db_name, { auto_compaction: true });
     await this.local_db.info();
+    // Without network, the device knows best for which company people have worked since they signed in.
+    this.context = await this.getUserContext();
     await this.open_records(Database);
     this.views = new DesignViews(this.local_db);
     return this.local_db;
   }
 
-  /** Answers the database that it takes the place of. */
-  private async open_records(Database: DocumentsClass): Promise<Documents | false> {
-    const { company, records_db: former, records_name } = this;
+  /** Those of other companies stay open: a search in them, or a change, may be under way. */
+  private async open_records(Database: DocumentsClass): Promise<void> {
+    const { company } = this;
     const name = await this.records_name_of(company);
-    if (name !== records_name) {
-      const records = new Database(name, { revs_limit: 1, auto_compaction: true });
-      await records.info();
-      this.records_db = records;
-      this.records_name = name;
-    }
+    const records =
+      this.opened_records.get(name) ?? new Database(name, { revs_limit: 1, auto_compaction: true });
+    await records.info();
+    this.opened_records.set(name, records);
+    this.records_db = records;
     this.records_of = company;
-    return name !== records_name && former;
   }
   /** The first company has the database that held the copies of all of them once: work may wait there. */
   private async records_name_of(company: string): Promise<string> {
@@ -222,10 +222,9 @@ export class Database {
     const Database = await this.load_db_adapter();
     await this.exclusively(async () => {
       if (!is_other()) return;
-      const former = await this.open_records(Database);
+      await this.open_records(Database);
       await this.pending.read();
       this.pool.initialize(this.connection.offline_models);
-      if (former) await former.close();
     });
     // What is being loaded is the former company's, and comes to nothing.
     await this.populating?.catch(() => {});
@@ -256,8 +255,11 @@ export class Database {
     // A save that is being stored is stored.
     await this.queue;
     this.closed = true;
-    const { local_db, records_db } = this;
-    await Promise.allSettled([local_db && local_db.close(), records_db && records_db.close()]);
+    const { local_db, opened_records } = this;
+    await Promise.allSettled([
+      local_db && local_db.close(),
+      ...[...opened_records.values()].map(db => db.close()),
+    ]);
   }
 
   /** One after another: copies are read, put together and written back. */

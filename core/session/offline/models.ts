@@ -289,6 +289,8 @@ export class Model {
   /** Call it within `exclusively`. Other documents of the same moment may go along. */
   async write(documents: readonly Document[], is_load = false): Promise<Written[]> {
     if (!documents.length) return [];
+    // A late answer to the former company is none for this one.
+    if (this.local_db !== this.pool.db.records) throw new Error('People work for another company by now');
     const answers = await this.local_db.bulkDocs(documents);
     const copies = this.copies && (await this.copies);
     if (!is_load) this.pool.writes++;
