@@ -28,10 +28,16 @@ export const new_key = () =>
  */
 export const page_script = (key: string) => `
 function say(m){m.key='${key}';var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
+// A form's own "matches" may be one of its inputs.
+function is(a,what){return a instanceof Element&&Element.prototype.matches.call(a,what)}
 addEventListener('click',function(e){e.composedPath().forEach(function(a){
-if(!a.matches||!a.matches('a,area,use,[href]')&&!a.hasAttribute('xlink:href'))return;
+if(!is(a,'a,area,use,[*|href]'))return;
 e.preventDefault();
-var h=a.matches('a,area')&&(a.href&&a.href.baseVal||a.href);if(h&&e.isTrusted)say({link:String(h)});
+if(!is(a,'a,area')||!e.isTrusted)return;
+// Also the app's own address followed by a "#" would be another page.
+var place=a.getAttribute('href')||'';
+if(place[0]==='#'){var to=document.getElementById(place.slice(1));if(to)to.scrollIntoView();return}
+var h=a.href&&a.href.baseVal||a.href;if(h)say({link:String(h)});
 })},true);`;
 
 /**
@@ -46,8 +52,11 @@ export function html_document(html: string, css: string | undefined, key: string
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 ${page_font};overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css ?? ''}</style>
 <script nonce="${nonce}">(function(){${page_script(key)}
-var last;
-function measure(){var h=document.body?Math.ceil(document.body.getBoundingClientRect().height):0;if(h!==last)say({height:last=h})}
+var last,width,chases=0;
+function height(){return document.body?Math.ceil(document.body.getBoundingClientRect().height):0}
+// What is always higher than its frame would make it grow for ever.
+addEventListener('resize',function(){if(innerWidth!==width){width=innerWidth;chases=0}else if(height()>last)chases++});
+function measure(){var h=height();if(h!==last&&(!(h>last)||chases<3))say({height:last=h})}
 addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(document.body)});
 })()</script></head><body>${harmless(html)}</body></html>`;
 }
