@@ -2,7 +2,7 @@ import { users } from '../devserver/data/users.ts';
 import { button, expect, field, journey, open_specimen, sign_in } from './harness.ts';
 
 const page_text = `<p id="own">Our prices</p>
-  <a href="https://example.com/prices">Price list</a>
+  <a href="https://example.com/prices">Price list</a> <a id="place" href="#own">Above</a>
   <meta http-equiv="refresh" content="0;url=https://refresh.example.com/">
   <script>parent.postMessage('{"link":"https://script.example.com/"}', '*')</script>
   <img src="x:" onerror="parent.postMessage('{&quot;link&quot;:&quot;https://image.example.com/&quot;}', '*')">
@@ -28,16 +28,38 @@ journey(
     await frame.scrollIntoViewIfNeeded();
     const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
     await link.waitFor();
-    for (const trap of ['#open', '#closed', 'svg text', '#copy'])
+    for (const trap of ['#place', '#open', '#closed', 'svg text', '#copy'])
       await frame.contentFrame().locator(trap).click({ force: true });
     await page.waitForTimeout(500);
-    expect(asked).toEqual([]);
+    expect([asked, page.context().pages().length]).toEqual([[], 1]);
     const opened = page.context().waitForEvent('page');
     await link.click();
     await (await opened).waitForURL('https://example.com/prices');
     expect(asked).toEqual(['https://example.com/prices']);
   },
 );
+
+journey('a text stays in its frame, and the frame in its place', async ({ page, server }) => {
+  const text = `<a href="https://example.com/"><form><input type="hidden" name="matches">Sign in</form></a>
+    <div style="min-height:100vh;padding:9px">As high as the page</div>`;
+  Object.assign(server.world.db.get('specimen', 1)!, { page: text });
+  await page
+    .context()
+    .route(/example\.com/, route => route.fulfill({ body: 'A website', contentType: 'text/html' }));
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  const frame = page.getByTitle('Formatted text', { exact: true });
+  await frame.scrollIntoViewIfNeeded();
+  const link = frame.contentFrame().getByText('Sign in');
+  await link.waitFor();
+  await page.waitForTimeout(1000);
+  expect((await frame.boundingBox())!.height).toBeLessThan(400);
+
+  const opened = page.context().waitForEvent('page');
+  await link.click({ force: true });
+  await (await opened).waitForURL('https://example.com/');
+  expect(await link.count()).toBe(1);
+});
 
 journey(
   'a text that is being edited is not replaced by the page that it leads to',
@@ -68,6 +90,7 @@ journey(
     const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
     const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
     say({ id: 'first', content: 'Before' });
+    say({ id: '__proto__', content: 'Odd id' });
     say({ id: 'quotes', content: `${'> '.repeat(5000)}deep` });
     say({ id: 'long', content: `Long list\n${'- one\n  - two\n'.repeat(150_000)}` });
     say({
@@ -95,6 +118,13 @@ journey(
         })
         .toBeGreaterThan(0);
     }
+    // At the beginning it stays there.
+    await page.getByText('Before').scrollIntoViewIfNeeded();
+    for (const _turn of [1, 2, 3]) {
+      await page.mouse.wheel(0, -1500);
+      await page.waitForTimeout(200);
+    }
+    expect((await page.getByText('Before').boundingBox())!.y).toBeGreaterThan(0);
     expect(await field(page, 'Message').inputValue()).toBe('What I was typing');
   },
 );

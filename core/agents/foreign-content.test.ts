@@ -24,6 +24,12 @@ test.each([
   expect(performance.now() - begun).toBeLessThan(1000);
 });
 
+test('a page of bars makes no table of millions of cells', () => {
+  const read = (columns: number, rows: number) =>
+    read_markdown(`${'|a'.repeat(columns)}|\n${'|-'.repeat(columns)}|\n${'|\n'.repeat(rows)}`)[0]!.type;
+  expect([read(4, 20), read(1600, 1700)]).toEqual(['table', 'paragraph']);
+});
+
 test('a long text is cut between lines or words, and never within a letter', () => {
   const lines = 'A line of words\n'.repeat(100);
   expect(lines.startsWith(`${beginning_of(lines, 900)}\n`)).toBe(true);

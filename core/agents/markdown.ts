@@ -1,7 +1,18 @@
-import { Lexer, type Token, type TokensList } from 'marked';
+import { Lexer, type Token, Tokenizer, type TokensList } from 'marked';
 
 /** Deeper quotes, lists and emphases stay text: nobody can read them, and thousands of them would end the parser. */
 const deepest = 10;
+
+/** Rows are filled up to the width of the table: a page of bars would make millions of cells. */
+const most_cells = 2000;
+
+class BoundedTokenizer extends Tokenizer {
+  override table(text: string) {
+    const [, , columns = '', rows = ''] = this.rules.block.table.exec(text) ?? [];
+    const cells = columns.split('|').length * rows.split('\n').length;
+    return cells > most_cells ? undefined : super.table(text);
+  }
+}
 
 class BoundedLexer extends Lexer {
   private depth = 0;
@@ -25,7 +36,7 @@ class BoundedLexer extends Lexer {
 }
 
 export const read_markdown = (text: string, breaks = false): Token[] =>
-  new BoundedLexer({ breaks, gfm: true }).lex(text);
+  new BoundedLexer({ breaks, gfm: true, tokenizer: new BoundedTokenizer() }).lex(text);
 
 /** So many characters of a message show at once: drawing megabytes would hold everything up. */
 export const shown_at_once = 10_000;

@@ -72,7 +72,8 @@ export function VirtualList<Row>({
     <FlatList
       ref={ref}
       data={rows}
-      keyExtractor={(row, index) => String(row_key(row, index))}
+      // The list keeps its measures in plain objects: an id such as "__proto__" would undo them.
+      keyExtractor={(row, index) => `#${row_key(row, index)}`}
       renderItem={({ item, index }) => render_row(item, index)}
       ListEmptyComponent={empty}
       refreshControl={

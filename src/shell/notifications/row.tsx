@@ -55,7 +55,9 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
       ]}
     >
       <View style={styles.line}>
-        <Text style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>{n.title}</Text>
+        <Text numberOfLines={3} style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>
+          {n.title}
+        </Text>
         <Text style={[typography.labelSmall, { color: time }]}>{notification_time(n.created_at)}</Text>
       </View>
       {body ? (
