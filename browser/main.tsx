@@ -2,6 +2,7 @@ import './environment';
 import './style.css';
 import * as React from 'react';
 import { createRoot } from 'react-dom/client';
+import { Boundary } from '../core/session/boundary';
 import { AppRoot, InjectContext, NavigationContext, registerWebComponents } from '../core/web';
 import { useAddress } from './address';
 import { BasePrompt, TouchedRecordsList } from './conversation';
@@ -21,7 +22,10 @@ function Host() {
     <NavigationContext.Provider value={navigation}>
       <AppRoot connection_info={connection_info}>
         <InjectContext />
-        <Pages {...place} />
+        {/* A component of a view that fails while it goes away has no boundary of its own any more. */}
+        <Boundary subject={place.visit} instead={() => <Pages {...place} />}>
+          <Pages {...place} />
+        </Boundary>
       </AppRoot>
     </NavigationContext.Provider>
   );

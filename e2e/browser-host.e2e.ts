@@ -1,31 +1,9 @@
 import { build as esbuild } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
-import { startServer } from '../devserver/server.ts';
-import { build_browser_host, root } from '../tools/build.mjs';
-import { button, desktop, expect, type Journey, journey, phone } from './harness.ts';
-
-let built: Promise<string> | undefined;
-const build = () => (built ??= build_browser_host('.cache/browser-journeys'));
-
-/** The core's own pages, at the size of a desk's screen. */
-const host_journey = journey.extend<Pick<Journey, 'server' | 'page'>>({
-  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads which fixtures this one needs.
-  server: async ({}, use) => {
-    const server = await startServer({ browser_dist: await build() });
-    await use({ ...server, url: server.browser_url! });
-    await server.close();
-  },
-  page: async ({ open }, use) => use(await open({ viewport: desktop, hasTouch: false })),
-});
-
-async function sign_in(page: Page, email = 'ana@example.com') {
-  await page.getByLabel(/^E-mail/).fill(email);
-  await page.getByLabel(/^Password/).fill('demo');
-  await page.keyboard.press('Enter');
-  await the_bell(page).waitFor();
-}
-const the_bell = (page: Page) => page.getByRole('button', { name: 'Notifications', exact: true });
+import { root } from '../tools/build.mjs';
+import { button, expect, phone } from './harness.ts';
+import { host_journey, polls_of, sign_in, the_bell, watch_outside } from './host.ts';
 
 /** Every automated tab says that it has the focus, and none may show anything on the desktop: both are played. */
 async function play_desktop(page: Page) {
@@ -53,25 +31,6 @@ async function play_desktop(page: Page) {
 }
 const shown_on_desktop = (page: Page): Promise<string[]> =>
   page.evaluate(() => (window as any).shown.map(({ title }: any) => title));
-
-/** What is asked of other servers. */
-async function watch_outside(page: Page) {
-  const asked: string[] = [];
-  await page.context().route(/example\.com/, route => {
-    asked.push(route.request().url());
-    return route.fulfill({ body: 'A website', contentType: 'text/html' });
-  });
-  return asked;
-}
-
-/** Only one tab asks the server; what it hears shows in all. */
-function polls_of(page: Page) {
-  const polls: string[] = [];
-  page.on('request', request => {
-    if (request.url().includes('/notifications/unread-count')) polls.push(request.url());
-  });
-  return polls;
-}
 
 host_journey(
   'a browser host shows messages and questions without components of its own',
@@ -203,54 +162,6 @@ host_journey('a session is started, followed, answered and archived', async ({ p
   await row.waitFor();
 });
 
-host_journey(
-  'a custom view is built, published and drawn, and a rebuilt one replaces it',
-  async ({ page, server }) => {
-    await sign_in(page);
-    /** Writes the view in its editor, which has no page of its own here. */
-    const publish = (source: string) =>
-      page.evaluate(async source => {
-        const { connection, app } = (window as any).portal_bridge;
-        const until = async (done: () => unknown) => {
-          while (!done()) await new Promise(resolve => setTimeout(resolve, 20));
-        };
-        const view = await connection.ensureRouteDefinition(307);
-        const editor = app.addScreen(view, undefined, { current_search: [['id', '=', 1]] });
-        await until(() => editor.canEdit?.(editor.activeTab));
-        if (!editor.previewView) await editor.createPreviewView();
-        editor.onCodeChange(source);
-        await editor.preview();
-        if (editor.previewError) throw new Error(editor.previewError);
-        const answer = await editor.publish('From the journey');
-        return { view: editor.previewView, status: answer.status };
-      }, source);
-    const source = (title: string) => `
-    import './styles.css';
-    import { useState } from 'react';
-    export default function CustomView({ screen }) {
-      const [count, set_count] = useState(0);
-      return <section><h1>${title}</h1>
-        <button onClick={() => set_count(count + 1)}>Pressed {count}</button>
-        <ul>{screen.data.records.map(record => <li key={record.id}>{record.get_value('name')}</li>)}</ul></section>;
-    }`;
-
-    const { view, status } = await publish(source('Cards'));
-    expect(status).toBe('ok');
-    await page.goto(`${server.url}/${view}`);
-    await page.getByRole('heading', { name: 'Cards' }).waitFor();
-    await button(page, 'Pressed 0').click();
-    await button(page, 'Pressed 1').waitFor();
-    await page.getByText('Almeida Bakery').waitFor();
-
-    await publish('export default function Broken() { throw new Error("no cards"); }');
-    await page.getByText('This view has failed: no cards').waitFor();
-    await publish('export default { no: "component" };');
-    await page.getByText('This view has failed: Minified React error #130').waitFor();
-    await publish(source('Better cards'));
-    await page.getByRole('heading', { name: 'Better cards' }).waitFor();
-  },
-);
-
 /** A page of somebody else, who has the person's session already. */
 const embedding = `
   import { createRoot } from 'react-dom/client';
@@ -291,43 +202,6 @@ host_journey(
     expect(server.world.requests.length - asked).toBeLessThan(5);
   },
 );
-
-host_journey('what agents and notices bring stays in its place', async ({ page, server }) => {
-  const { agents } = server.world;
-  const asked = await watch_outside(page);
-  const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
-  const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
-  say({ id: 'deep', content: `${'> '.repeat(5000)}deep` });
-  say({ id: 'own', role: 'user', content: `${'> '.repeat(5000)}own` });
-  say({ id: 'table', content: '<table background="https://example.com/?secret"><td>Prices</td></table>' });
-  say({ id: 'dialog', content: '<dialog open>Sign in again</dialog>' });
-  say({
-    id: 'question',
-    content: 'Which?',
-    content_type: 'hitl_question',
-    options: 'none',
-    questions: [null],
-  });
-  say({ id: 'file', content_type: 'attachment', attachment_name: { a: 1 } });
-  server.world.notify(1, { title: 'Strange notice', body: { a: 1 } as never });
-  server.world.notify(1, {
-    title: 'A lost route',
-    reference: 'chat:record:x',
-    metadata: { route: '//example.com/Sales', record_id: 1 },
-  });
-  await sign_in(page);
-  await button(page, 'Strange news')
-    .or(page.getByRole('button', { name: /^Strange news/ }))
-    .click();
-  await page.getByText('Prices').waitFor();
-  await page.getByText('Which?').waitFor();
-  expect([asked, await page.locator('dialog').count()]).toEqual([[], 0]);
-
-  await the_bell(page).click();
-  await page.getByRole('button', { name: /Strange notice/ }).waitFor();
-  await page.getByRole('button', { name: /A lost route/ }).click();
-  await page.getByText('There is nothing at this address.').waitFor();
-});
 
 host_journey('lists lead to forms, whose edits are saved or asked about', async ({ page, server }) => {
   server.world.workflows.pace.check = 100;

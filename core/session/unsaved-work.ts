@@ -23,8 +23,13 @@ const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
 
 /** The screens that hold something unsaved, in this one and all that it has opened: dialogs before what they cover. */
 export function unsaved_in(screen: Screen): Screen[] {
-  const is_designed = !!screen.editor && screen.editor.pending_changes.size > 0;
-  return [...opened_in(screen), ...(is_designed || has_edits(screen) ? [screen] : [])];
+  try {
+    const is_designed = !!screen.editor && screen.editor.pending_changes.size > 0;
+    return [...opened_in(screen), ...(is_designed || has_edits(screen) ? [screen] : [])];
+  } catch {
+    // The screen of a custom view has failed. What can't be read may be work, and must not hold anybody there.
+    return [screen];
+  }
 }
 
 function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
@@ -133,8 +138,13 @@ function ask_to_save(
 }
 
 /** The form of a row writes into the list that holds the row. */
-const can_save = (screen: Screen) =>
-  !has_edits(screen) || screen.has_drafts || !!screen.default_save_action || !!screen.field_instance;
+function can_save(screen: Screen): boolean {
+  try {
+    return !has_edits(screen) || screen.has_drafts || !!screen.default_save_action || !!screen.field_instance;
+  } catch {
+    return false;
+  }
+}
 
 async function save_all(screens: readonly Screen[]): Promise<boolean> {
   for (const screen of screens) {

@@ -67,7 +67,7 @@ export const package_kinds = new Map<string, PackageKind>([
       model: 'portal.custom.view',
       files: () => ({
         'CustomView.jsx': view_source,
-        'index.js': "export { default } from './CustomView.jsx';\n",
+        'index.js': "export { default } from './CustomView.jsx';\nexport * from './CustomView.jsx';\n",
         'package.json': '{"dependencies": {}}\n',
         'styles.css': 'li { padding: 4px }\n',
       }),
