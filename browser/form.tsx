@@ -4,6 +4,7 @@ import type { Button as ButtonField } from '../core/fields/button';
 import type { Field } from '../core/fields/field/field';
 import { lacks_record } from '../core/records/group/loading';
 import type { Record as DataRecord } from '../core/records/record/record';
+import { shown_record } from '../core/records/record/replacing';
 import { in_background } from '../core/session/background';
 import { FormButton, type Screen } from '../core/web';
 import { Button, Failure, text_of } from './kit';
@@ -43,7 +44,8 @@ const FormField = observer(({ field, record }: { field: Field; record: DataRecor
     required,
     'aria-invalid': !!error,
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      in_background(Promise.resolve(field.set_value(target.value, record))),
+      // The form may have been read or saved anew since the last draw.
+      in_background(Promise.resolve(field.set_value(target.value, shown_record(record)))),
   };
   return (
     <div>

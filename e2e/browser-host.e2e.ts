@@ -324,3 +324,28 @@ host_journey('dialogs and questions go with the record that they are about', asy
   await button(page, 'S-0001').waitFor();
   expect(await dialogs.count()).toBe(0);
 });
+
+host_journey(
+  'what is typed while a form is read anew is in the record that it shows',
+  async ({ page, server }) => {
+    await sign_in(page);
+    await page.goto(`${server.url}/Sales`);
+    await button(page, 'S-0001').click();
+    const comment = page.getByLabel('Comment', { exact: true });
+    await comment.waitFor();
+    await comment.evaluate(box => {
+      const { screens } = (window as any).portal_bridge.connection.main_screen_group;
+      const screen = [...screens.values()].find(({ type }: any) => type === 'form') as any;
+      const { active_record: former, data } = screen;
+      const read_anew = new former.constructor({ ...former._values }, screen, data);
+      data.replaceRecord(former, read_anew);
+      screen.set_active_record(read_anew);
+      // Before the page has been drawn again.
+      const { set } = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!;
+      set!.call(box, 'Ring twice');
+      box.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+    await button(page, 'Save').click();
+    await expect.poll(() => server.world.db.get('sale', 1)!.comment).toBe('Ring twice');
+  },
+);
