@@ -259,3 +259,36 @@ test.each([
   );
   expect(form.view.custom_id).toBe('own');
 });
+
+test.each([
+  ['of a list', 10, 0],
+  ["of a form whose record can't be read then", 11, 1],
+])('unsaved edits %s stay when it is set up anew', async (_case, view, lost_reads) => {
+  const { id } = party();
+  const screen = await open_view<Screen>(
+    connection,
+    view,
+    view === 11 ? { current_search: [['id', '=', id]] } : {},
+  );
+  const row = () => screen.get_record_by_id(id);
+  row()!.set_value('phone', '555');
+  const former = screen.data;
+  if (lost_reads) server.world.faults.add({ path: '/data/get', drop: true, times: lost_reads });
+  await screen.reinitialize();
+  await until(() => screen.data !== former);
+  await screen.running_setup?.catch(() => {});
+  await settled(screen);
+  expect([row()?.get_value('phone'), screen.is_dirty]).toEqual(['555', true]);
+});
+
+test('several edited rows of a list are saved before it is refreshed', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const rows = list.data.records.slice(0, 2);
+  for (const row of rows) row.set_value('phone', '555');
+  await list.request_reload();
+  await choose('Save & refresh');
+  expect(rows.map(({ id }) => server.world.db.all('party').find(each => each.id === id)!.phone)).toEqual([
+    '555',
+    '555',
+  ]);
+});

@@ -33,8 +33,20 @@ export async function keeping_edits(screen: Screen, search: () => unknown): Prom
   for (const record of records.filter(has_changes)) put_back(screen, record);
 }
 
+/** What was carried over a new set-up comes back once the rows are there, or can't be read. */
+export async function return_edits(screen: Screen): Promise<void> {
+  if (!screen.carried_edits.length) return;
+  const { data } = screen;
+  await Promise.resolve(screen.running_search).catch(() => {});
+  // Another set-up has begun, which brings them back.
+  if (screen.data !== data) return;
+  const edited = screen.carried_edits;
+  screen.carried_edits = [];
+  for (const record of edited) put_back(screen, record);
+}
+
 /** Gives an edited record its place back, or its edits to the record that has been read in its stead. */
-export function put_back(screen: Screen, edited: Record): void {
+function put_back(screen: Screen, edited: Record): void {
   const { data, single_record } = screen;
   if (data.records.includes(edited)) return;
   const stored = saved_somewhere(edited.id) && data.get_record_by_id(edited.id);

@@ -104,7 +104,7 @@ export async function reinitialize(screen: Screen, bypass_cache: boolean, discar
   const definition = custom_id ? { ...read, custom_id } : read;
   // Compared with the view's own type: a screen may present its view as another one.
   if (definition.type === screen.view.type) {
-    screen.carried_edits = discard ? [] : edited_records(screen);
+    screen.carried_edits = discard ? [] : [...screen.carried_edits, ...edited_records(screen)];
     screen.setup(definition, search_of_created(screen) ?? screen.search_state, {}, false, true, bypass_cache);
   } else {
     screen.connection.replaceRoute(definition);

@@ -40,7 +40,10 @@ export async function save_before_reload(screen: Screen): Promise<boolean> {
   const changed = screen.loaded_records.filter(is_record_dirty);
   if (!changed.length) return true;
   const save = screen.default_save_action;
-  return save ? succeeded(await save.execute(changed)) : refuse_without_action(screen);
+  if (!save) return refuse_without_action(screen);
+  if (save.multiple_records) return succeeded(await save.execute(changed));
+  for (const record of changed) if (!succeeded(await save.execute([record]))) return false;
+  return true;
 }
 
 /** An action on embedded rows needs them on the server, and they are saved with the record that holds them. */

@@ -29,7 +29,7 @@ import type {
   SmartFilter,
   ViewDefinition,
 } from '../types';
-import { put_back } from './carried-edits';
+import { return_edits } from './carried-edits';
 import type { Screen } from './screen';
 
 const are_fields = list_of(object_with<FieldDefinition>({}));
@@ -176,7 +176,12 @@ export async function initialize(
 
   const wanted = runInAction(() => choose_first_search(screen, state));
   if (screen.initialize_data && wanted) {
-    await screen.do_search(state);
+    try {
+      await screen.do_search(state);
+    } catch (error) {
+      await return_edits(screen);
+      throw error;
+    }
     await open_steps(screen, state);
   } else {
     screen.data.setInitialLoading(false);
@@ -191,9 +196,7 @@ export async function initialize(
   }
   if (screen.initialize_callback) screen.initialize_callback(screen);
   if (!again) return;
-  const edited = screen.carried_edits;
-  screen.carried_edits = [];
-  for (const record of edited) put_back(screen, record);
+  await return_edits(screen);
   screen.reinitialize_field_childs();
 }
 
