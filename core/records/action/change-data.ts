@@ -47,8 +47,14 @@ function tell_kept(screen: Screen, answer: Failure): false {
   return false;
 }
 
-const name_of = (record: Record): string =>
-  String(record.get_value('rec_name') || record.mobile_record_title || '');
+function name_of(record: Record): string {
+  const name = record.get_value('rec_name') || record.mobile_record_title;
+  if (name) return String(name);
+  // The server names records. One that was made on this device has no such name yet.
+  const { connection, model } = record.screen;
+  const is_made_here = saved_somewhere(record.id) && !known_to_server(record.id);
+  return (is_made_here && model && connection.db_handler?.title_of(model, record._values)) || '';
+}
 
 /** What a question before a deletion is about: the record by name, or how many. */
 export function deletion_subject(screen: Screen, records: readonly Record[]): string {

@@ -36,7 +36,7 @@ import { note_waiting, others_wait } from './shared-device';
 import { complete_open_forms, take_over_created } from './take-over';
 import { finish_done, free_copies, register } from './transactions';
 import { DesignViews } from './views';
-import { type WaitingRecord, waiting_records } from './waiting-work';
+import { title_of, type WaitingRecord, waiting_records } from './waiting-work';
 
 type Part = false | 'syncing' | 'synced';
 
@@ -505,6 +505,9 @@ export class Database {
   }
   waiting_records(): Promise<WaitingRecord[]> {
     return waiting_records(this);
+  }
+  title_of(model: string, values: RecordValues): string {
+    return title_of(this, model, values);
   }
 
   async dispatch(request: OfflineRequest): Promise<unknown> {

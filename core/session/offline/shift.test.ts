@@ -80,6 +80,15 @@ test('a shift without network: at its end the server holds each thing once', asy
   const list = await open_view(50);
   const row = (id: number) => list.data.get_record_by_id(id)!;
   const remove = list.actions.find(({ type }) => type === 'delete_record')!;
+  await remove.execute([row(dropped.id)]);
+  // Forms have no titles to call it by.
+  const remove_shown = form.actions.find(({ type }) => type === 'delete_record')!;
+  await remove_shown.execute([shown(form)]);
+  expect(messages()).toEqual([
+    expect.stringContaining('<b>DROPPED</b>'),
+    expect.stringContaining('<b>MADE</b>'),
+  ]);
+  phone.connection.notifications.dialog_queue.splice(0);
   await remove.execute([row(dropped.id)], false, true);
   expect(row(dropped.id)).toBe(undefined);
   // One that the server has waits for the network, and says so.

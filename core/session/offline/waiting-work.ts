@@ -31,14 +31,16 @@ export interface WaitingRecord {
 const route_of = (store: Database, model: string) =>
   store.connection.routes.find(({ id }) => sameId(id, store.pool.models[model]?.master_view));
 
-/** As lists call it. */
-function name_of(store: Database, model: string, values: RecordValues): string {
+/** As lists call it; an empty text where nothing in it is a name. */
+export function title_of(store: Database, model: string, values: RecordValues): string {
   const route = route_of(store, model);
   const view = route && (store.connection.getFullDefinitionById(route.id) ?? route);
   const title = view?.mobile_record_title ? filled_text(evalExpr(values, view.mobile_record_title)) : '';
   const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
-  return String(title.trim() || values.rec_name || values.name || first() || `#${values.id}`);
+  return String(title.trim() || values.rec_name || values.name || first() || '');
 }
+const name_of = (store: Database, model: string, values: RecordValues) =>
+  title_of(store, model, values) || `#${values.id}`;
 
 /** What the server says, and what was typed, with the labels and values of a form. */
 export async function describe(store: Database, { error, args }: PendingTransaction): Promise<string> {
