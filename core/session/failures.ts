@@ -28,6 +28,8 @@ export class Failure implements Refusal {
     readonly kind: 'refused' | 'unreachable' | 'unreadable' | 'ended',
     readonly error = kind === 'refused' || kind === 'ended' ? kind : 'retry',
     refusal: { [name: string]: unknown } = {},
+    /** Of a read that was refused: what isn't there (404) differs from a server that failed (500). */
+    readonly status?: number,
   ) {
     if (isRecord(refusal.invalid_fields))
       this.invalid_fields = refusal.invalid_fields as Refusal['invalid_fields'];

@@ -4,8 +4,9 @@ import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, is_lost } from '../../session/failures';
-import { ask, is_anything, object_with } from '../../session/reading';
+import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
+import { ask, is_anything, is_text, object_with } from '../../session/reading';
+import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
 import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
@@ -34,6 +35,7 @@ export function asked_step(answer: unknown): HumanInputStep | undefined {
 const is_step = (step: unknown): step is HumanInputStep => isRecord(step) && step.type === 'open_form_modal';
 
 const is_view = object_with<ViewDefinition>({});
+const is_next_action = object_with<{ type: string }>({ type: is_text });
 /** Anything but an object is no answer to what was typed. */
 const is_reply = object_with<RecordValues>({});
 
@@ -73,6 +75,8 @@ export async function open_human_input_modal(screen: Screen, step: HumanInputSte
 class HumanInputForm {
   modal!: Screen;
   private submitted = false;
+  /** An answer got lost on its way: the server may have it. */
+  private is_in_doubt = false;
   private submission?: Promise<unknown>;
 
   constructor(
@@ -147,7 +151,14 @@ class HumanInputForm {
     screen.set_processing(true);
     let next: HumanInputStep | undefined;
     try {
-      const answer = await write(screen, 'POST', this.path('submit'), { transition_id, values }, is_reply);
+      if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
+      const body = { transition_id, values };
+      const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, { if_lost: 'caller' });
+      if (is_lost(answer)) {
+        this.is_in_doubt ||= !(answer instanceof Unsent);
+        if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
+        tell_failure(screen, 'repeat');
+      }
       if (answer instanceof Failure) {
         // The form stays as it was, to be sent again or to be given up.
         this.submitted = false;
@@ -171,6 +182,22 @@ class HumanInputForm {
       modal.set_processing(false);
       screen.set_processing(false);
     }
+  }
+
+  /** Only where the server says so: while it can't be asked, what was typed is still needed. */
+  private async is_answered(): Promise<boolean> {
+    const path = step_path(this.step.pending_token);
+    const step = await ask(this.screen.connection, path, {}, is_next_action, { server_only: true });
+    if (step instanceof Failure) return [400, 404, 410].includes(step.status ?? 0);
+    return !is_step(step);
+  }
+  private async close_answered(): Promise<true> {
+    const { modal, screen } = this;
+    modal.group.removeScreen(modal.id);
+    const message = translated(screen.locale, 'This step has been answered.');
+    screen.notifications.addSnack({ message, level: 'info' });
+    await screen.reload_workflow_result().catch(() => {});
+    return true;
   }
 
   private get is_open(): boolean {

@@ -170,6 +170,38 @@ test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
   },
 );
 
+test.each(['at once', 'with the next press'])(
+  'a step that was answered though nobody said so closes %s, and not before the server can be asked',
+  async when => {
+    const id = draft();
+    const screen = await open_sale(id);
+    await press(screen, 'confirm');
+    server.world.workflows.settle();
+    const form = await step_form(screen);
+    shown(form).set_value('reason', 'A good customer');
+    const approve = () => (form.workflow as Json).buttons[0].custom_action.execute([]);
+    const path = '/workflow/human_input/*';
+    server.world.faults.add({ path, method: 'POST', drop: 'after', times: 1 });
+    if (when !== 'at once') {
+      for (const fault of [{ status: 500 }, { drop: 'before' as const }]) {
+        server.world.faults.add({ path, method: 'GET', ...fault });
+        await approve();
+        expect([screen.current_modals, shown(form).get_value('reason')]).toEqual([[form], 'A good customer']);
+        server.world.faults.clear();
+        if ('status' in fault) server.world.faults.add({ path, method: 'POST', drop: 'before', times: 1 });
+      }
+    }
+    await approve();
+    expect([screen.current_modals, state_of(id), shown(screen).get_value('state')]).toEqual([
+      [],
+      'confirmed',
+      'confirmed',
+    ]);
+    expect(snackTexts(connection).join()).not.toContain('answered already');
+    expect([form.processing, screen.processing, asked('/cancel')]).toEqual([false, false, 0]);
+  },
+);
+
 test('an answer that is none leaves the form of a step open', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');

@@ -282,7 +282,7 @@ async function read_get(
 
 function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '' }: ReadAnswer): Failure {
   if (is_unanswered(status)) return new Failure('unreachable');
-  if (refusal || status >= 400) return new Failure('refused', refusal || undefined);
+  if (refusal || status >= 400) return new Failure('refused', refusal || undefined, {}, status);
   return new Failure('unreadable');
 }
 
