@@ -89,12 +89,12 @@ journey('what the server refuses can be kept, found again and corrected', async 
   await page.getByText('A price is never below 0').first().waitFor();
   await button(page, 'Keep').click();
   await open_product();
-  await expect.poll(() => price.inputValue()).not.toBe('-5');
+  await expect.poll(() => price.inputValue()).not.toBe('-5,00');
 
   await read_status(page, pending(1));
   await page.getByRole('button', { name }).last().click();
   await button(page, 'Correct').click();
-  await expect.poll(() => price.inputValue()).toBe('-5');
+  await expect.poll(() => price.inputValue()).toBe('-5,00');
   await price.fill('5');
   await button(page, 'Save').click();
   await read_status(page, pending(0));

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { expect, field, journey, open_specimen, sign_in, the_bell } from './harness.ts';
+import { button, expect, field, journey, open_specimen, sign_in, the_bell } from './harness.ts';
 
 const shown = (page: Page, label: string) => field(page, label).getAttribute('aria-valuetext');
 
@@ -17,7 +17,17 @@ for (const [timezoneId, hours_from_utc] of [
     await number.fill('');
     await number.pressSequentially('1.234.567,05');
     await number.blur();
-    await expect.poll(() => number.inputValue()).toBe('1234567,05');
+    await expect.poll(() => number.inputValue()).toBe('1.234.567,050');
+    // Pressed, it has no groups to mind, and what is typed takes its place.
+    await number.click();
+    await expect.poll(() => number.inputValue()).toBe('1234567,050');
+    await page.keyboard.type('7,4');
+    expect(await number.inputValue()).toBe('7,4');
+    await number.blur();
+    await expect.poll(() => number.inputValue()).toBe('7,400');
+    await number.click();
+    await page.keyboard.type('1234567,05');
+    await number.blur();
 
     await field(page, 'Day').click();
     const calendar = page.getByRole('dialog');
@@ -44,4 +54,12 @@ for (const [timezoneId, hours_from_utc] of [
     expect([await shown(page, 'Day'), await shown(page, 'Day and time')]).toEqual(entered);
     expect(await field(page, 'Looked up day').inputValue()).toMatch(/^\d\d\/\d\d\/\d{4}$/);
     expect(await shown(page, 'The day after')).toBe(entered[0]!.replace('17', '18'));
+
+    // To look into a number is no edit: nobody is asked about it.
+    await number.click();
+    await expect.poll(() => number.inputValue()).toBe('1234567,050');
+    await number.blur();
+    await button(page, 'Back to the list').click();
+    await number.waitFor({ state: 'hidden' });
+    expect(specimen().decimal).toBe(1234567.05);
   });

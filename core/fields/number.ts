@@ -113,10 +113,14 @@ export class FloatField extends NumberField {
     if (this.decimals === 0) return read_number(text, true);
     return two_readings(text) ? undefined : read_number(text, false);
   }
-  /** As people type it, with the decimal mark that the app has everywhere. */
+  /** To be typed in: the digits that lists show, without groups, and with all that rounding hides. */
   get_typed_value(record: DataRecord): unknown {
     const value = this.get_value(record);
-    return reads_as_number(value) && this.validate(record) ? String(value).replace('.', ',') : value;
+    if (!reads_as_number(value) || !this.validate(record)) return value;
+    const [whole, fraction = ''] = String(value).trim().split('.');
+    if (whole?.includes('e') || fraction.includes('e')) return String(value).replace('.', ',');
+    const digits = fraction.padEnd(this.decimals ?? 2, '0');
+    return digits ? `${whole},${digits}` : whole;
   }
   get_formatted_value(record: DataRecord | false, value?: unknown): string | null {
     const shown = this.shown_value(record, value);

@@ -124,8 +124,8 @@ test('a number that cannot be read stays as it was typed, is marked, and is not 
 
 test.each([
   ['5,495', 5.495, '5,495'],
-  ['5.9', 5.9, '5,9'],
-  ['1.234,5', 1234.5, '1234,5'],
+  ['5.9', 5.9, '5,90'],
+  ['1.234,5', 1234.5, '1234,50'],
   ['5.495', 'Write 5495 or 5,495', '5.495'],
   ['1e999', "This number can't be read", '1e999'],
 ])('a price typed as "%s" is read as %s, whatever was there before', (typed, read, shown) => {

@@ -62,3 +62,5 @@ export function select_all({ target }: { target: unknown }): void {
     if (!typed && document.activeElement === input) input.select();
   });
 }
+/** A text that is replaced loses its selection. */
+export const select_again = (input: unknown, _text: string): void => (input as HTMLInputElement).select();

@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
 import type { FloatField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
-import { select_all } from '../../host/keys';
+import { select_again, select_all } from '../../host/keys';
 import { no_outline, typography, useTokens } from '../../ui';
 import { finish_typed_edit, hold_typed_edit } from './typed-edit';
 import { error_of, type WidgetProps } from './types';
@@ -35,21 +35,32 @@ export const BaseField = observer(
     const { colors } = useTokens();
     const input = useRef<TextInput>(null);
     const [draft, set_draft] = useState<string>();
+    const [has_keyboard, set_has_keyboard] = useState(false);
     const { focused } = field;
     const is_number = field.type in keyboards;
     const number = field.type === 'float' && (field as FloatField);
-    // What can't be typed in reads as it does in lists: "1.234,50".
+    // Until it is typed in, a number reads as it does in lists: "12.345,50". What can't be read stays as typed.
+    const is_typed_in = has_keyboard || field.hide_value || (number && !number.validate(record));
     const shown = !number
       ? value
-      : state_attrs.readonly
+      : state_attrs.readonly || !is_typed_in
         ? number.get_formatted_value(record, value)
         : number.get_typed_value(record);
+    const text = draft ?? as_text(shown);
+
+    const text_before = useRef(text);
+    useLayoutEffect(() => {
+      const is_replaced = text_before.current !== text;
+      text_before.current = text;
+      if (number && has_keyboard && draft === undefined && is_replaced && input.current)
+        select_again(input.current, text);
+    });
 
     // The screen's layout moves the keyboard by moving the field's flag.
     useEffect(() => {
-      const has_keyboard = input.current?.isFocused() ?? false;
-      if (focused && !has_keyboard) input.current?.focus();
-      if (!focused && has_keyboard) input.current?.blur();
+      const is_focused = input.current?.isFocused() ?? false;
+      if (focused && !is_focused) input.current?.focus();
+      if (!focused && is_focused) input.current?.blur();
     });
 
     // Another record in the same form, or another form: what was typed stays with its own. One that has been saved or
@@ -84,7 +95,7 @@ export const BaseField = observer(
         aria-label={field.description}
         aria-required={!!state_attrs.required}
         aria-invalid={!!error_of(field, record)}
-        value={draft ?? as_text(shown)}
+        value={text}
         onChangeText={change}
         editable={!state_attrs.readonly}
         secureTextEntry={!!field.hide_value}
@@ -104,6 +115,7 @@ export const BaseField = observer(
           else field.focus_next_field();
         }}
         onFocus={event => {
+          set_has_keyboard(true);
           if (is_number) select_all(event);
           onFocus?.();
           if (!field.focused) field.set_focus(true);
@@ -111,6 +123,7 @@ export const BaseField = observer(
         onBlur={() => {
           finish_typed_edit();
           set_draft(undefined);
+          set_has_keyboard(false);
           // Else the next draw would take the keyboard back from wherever it has gone.
           if (field.focused) field.set_focus(false);
           field.set_edition(false);
