@@ -61,7 +61,10 @@ class FilesAside {
   go_on() {
     begin_in_session(this);
     this.asked.clear();
-    this.loaded ??= this.load();
+    this.loaded ??= this.load().catch(error => {
+      this.loaded = undefined;
+      console.warn('The files that wait could not be read', String(error));
+    });
     in_background(this.loaded.then(() => this.send()));
   }
   private async load(): Promise<void> {
@@ -93,7 +96,10 @@ class FilesAside {
     this.documents ??= (async () => {
       const Database = db_adapter && (await db_adapter());
       return Database ? new Database(file_name(this.name), { auto_compaction: true }) : undefined;
-    })();
+    })().catch(error => {
+      this.documents = undefined;
+      throw error;
+    });
     return this.documents;
   }
   private async store(file: FileAside, _deleted = false) {
@@ -104,7 +110,10 @@ class FilesAside {
       const document = _deleted ? { _deleted } : file;
       if (_rev || !_deleted) await db.put({ ...document, _id: file.key, ...(_rev && { _rev }) });
       const { storage } = this.connection;
-      await (this.files.length ? storage.setItem(this.name, 'yes') : storage.removeItem(this.name));
+      // While the others could not be read, nobody knows that these were all.
+      await (this.files.length || !this.loaded
+        ? storage.setItem(this.name, 'yes')
+        : storage.removeItem(this.name));
     } catch (error) {
       if (!_deleted) this.are_kept = false;
       console.warn('A file that waits could not be kept on the device', String(error));
@@ -121,7 +130,9 @@ class FilesAside {
     );
   }
   private async send_all() {
-    for (const file of this.files.filter(({ key }) => !this.asked.has(key))) {
+    const next = () => this.files.find(({ key }) => !this.asked.has(key));
+    // Others may join while one goes out.
+    for (let file = next(); file; file = next()) {
       if (is_session_over(this)) return;
       if (!(await this.send_one(file))) return this.again.later(() => this.send());
     }

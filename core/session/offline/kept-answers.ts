@@ -27,9 +27,15 @@ export class KeptAnswers {
     const text = JSON.stringify(answer);
     if (this.known.get(_id) === text) return;
     this.known.set(_id, text);
-    const former = await read_document(this.db(), _id);
-    if (JSON.stringify(former.answer) !== text)
-      await this.db().put({ ...former, _id, no_sync_: true, answer });
+    try {
+      const former = await read_document(this.db(), _id);
+      if (JSON.stringify(former.answer) !== text)
+        await this.db().put({ ...former, _id, no_sync_: true, answer });
+    } catch (error) {
+      // The next one is stored, though it says the same.
+      this.known.delete(_id);
+      throw error;
+    }
   }
 
   /** A view that nobody opened yet must open offline all the same. */

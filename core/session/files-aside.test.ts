@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../devserver/server';
+import '../index';
+import { files_aside } from './files-aside';
+import { signedIn } from './testing';
+
+type Json = any;
+
+let server: DevServer;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+afterAll(() => server.close());
+
+const photo = (name: string) => ({
+  name,
+  path: '/attachment/add/21/1',
+  body: { view: 21, related_field: false, name, type: 'image/jpeg', data: 'data:image/jpeg;base64,AAAA' },
+  list_path: '/attachment/list/21/[1]',
+  is_lost: false,
+});
+
+test('a photo that is put aside while another one goes out is sent, too', async () => {
+  const connection = await signedIn(server.url);
+  const aside = files_aside(connection);
+  const dispatch = connection.dispatch.bind(connection);
+  let second: Promise<void> | undefined;
+  vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+    second ??= aside.add(photo('second.jpg'));
+    await second;
+    return dispatch(...request);
+  });
+  await aside.add(photo('first.jpg'));
+  await vi.waitFor(() => expect(aside.files).toHaveLength(0));
+  const stored = server.world.db.all('attachment').map(({ filename }) => filename);
+  expect(stored).toEqual(expect.arrayContaining(['first.jpg', 'second.jpg']));
+});
+
+test('files that the device could not give are read by the next session', async () => {
+  const connection = await signedIn(server.url);
+  const aside = files_aside(connection);
+  await connection.storage.setItem((aside as Json).name, 'yes');
+  (aside as Json).loaded = undefined;
+  let tries = 0;
+  connection.db_adapter = async () => {
+    if (++tries === 1) throw new Error('locked');
+    const doc = { _id: 'a', key: 'a', ...photo('kept.jpg') };
+    return class {
+      allDocs = async () => ({ rows: [{ id: 'a', doc }] });
+      get = async () => doc;
+      put = async () => ({});
+    } as Json;
+  };
+  aside.go_on();
+  await vi.waitFor(() => expect(tries).toBe(1));
+  await vi.waitFor(() => expect((aside as Json).loaded).toBeUndefined());
+  aside.go_on();
+  const stored = () => server.world.db.all('attachment').some(({ filename }) => filename === 'kept.jpg');
+  await vi.waitFor(() => expect(stored()).toBe(true));
+});

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import type { Documents } from './documents';
+import { KeptAnswers } from './kept-answers';
+
+test('an answer that could not be kept is kept the next time', async () => {
+  const stored = new Map<string, unknown>();
+  let is_full = true;
+  const db = {
+    get: async () => Promise.reject({ status: 404 }),
+    put: async (document: { _id: string }) => {
+      if (is_full) throw new Error('The disk is full');
+      stored.set(document._id, document);
+    },
+  } as unknown as Documents;
+  const answers = new KeptAnswers(() => db);
+  const keep = () => answers.keep('/app/v1/user/menu', {}, { routes: [] });
+  await expect(keep()).rejects.toThrow('full');
+  is_full = false;
+  await keep();
+  expect(stored.size).toBe(1);
+});
