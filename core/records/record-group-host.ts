@@ -56,7 +56,7 @@ export interface RecordGroupHost {
   selected_records?: readonly Record[];
   set_selected_record?(records: Record[]): void;
   /** A row that comes back from the server takes its predecessor's place in the selection. */
-  replace_selected?(old: Record, replacement: Record): void;
+  replace_selected?(replacements: ReadonlyMap<Record, Record>): void;
   refresh_chat_unread?(): unknown;
   /** Something that belongs to the active record was edited and not saved. */
   has_pending_changes?(): boolean;

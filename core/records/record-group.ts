@@ -193,14 +193,19 @@ export class RecordGroup {
     this.removeRecords(removed);
     this.count = Math.max(0, this.count - ids.size);
   }
-  @action replaceRecord(old: Record, replacement: Record): Record {
-    replacement.group = this;
-    this.records = this.records.map(record => (record === old ? replacement : record));
-    this.screen.replace_selected?.(old, replacement);
-    const { active_record } = this.screen;
-    if (is_same_record(old, active_record)) this.screen.set_active_record(replacement);
-    this.screen.apply_workflow_locks?.();
+  replaceRecord(old: Record, replacement: Record): Record {
+    this.replaceRecords(new Map([[old, replacement]]));
     return replacement;
+  }
+  /** The new records by those whose places they take. */
+  @action replaceRecords(replacements: ReadonlyMap<Record, Record>) {
+    for (const replacement of replacements.values()) replacement.group = this;
+    this.records = this.records.map(record => replacements.get(record) ?? record);
+    this.screen.replace_selected?.(replacements);
+    const { active_record } = this.screen;
+    const active = [...replacements].find(([old]) => is_same_record(old, active_record));
+    if (active) this.screen.set_active_record(active[1]);
+    this.screen.apply_workflow_locks?.();
   }
   @action moveRecord(from: number, to: number) {
     const record = this.records[from];

@@ -1,3 +1,4 @@
+import { autorun } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import { snackTexts } from '../session/testing';
@@ -153,4 +154,16 @@ test('what was copied can be pasted', async () => {
     const plain = value?.id ?? value;
     expect([field.name, plain]).toEqual([field.name, source!.get_value(field.name)]);
   }
+});
+
+test('whoever shows all rows draws once when a column is filled', async () => {
+  const list = await open();
+  const field = list.get_field_by_name('name')!;
+  for (const row of list.data.records.slice(1)) row.set_value('name', '');
+  const draw = vi.fn(() => list.data.records.map(row => row.get_value('name')));
+  const stop = autorun(draw);
+  list.copy_fill_menu({ field, source_row: 0, direction: 'down' });
+  stop();
+  expect(new Set(draw.mock.results.at(-1)!.value).size).toBe(1);
+  expect(draw).toHaveBeenCalledTimes(2);
 });

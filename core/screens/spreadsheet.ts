@@ -173,9 +173,10 @@ export class SpreadsheetScreen extends Screen {
     const ids = new Set(records.map(({ id }) => id));
     this.selection = this.selection.filter(({ id }) => !ids.has(id));
   }
-  @action replace_selected(old: Record, replacement: Record): void {
-    if (!this.is_selected(old.id)) return;
-    this.selection = this.selection.map(record => (record.id === old.id ? replacement : record));
+  @action replace_selected(replacements: ReadonlyMap<Record, Record>): void {
+    const by_id = new Map([...replacements].map(([old, replacement]) => [old.id, replacement]));
+    if (this.selection.some(({ id }) => by_id.has(id)))
+      this.selection = this.selection.map(record => by_id.get(record.id) ?? record);
   }
   @action changeSelection(gesture: SelectionGesture): void {
     const selection = after_gesture(this, gesture);

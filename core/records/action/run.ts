@@ -113,7 +113,8 @@ export async function run_on_records(
   const records = await save(screen, given);
   if (!records) return false;
   const sent = body(records);
-  for (const record of records) record.note_sent(!given.includes(record));
+  const as_given = new Set(given);
+  for (const record of records) record.note_sent(!as_given.has(record));
   const answer = await run_on_server(screen, type, 'POST', path, sent, records);
   if (answer instanceof Failure) apply_refusal(records, answer);
   if (!answer || answer instanceof Failure) return false;

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord, sameId } from '../../session/answers';
+import { isRecord } from '../../session/answers';
+import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
@@ -28,30 +29,53 @@ export function shown_record(held: Record): Record {
 }
 
 export function replace_record(screen: Screen, record: Record, values: RecordValues): Record {
-  const data = screen.group_of(record);
-  // The class by way of the record: it saves itself by this module.
-  const Row = record.constructor as typeof Record;
-  const saved = new Row({ id: record.id, ...values }, screen, data, record.groupby_parent);
-  // The child lists stay, with what was typed into them since, and belong to the new record.
-  for (const field of data.o2m_fields) {
-    if (field.current_record !== record) continue;
-    field.current_record = saved;
-    field.list_screen?.data.loads.keep_rows();
-  }
-  // A reload may have put another one in its place meanwhile, into which a person has typed.
-  const known = data.records.includes(record) || !saved_somewhere(record.id);
-  const twin = known ? undefined : screen.get_record_by_id(record.id);
-  for (const former of twin ? [record, twin] : [record]) {
+  return replace_all(screen, new Map([[record, values]])).get(record)!;
+}
+
+/** Answers the new records by the former ones. All at once: thousands may have been chosen for one action. */
+function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): Map<Record, Record> {
+  const replaced = new Map<Record, Record>();
+  if (!rows.size) return replaced;
+  const shown = new Set(screen.loaded_records);
+  let by_id: Map<RecordId, Record> | undefined;
+  const twins = new Map<Record, Record>();
+  const places = new Map<RecordGroup, Map<Record, Record>>();
+  const give_place = (former: Record, saved: Record) => {
     successors.set(former, saved);
-    screen.group_of(former).replaceRecord(former, saved);
+    const group = screen.group_of(former);
+    places.set(group, (places.get(group) ?? new Map()).set(former, saved));
+  };
+  for (const [record, values] of rows) {
+    const data = screen.group_of(record);
+    // The class by way of the record: it saves itself by this module.
+    const Row = record.constructor as typeof Record;
+    const saved = new Row({ id: record.id, ...values }, screen, data, record.groupby_parent);
+    // The child lists stay, with what was typed into them since, and belong to the new record.
+    for (const field of data.o2m_fields) {
+      if (field.current_record !== record) continue;
+      field.current_record = saved;
+      field.list_screen?.data.loads.keep_rows();
+    }
+    replaced.set(record, saved);
+    give_place(record, saved);
+    // A reload may have put another one in its place meanwhile, into which a person has typed.
+    if (shown.has(record) || !saved_somewhere(record.id)) continue;
+    by_id ??= new Map([...shown].map(each => [each.id, each]));
+    const twin = by_id.get(record.id);
+    if (!twin) continue;
+    twins.set(record, twin);
+    give_place(twin, saved);
   }
-  // What was typed while the request was on its way is not in the answer.
-  saved.adopt_edits(record, record.changed_since_sent());
-  if (twin) {
+  for (const [group, records] of places) group.replaceRecords(records);
+  for (const [record, saved] of replaced) {
+    // What was typed while the request was on its way is not in the answer.
+    saved.adopt_edits(record, record.changed_since_sent());
+    const twin = twins.get(record);
+    if (!twin) continue;
     const typed = Object.keys(twin._changed).filter(name => twin.get_value(name) !== saved.get_value(name));
     saved.adopt_edits(twin, typed);
   }
-  return saved;
+  return replaced;
 }
 
 const server_key = (screen: Screen, record: Record): unknown =>
@@ -60,26 +84,32 @@ const server_key = (screen: Screen, record: Record): unknown =>
 /** Puts the rows of the answers, each an object of one record id and its values, in the records' places. */
 export function map_new_records(screen: Screen, records: readonly Record[], answers: unknown): Record[] {
   if (!Array.isArray(answers)) return [...records];
-  return runInAction(() =>
-    records.map(record => {
-      const answer = answers.find(
-        entry => isRecord(entry) && sameId(Object.keys(entry)[0], server_key(screen, record)),
-      );
-      const [values] = answer ? Object.values(answer) : [];
-      // An empty row says nothing: the form would show it.
-      return isRecord(values) && Object.keys(values).length ? replace_record(screen, record, values) : record;
-    }),
+  // The first answer for a record holds.
+  const rows = new Map(
+    answers
+      .filter(isRecord)
+      .map(answer => Object.entries(answer)[0] ?? [])
+      .reverse(),
   );
+  const given = records.flatMap((record): [Record, RecordValues][] => {
+    const values = rows.get(String(server_key(screen, record)));
+    // An empty row says nothing: the form would show it.
+    return isRecord(values) && Object.keys(values).length ? [[record, values]] : [];
+  });
+  const replaced = runInAction(() => replace_all(screen, new Map(given)));
+  return records.map(record => replaced.get(record) ?? record);
 }
 
 /** The same for one object of record ids and values. Answers those that it has replaced. */
 export function replace_named(screen: Screen, records: readonly Record[], answer: unknown): Record[] {
-  return runInAction(() =>
-    Object.entries(isRecord(answer) ? answer : {}).flatMap(([id, values]) => {
-      const record = records.find(candidate => String(candidate.id) === id);
-      return record && isRecord(values) ? replace_record(screen, record, values) : [];
-    }),
+  const by_id = new Map(records.map(record => [String(record.id), record]));
+  const given = Object.entries(isRecord(answer) ? answer : {}).flatMap(
+    ([id, values]): [Record, RecordValues][] => {
+      const record = by_id.get(id);
+      return record && isRecord(values) ? [[record, values]] : [];
+    },
   );
+  return runInAction(() => [...replace_all(screen, new Map(given)).values()]);
 }
 
 /** The server has created the record, by this id. */

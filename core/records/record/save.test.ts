@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { map_new_records } from './replacing';
 import { a_draft, active, messages, new_sale, open_sale, sale_list, sales, stored } from './testing';
 
 type Json = any;
@@ -280,4 +281,25 @@ test.each([
     vi.useRealTimers();
     faults.clear();
   }
+});
+
+test('the answer for ten thousand chosen rows takes their places at once', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const rows = Array.from({ length: 10_000 }, (_, at) => ({ id: at + 1, comment: 'before' }));
+  list.data.records = list.data.records_of(rows);
+  const chosen = list.data.records;
+  list.set_selected_record(chosen);
+  const began = performance.now();
+  const replaced = map_new_records(
+    list,
+    chosen,
+    rows.map(({ id }) => ({ [id]: { id, comment: 'after' } })),
+  );
+  expect(performance.now() - began).toBeLessThan(5000);
+  expect(replaced.every((row, at) => row === list.data.records[at])).toBe(true);
+  expect([list.selected_records[9999] === replaced[9999], list.active_record === replaced[9999]]).toEqual([
+    true,
+    true,
+  ]);
+  expect(replaced.every(row => row.get_value('comment') === 'after')).toBe(true);
 });

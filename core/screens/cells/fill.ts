@@ -1,3 +1,4 @@
+import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption } from '../../fields/types';
 import { has_changes } from '../../records/record/edits';
@@ -67,7 +68,10 @@ function fill(
     record =>
       record !== source && may_change(record, field) && !(mode === 'empty' && field.has_value(record)),
   );
-  for (const record of changed) record.set_values({ ...values });
+  // Whoever draws all rows does it once.
+  runInAction(() => {
+    for (const record of changed) record.set_values({ ...values });
+  });
   screen.run_fill_on_change(field, changed);
   return changed;
 }
