@@ -226,3 +226,12 @@ test('"Watch" leads to the session of a background step, also where the record h
   await form.open_workflow_session(manager.session_uuid!);
   expect(opened).toEqual([`/agent-sessions?open=${manager.session_uuid}`]);
 });
+
+test('a task that was begun in one session starts no agent in the next', async () => {
+  const started = form.start_knowledge_agent('the task of the former person');
+  connection.logout();
+  await until(() => connection.status === false);
+  await connection.login({ email: 'luis@example.com', password: 'demo' });
+  expect([await started, form.knowledge_agent]).toEqual([false, null]);
+  expect(snackTexts(connection).join()).not.toContain('Documenter');
+});

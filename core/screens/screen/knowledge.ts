@@ -6,6 +6,7 @@ import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { ask, is_id, list_of, object_with, optional } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { screen_services } from '../services';
 import type { SearchState, ViewId } from '../types';
@@ -55,6 +56,8 @@ const busy_notice = 'The agent is still working on the previous request. Try aga
 
 async function find_agent(screen: Screen, key: string, missing: string): Promise<AgentDefinition | null> {
   const answer = await ask(screen.connection, '/ai/agents', { key }, are_agents);
+  // Whoever is there by now has asked for nothing.
+  if (is_session_over(screen)) return null;
   const agent = !(answer instanceof Failure) && answer.agents.find(each => each.key === key);
   if (!agent) screen.notifications.addSnack({ message: translated(screen.locale, missing), level: 'error' });
   return agent || null;
