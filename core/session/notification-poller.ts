@@ -130,9 +130,11 @@ export class NotificationUnreadListPollHandler implements PollHandler {
   constructor(readonly store: NotificationStore) {}
 
   async poll(connection: Connection) {
-    if (!this.store.is_panel_open) return;
+    const { store } = this;
+    const { generation } = store;
+    if (!store.is_panel_open) return;
     const answer = await ask_notifications(connection, false);
-    if (this.store.is_panel_open) this.store.setFromUnreadListPayload(answer);
+    if (store.is_panel_open && generation === store.generation) store.setFromUnreadListPayload(answer);
   }
 }
 

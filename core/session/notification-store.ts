@@ -55,7 +55,7 @@ export class NotificationStore {
   @observable accessor read_refreshing = false;
   @observableRef accessor connection: Connection | null;
   /** Answers to requests from before the last emptying belong to another user or company. */
-  private generation = 0;
+  generation = 0;
 
   constructor(connection: Connection | null = null) {
     this.connection = connection;

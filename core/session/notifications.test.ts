@@ -4,6 +4,7 @@ import type { Connection } from './connection/connection';
 import {
   DesktopNotificationCoordinator,
   EventPoller,
+  NotificationUnreadListPollHandler,
   startNotificationPollerLocal,
 } from './notification-poller';
 import { NotificationStore, type ServerNotification } from './notification-store';
@@ -105,7 +106,11 @@ test('an answer from before a change of company is dropped', async () => {
   const { connection } = inbox([1]);
   const store = new NotificationStore(connection);
   store.setPanelOpen(true);
-  const loads = [store.refreshUnread(), store.loadReadNotificationsIfNeeded()];
+  const loads = [
+    store.refreshUnread(),
+    store.loadReadNotificationsIfNeeded(),
+    new NotificationUnreadListPollHandler(store).poll(connection),
+  ];
   store.clearForCompanyChange();
   store.setPanelOpen(true);
   await Promise.all(loads);

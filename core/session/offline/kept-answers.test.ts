@@ -6,7 +6,7 @@ test('an answer that could not be kept is kept the next time', async () => {
   const stored = new Map<string, unknown>();
   let is_full = true;
   const db = {
-    get: async () => Promise.reject({ status: 404 }),
+    get: async () => Promise.reject({ name: 'not_found' }),
     put: async (document: { _id: string }) => {
       if (is_full) throw new Error('The disk is full');
       stored.set(document._id, document);

@@ -248,9 +248,13 @@ export class Model {
 
   /** Where each record stands in the server's own order. */
   private places(): Promise<Map<RecordId, number>> {
-    this.order ??= read_document<Order>(this.local_db, `order:${this.name}`).then(
-      ({ ids = [] }) => new Map(ids.map((id, at) => [id, at])),
-    );
+    if (!this.order) {
+      const order = read_document<Order>(this.local_db, `order:${this.name}`).then(
+        ({ ids = [] }) => new Map(ids.map((id, at) => [id, at])),
+      );
+      this.order = order;
+      order.catch(() => this.order === order && this.release());
+    }
     return this.order;
   }
 
