@@ -4,7 +4,17 @@ import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { a_draft, active, messages, open_sale, sale_form, sale_list, stored } from '../record/testing';
+import {
+  a_draft,
+  active,
+  messages,
+  new_sale,
+  open_sale,
+  sale_form,
+  sale_list,
+  sales,
+  stored,
+} from '../record/testing';
 import type { ActionDefinition } from '../types';
 import { Action } from './action';
 
@@ -109,6 +119,18 @@ test('a form whose record was deleted shows a new one', async () => {
   const gone = active(form);
   expect(await (form.delete_action as Action).executeDeleteRecord([gone])).toBeTruthy();
   expect([active(form).id, stored(gone.id), form.data.records]).toEqual([-1, undefined, [active(form)]]);
+});
+
+test('a new record that is deleted while it is being saved does not stay on the server', async () => {
+  const form = await new_sale();
+  const sale = active(form);
+  const before = sales().length;
+  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const saving = form.default_save_action!.execute([sale]);
+  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  expect(await (form.delete_action as Action).executeDeleteRecord([sale])).toBeTruthy();
+  await saving;
+  expect([sales().length, active(form).id]).toEqual([before, -1]);
 });
 
 test('an action on several records asks first, then keeps its records and arguments', async () => {
