@@ -1,5 +1,4 @@
 import { escape_text } from '../../expr/common/html-scanner';
-import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -8,7 +7,7 @@ import type { Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
-import { read_rows_apart } from '../group/apart';
+import { read_stored } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import type { Record } from '../record/record';
@@ -33,8 +32,7 @@ async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boole
   if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return false;
   // Of those that were made on this device the server never heard.
   if (!ids.every(known_to_server)) return false;
-  const search: Clause[] = [['id', 'in', ids]];
-  const rows = await read_rows_apart(screen.data, search, { server_only: true });
+  const rows = await read_stored(screen.data, ids);
   return Array.isArray(rows) && !rows.length;
 }
 

@@ -1,6 +1,6 @@
 import { Failure } from '../../session/failures';
 import { translated } from '../../session/translated';
-import { read_rows_apart } from '../group/apart';
+import { read_stored } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import { known_to_server } from '../record-ids';
 
@@ -13,10 +13,11 @@ export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   const known = list.records.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
   if (!known.length || (screen.data_origin ?? 'standard') !== 'standard') return;
   const ids = known.map(({ id }) => id);
-  const stored = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });
+  const stored = await read_stored(list, ids);
   if (stored instanceof Failure) return;
   const found = new Set(stored.map(({ id }) => id));
-  const gone = known.filter(row => !found.has(row.id) && list.records.includes(row));
+  const shown = new Set(list.records);
+  const gone = known.filter(row => !found.has(row.id) && shown.has(row));
   if (!gone.length) return;
   list.removeStored(gone);
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');

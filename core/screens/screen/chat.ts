@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ChatAnchor, ChatScope } from '../../agents/types';
-import { known_to_server } from '../../records/record-ids';
+import { known_to_server, portions_of } from '../../records/record-ids';
 import { Failure } from '../../session/failures';
 import { ask, is_id, list_of } from '../../session/reading';
 import { screen_services } from '../services';
@@ -76,9 +76,6 @@ export function get_chat_scope_anchor(screen: Screen): ChatAnchor {
   return { kind, model, view_id, domain: screen.current_search };
 }
 
-/** The ids travel in the address, which servers and gateways cut off at some 8,000 letters. */
-const ids_at_once = 500;
-
 /** Marks the loaded records that have something new to read. */
 export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const loaded = () => screen.loaded_records.filter(({ id }) => known_to_server(id));
@@ -86,8 +83,7 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const view_id = screen.view?.id;
   if (!screen.chat_enabled || !view_id || !ids.length) return;
   const is_latest = screen.unread_loads();
-  for (let from = 0; from < ids.length; from += ids_at_once) {
-    const asked = ids.slice(from, from + ids_at_once);
+  for (const asked of portions_of(ids)) {
     const args = { view_id, record_ids: JSON.stringify(asked) };
     const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id));
     if (answer instanceof Failure || !is_latest()) return; // The marks stay as they were.

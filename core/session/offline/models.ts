@@ -2,6 +2,7 @@ import { domain_to_object } from '../../expr/common/domains';
 import { parse_literal } from '../../expr/domain/text';
 import { parse_domain } from '../../expr/templates';
 import type { Domain } from '../../expr/types';
+import { portions_of } from '../../records/record-ids';
 import type { ActionDefinition, RecordId, RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { sameId } from '../answers';
@@ -383,8 +384,10 @@ export class Model {
   }
 
   /** The rows as the server has them now. Those that it doesn't send are gone. */
-  fetch(ids: readonly RecordId[]): Promise<StoredRow[]> {
-    return this.request([['id', 'in', [...ids]]]);
+  async fetch(ids: readonly RecordId[]): Promise<StoredRow[]> {
+    const rows: StoredRow[][] = [];
+    for (const asked of portions_of(ids)) rows.push(await this.request([['id', 'in', asked]]));
+    return rows.flat();
   }
 
   async getUpdatedRecords(ids: RecordId[]): Promise<void> {
