@@ -7,6 +7,7 @@ import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
 import { Retry } from '../retry';
 import type { OfflineArgs, OfflineRequest } from '../services';
+import { begin_in_session } from '../session-owner';
 import { translated } from '../translated';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
 import { type Getter, path_getters } from './answers';
@@ -109,6 +110,7 @@ export class Database {
     /** As the session's record has them: the context may not be loaded yet. */
     private context: UserContextValues = {},
   ) {
+    begin_in_session(this);
     this.token = couch_db.token ?? '';
     this.remote_db_name = couch_db.database_name ?? '';
     const origin = connection.getBasePath() || String(connection.api_path || '').replace(/\/app\/v1\/?$/, '');
@@ -288,10 +290,12 @@ export class Database {
       in_background(this.start_structure_sync());
       in_background(this.start_transactions_sync());
     };
-    this.replications
-      .pull_structure(false, false, true)
-      .then(() => this.note_described())
-      .then(go_on, go_on);
+    this.replications.pull_structure(false, false, true).then(is_complete => {
+      // It was stopped: the next one goes on.
+      if (!is_complete) return;
+      in_background(this.note_described());
+      go_on();
+    }, go_on);
   }
   /** The descriptions are as the server has them. Without them the records are of no use. */
   async note_described(): Promise<void> {
@@ -304,8 +308,8 @@ export class Database {
     await this.views.prepare();
     await this.registerSyncDate('full_synced');
   }
-  async start_structure_sync(live = true, retry = true): Promise<void> {
-    await this.replications.pull_structure(live, retry);
+  start_structure_sync(live = true, retry = true): Promise<boolean> {
+    return this.replications.pull_structure(live, retry);
   }
   async start_transactions_sync(live = true, retry = true): Promise<void> {
     await this.replications.exchange_transactions(live, retry);
@@ -347,8 +351,7 @@ export class Database {
   async resync(): Promise<string | undefined> {
     this.refusals.repeat();
     this.asked.clear();
-    await this.start_structure_sync(false, false);
-    this.is_described = true;
+    if (await this.start_structure_sync(false, false)) this.is_described = true;
     await this.start_transactions_sync(false, false);
     await this.initialize_pool();
     return this.getLastSync();

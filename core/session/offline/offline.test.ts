@@ -78,6 +78,22 @@ test('what is written offline survives a restart and reaches the server once, in
   expect(ids).toEqual([named('NEW-2')[0]!.id, named('NEW-1')[0]!.id]);
 });
 
+test('a first synchronisation that is cut off is none, and goes on once', async () => {
+  server.world.faults.add({ path: '/sync/*', delay: 2000 });
+  await phone.sign_in('eva@example.com');
+  await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
+  phone.network(false);
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(phone.store.last_sync).toBeUndefined();
+  phone.network(true);
+  phone.network(false);
+  phone.network(true);
+  server.world.faults.clear();
+  const follow = vi.spyOn(phone.store, 'start_structure_sync');
+  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  expect(follow).toHaveBeenCalledTimes(1);
+});
+
 test.each([
   ['what leaves the device is cut off', { path: '*/_bulk_docs', drop: 'before' }],
   ['the server has it, but its answer is lost', { path: '*/_bulk_docs', drop: 'after' }],

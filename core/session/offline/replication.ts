@@ -12,26 +12,23 @@ export class Replications {
 
   constructor(private readonly store: Database) {}
 
-  private follow(replication: Replication): Promise<void> {
+  /** True when it has come to its end: one that was stopped is no failure, but has not brought everything. */
+  private async follow(replication: Replication, part: 'structure' | 'transactions'): Promise<boolean> {
     this.running.add(replication);
-    const ended = () => {
+    try {
+      await replication;
+      return this.running.has(replication);
+    } catch (error) {
+      if (this.running.has(replication)) throw error;
+      return false;
+    } finally {
       this.running.delete(replication);
-    };
-    return new Promise<void>((resolve, reject) => {
-      replication.then(
-        () => {
-          ended();
-          resolve();
-        },
-        error => {
-          ended();
-          reject(error);
-        },
-      );
-    });
+      // It was cut off in the middle.
+      if (this.store.status[part] === 'syncing') this.store.setStatus({ [part]: false });
+    }
   }
 
-  pull_structure(live: boolean, retry: boolean, silent = false): Promise<void> {
+  pull_structure(live: boolean, retry: boolean, silent = false): Promise<boolean> {
     const { store } = this;
     const pull = store.structure.replicate.from(store.remote_db as Documents, {
       live,
@@ -53,7 +50,7 @@ export class Replications {
         });
       pull.on('complete', () => store.setStatus({ structure: 'synced' }));
     }
-    return this.follow(pull);
+    return this.follow(pull, 'structure');
   }
 
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
@@ -71,7 +68,7 @@ export class Replications {
         in_background(store.getDoneTransactions());
       });
       if (live) pull.on('paused', settled);
-      return this.follow(pull);
+      return this.follow(pull, 'transactions');
     };
     const settled = () => {
       store.setStatus({ transactions: 'synced' });
@@ -79,14 +76,12 @@ export class Replications {
       in_background(store.note_full_sync());
     };
     push.on('error', () => {});
-    const pushed = this.follow(push);
+    const pushed = this.follow(push, 'transactions');
     if (live) {
       await Promise.all([pushed, begin_pull()]);
       return;
     }
-    await pushed;
-    await begin_pull();
-    settled();
+    if ((await pushed) && (await begin_pull())) settled();
   }
 
   stop() {
