@@ -1,4 +1,7 @@
+import { Failure } from '../failures';
+import { is_done } from '../reading';
 import type { OfflineRequest } from '../services';
+import { is_session_over } from '../session-owner';
 import type { Database } from './database';
 import { type Document, documents_of, type PendingTransaction } from './documents';
 import { is_lasting } from './pending';
@@ -48,6 +51,7 @@ export async function delete_withdrawn(store: Database, done: readonly DoneTrans
   for (const transaction of done) {
     const { ids = [], view } = transaction.update_records ?? {};
     if (ids.length && view) {
+      if (is_session_over(store)) throw new Error('The session has ended');
       const answer = await store.connection.dispatch(
         'POST',
         '/data/delete',
@@ -59,10 +63,11 @@ export async function delete_withdrawn(store: Database, done: readonly DoneTrans
         {
           server_only: true,
           silent: true,
+          fits: is_done,
         },
       );
       // A refusal has no next try: somebody else may have deleted it, or need it.
-      if (answer && typeof answer === 'object' && 'error' in answer && answer.error === 'retry')
+      if (answer instanceof Failure && answer.kind !== 'refused')
         throw new Error('A record that was deleted offline is still on the server');
     }
     await store.structure.bulkDocs([{ ...transaction, _deleted: true }]);

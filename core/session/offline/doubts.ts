@@ -2,6 +2,7 @@ import type { RecordValues } from '../../records/types';
 import { Failure } from '../failures';
 import { ask_about_twin } from '../questions';
 import { ask, list_of } from '../reading';
+import { is_session_over } from '../session-owner';
 import type { Database } from './database';
 import { type Document, documents_of, is_row, type PendingTransaction, read_document } from './documents';
 import { is_lasting, members_with_ids } from './pending';
@@ -18,7 +19,8 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
     const { master_view: view_id } = store.pool.get(args.model);
     const search = { model: args.model, view_id, search: doubt, order: [['id', 'DESC']], limit: 1 };
     const found = await ask(store.connection, '/data/get', search, list_of(is_row), { server_only: true });
-    if (found instanceof Failure && found.kind !== 'refused')
+    // Of what the next person may see, nothing follows.
+    if (is_session_over(store) || (found instanceof Failure && found.kind !== 'refused'))
       throw new Error('The server could not be asked');
     const twin = found instanceof Failure ? undefined : found[0];
     if (!twin && !(found instanceof Failure)) await release(store, _id);

@@ -13,12 +13,14 @@ async function read(connection: Connection, key: string): Promise<{ [person: str
 
 export function note_waiting(connection: Connection, person: unknown, count: number): Promise<unknown> {
   const key = connection.storageKey(entry);
-  writing = writing.then(async () => {
+  const written = writing.then(async () => {
     const counts = await read(connection, key);
     if ((counts[String(person)] ?? 0) === count) return;
     await connection.storage.setItem(key, JSON.stringify({ ...counts, [String(person)]: count }));
   });
-  return writing.catch(error => console.warn('The device could not note what waits', String(error)));
+  // One that failed must not keep the next from being written.
+  writing = written.catch(error => console.warn('The device could not note what waits', String(error)));
+  return writing;
 }
 
 export async function others_wait(connection: Connection, person: unknown): Promise<boolean> {
