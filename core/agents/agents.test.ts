@@ -276,6 +276,24 @@ test('background tasks of one person are not asked for as the next one', async (
   expect([asked('/background-tasks'), watcher.running]).toEqual([before, false]);
 });
 
+test('a prompt whose answer was lost is not looked for as the next person', async () => {
+  await manager.submit('now');
+  server.world.faults.add({ path: '*', drop: 'before' });
+  const sent = manager.submit('hello');
+  await until(() => snackTexts(connection).length);
+  const { token } = connection;
+  connection.token = 'of somebody else';
+  const answer = await Promise.race([
+    sent,
+    new Promise(resolve => setTimeout(resolve, 500, 'still looking')),
+  ]);
+  const before = asked(manager.session_uuid!);
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect([answer, asked(manager.session_uuid!)]).toEqual([{ error: 'retry' }, before]);
+  connection.token = token;
+  server.world.faults.clear();
+});
+
 test('team, level and plan mode go into the session and follow it', async () => {
   expect(manager.selected_team?.name).toBe('Quick');
   await manager.set_session_team(2);

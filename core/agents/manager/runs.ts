@@ -116,7 +116,11 @@ async function look_for_run(
   attempt: Attempt,
   uuid: string,
 ): Promise<{ status: string } | Failure | 'missing'> {
-  const is_wanted = () => manager.run.latest === attempt && !attempt.abort.signal.aborted && !manager._closed;
+  const is_wanted = () =>
+    manager.run.latest === attempt &&
+    !attempt.abort.signal.aborted &&
+    !manager._closed &&
+    !is_session_over(manager);
   attempt.is_lost = true;
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     const detail = await manager._get_session_detail(uuid);
@@ -190,7 +194,8 @@ async function is_still_running(manager: AgentManager, uuid: string): Promise<bo
 
 /** An agent may need a moment to stop, or go on in spite of it: then it is followed again. */
 async function check_end(manager: AgentManager, uuid: string) {
-  const is_wanted = () => manager.session_uuid === uuid && !manager._closed && !manager.loading;
+  const is_wanted = () =>
+    manager.session_uuid === uuid && !manager._closed && !manager.loading && !is_session_over(manager);
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     await pause(manager.clock, delay);
     const detail = is_wanted() && (await manager._get_session_detail(uuid));
