@@ -70,6 +70,8 @@ export type LoadFailure = 'refused' | 'network' | 'gone';
 export interface LoadOptions {
   /** The device's own copies can't answer: what counts is what the server holds. */
   server_only?: boolean;
+  /** Asked when the rows have arrived: true leaves those that are there. */
+  is_too_late?: () => boolean;
   /** The caller inserts the answer's rows itself. */
   partial?: boolean;
   search?: Domain;

@@ -199,6 +199,34 @@ test('the next record waits for what is unsaved', async () => {
   expect(server.world.db.get('party', first)!.phone).toBe('555');
 });
 
+test('what is typed while the next record is on its way keeps the record', async () => {
+  await go('Parties', {});
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  await until(() => list.data.count);
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+  const [first, second] = list.data.records.map(({ id }) => id);
+  const type = (text: string) => form.get_field_by_name('phone')!.set_value(text, form.active_record as Json);
+  const choose = (name: string) =>
+    connection.notifications.dialog_queue.at(-1)!.actions.find(each => each.name === name)!.callback!();
+  const shows = () => form.active_record && [form.active_record.id, form.active_record.get_value('phone')];
+
+  server.world.faults.add({ path: '/data/get', delay: 60, times: 1 });
+  const step = form._do_flip(form.flip_session as Json, 'next');
+  type('555');
+  await step;
+  expect(shows()).toEqual([first, '555']);
+  await form.reload_data();
+  expect(shows()).toEqual([first, '555']);
+  form.request_flip('next');
+  await choose('Save');
+  await until(() => form.active_record && form.active_record.id === second);
+  expect(server.world.db.get('party', first)!.phone).toBe('555');
+});
+
 test.each([
   { status: 500 },
   { status: 502 },

@@ -91,12 +91,13 @@ export async function load_data(
   group.setLoading(true);
   let search = '';
   try {
-    const { server_only, ...asked } = options;
+    const { server_only, is_too_late, ...asked } = options;
     const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = asks ? await ask(connection, '/data/get', args, are_rows, { abort, server_only }) : [];
     if (!is_wanted()) return undefined;
+    if (is_too_late?.()) return false;
     if (answer instanceof Failure) {
       if (answer.kind === 'unreachable' || answer.kind === 'ended')
         throw new Unreachable('The rows were not read');

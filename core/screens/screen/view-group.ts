@@ -14,6 +14,7 @@ import { return_to_route } from '../../session/screen-names';
 import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
 import type { Screen } from './screen';
+import { take_over } from './search';
 
 /** One link for each view of the group that the user may see, after the server's own actions. */
 export function create_view_group_actions(screen: Screen): void {
@@ -190,11 +191,24 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
     return;
   }
   const { index } = session;
+  const { action_id, search_state: former } = screen;
+  const is_too_late = typed_since_now(screen);
   const id = await (direction === 'next' ? session.next() : session.prev());
   if (id === null) return;
-  const { action_id } = screen;
   const search = { current_search: [['id', '=', id]], action_params: [], action_id } as SearchState;
-  const answer = await screen.do_search(search).catch(() => false);
+  const answer = await screen.do_search(search, false, { is_too_late }).catch(() => false);
   // The former record is still shown: the next step starts from there.
   if (answer === false) session.index = index;
+  if (is_too_late() && screen.active_record && screen.active_record.id !== id) take_over(screen, former);
+}
+
+/** On a slow line people type into the record that they are about to leave: it stays then. */
+function typed_since_now(screen: Screen): () => boolean {
+  const record = screen.active_record;
+  if (!record) return () => false;
+  const was_edited = screen.has_pending_changes();
+  const { edits } = record.work;
+  const { position } = edits;
+  // Edits from before have been discarded.
+  return () => (was_edited ? edits.position > position : screen.has_pending_changes());
 }
