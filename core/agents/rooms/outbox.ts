@@ -87,6 +87,8 @@ export class Outbox {
         if (message.status === 'sending') tell_failure(this.store, 'unreachable');
         this.hold_up(room);
         await pause(clock, Math.min(2000 * 2 ** pauses++, 30_000));
+        // Nothing is looked for as the next person.
+        if (is_session_over(this.store)) return;
       }
     }
   }

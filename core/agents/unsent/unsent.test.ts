@@ -183,6 +183,22 @@ test('a message that is refused for the session before goes out in this one', as
   expect(posts(/messages$/)).toBe(2);
 });
 
+test('a message that waits for the network is not looked for as the next person', async () => {
+  const room = rooms_of(connection);
+  await room.create_session('Two of us', { participant_ids: [4] });
+  server.world.faults.add({ path: '*/messages', drop: 'before' });
+  expect(await room.send('one')).toEqual({ error: 'retry' });
+  room.dispose();
+  const { token } = connection;
+  connection.token = 'of somebody else';
+  const reads = () => server.world.requests.filter(({ path }) => path.endsWith('/messages')).length;
+  const before = reads();
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(reads()).toBe(before);
+  connection.token = token;
+  server.world.faults.clear();
+});
+
 test('what was typed into a question is kept on the device until it is answered, wherever that was', async () => {
   const device = new MemoryStore();
   const phone = await signedIn(server.url, 'ana@example.com', device);

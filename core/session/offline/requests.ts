@@ -82,8 +82,13 @@ export async function with_typed(
   answer: unknown,
 ): Promise<unknown> {
   const model = (store.getPath(path) === '/app/v1/data/get' && args?.model) || '';
-  const is_typed = (row: unknown) => is_row(row) && store.waiting_state(model, row.id) === 'waiting';
-  if (!store.pending.waiting.size || !Array.isArray(answer) || !answer.some(is_typed)) return answer;
+  // Read once: outside of what observes it, it is made anew each time.
+  const { waiting } = store.pending;
+  const is_typed = (row: unknown) =>
+    is_row(row) &&
+    waiting.has(store.get_record_id(model, row.id)) &&
+    store.waiting_state(model, row.id) === 'waiting';
+  if (!waiting.size || !Array.isArray(answer) || !answer.some(is_typed)) return answer;
   return Promise.all(
     answer.map(async row => (is_typed(row) ? { ...row, ...(await typed_into(store, model, row.id)) } : row)),
   );

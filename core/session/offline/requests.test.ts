@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import type { Database } from './database';
+import { with_typed } from './requests';
+
+test('a long list is not compared with all that waits for each of its rows', async () => {
+  let made = 0;
+  const store = {
+    getPath: (path: string) => path,
+    get_record_id: (model: string, id: unknown) => `${model}:${id}`,
+    pending: {
+      get waiting() {
+        made++;
+        return new Set(['movement:0']);
+      },
+    },
+    waiting_state: (_model: string, id: unknown) => store.pending.waiting.has(`movement:${id}`) && 'waiting',
+  };
+  const rows = Array.from({ length: 20_000 }, (_, at) => ({ id: at + 1 }));
+  const request = { type: 'GET', path: '/app/v1/data/get', args: { model: 'movement' } };
+  expect(await with_typed(store as unknown as Database, request, rows)).toEqual(rows);
+  expect(made).toBeLessThan(5);
+});
