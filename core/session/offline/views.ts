@@ -1,5 +1,5 @@
 import { compile_script } from '../../expr/scripts';
-import { type Document, type Documents, documents_of, ids_of, read_document } from './documents';
+import { type Document, type Documents, ids_of, read_document } from './documents';
 
 export interface ViewRow {
   id: string;
@@ -12,9 +12,10 @@ interface Design extends Document {
   views?: { [name: string]: { map: string } };
 }
 
-/** The rows of a view, and of which documents they were made. */
+/** The rows of a view, and the revisions of what they were made of: the view's own, and each document's. */
 interface KeptRows extends Document {
-  state?: string;
+  design?: string;
+  revisions?: { [id: string]: string };
   rows?: ViewRow[];
 }
 
@@ -74,19 +75,31 @@ export class DesignViews {
     ]);
     // Without the function, the structure has not come yet.
     if (!views?.[view] || !found.length) return [];
-    const state = [_rev, ...found.map(({ value }) => value?.rev.slice(0, 12))].join();
-    const kept_as = `view_rows:${name}`;
-    const kept = await read_document<KeptRows>(this.db, kept_as);
-    if (kept.state === state && kept.rows) return kept.rows;
-    const rows = await this.map(design, String(views[view].map));
+    const revisions = Object.fromEntries(found.map(({ id, value }) => [id, value!.rev.slice(0, 12)]));
+    const _id = `view_rows:${name}`;
+    const kept = await read_document<KeptRows>(this.db, _id);
+    const former = (kept.design === _rev && kept.revisions) || {};
+    const is_same = (id: string) => !!revisions[id] && revisions[id] === former[id];
+    const changed = Object.keys(revisions).filter(id => !is_same(id));
+    const same = (kept.rows ?? []).filter(({ id }) => is_same(id));
+    if (!changed.length && Object.keys(former).length === found.length) return same;
+
+    const places = new Map(found.map(({ id }, at) => [id, at]));
+    const rows = [...same, ...(await this.map(changed, String(views[view].map)))].sort(
+      (one, other) => places.get(one.id)! - places.get(other.id)!,
+    );
     // Another query may have been faster.
-    await this.db.put({ ...kept, _id: kept_as, no_sync_: true, state, rows }).catch(() => {});
+    const { _rev: stored } = kept;
+    const written = { _id, ...(stored && { _rev: stored }), no_sync_: true, design: _rev, revisions, rows };
+    await this.db.put(written).catch(() => {});
     return rows;
   }
 
-  private async map(design: string, map: string): Promise<ViewRow[]> {
+  private async map(ids: string[], map: string): Promise<ViewRow[]> {
+    if (!ids.length) return [];
     const script = compile_script(map_script(map), ['documents']);
-    const documents = await documents_of(this.db, design);
+    const read = await this.db.allDocs({ include_docs: true, keys: ids });
+    const documents = read.rows.flatMap(({ doc }) => doc ?? []);
     const rows: ViewRow[] = [];
     for (let from = 0; from < documents.length; from += at_once) {
       const part = await script.run(JSON.stringify(documents.slice(from, from + at_once)));

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { Phone } from './testing';
+import { DesignViews } from './views';
+
+const by_status = 'function (doc) { emit(doc.status, doc._rev.slice(0, 1)); }';
+
+test('only documents that have changed go through the function of a view again', async () => {
+  const db = new new Phone('').Database('views');
+  const put = (id: string, more = {}) => db.put({ _id: `work:${id}`, status: 'new', ...more });
+  await db.put({ _id: '_design/work', views: { all: { map: by_status } } });
+  const [first, second] = [await put('b'), await put('c')];
+  const views = new DesignViews(db);
+  let read: string[] = [];
+  const { allDocs } = db;
+  db.allDocs = ((options: { keys?: string[] }) => {
+    read.push(...(options.keys ?? []));
+    return Reflect.apply(allDocs, db, [options]);
+  }) as typeof allDocs;
+  const rows = async () => {
+    read = [];
+    views.forget();
+    return (await views.query('work/all')).map(({ id, key, value }) => [id.slice(5), key, value].join(' '));
+  };
+  expect(await rows()).toEqual(['b new 1', 'c new 1']);
+
+  await put('a');
+  await put('b', { _rev: first.rev, status: 'done' });
+  expect(await rows()).toEqual(['a new 1', 'b done 2', 'c new 1']);
+  expect(read).toEqual(['work:a', 'work:b']);
+
+  await put('c', { _rev: second.rev, _deleted: true });
+  expect([await rows(), read]).toEqual([['a new 1', 'b done 2'], []]);
+
+  const design = await db.get('_design/work');
+  await db.put({ ...design, views: { all: { map: 'function (doc) { emit(1, 1); }' } } });
+  expect(await rows()).toEqual(['a 1 1', 'b 1 1']);
+  await db.close();
+});
