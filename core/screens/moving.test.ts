@@ -227,6 +227,24 @@ test('what is typed while the next record is on its way keeps the record', async
   expect(server.world.db.get('party', first)!.phone).toBe('555');
 });
 
+test('a form does not show the former record while another one is on its way', async () => {
+  await go('Parties', {});
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  await shown<FormScreen>().back_to_list();
+  await until(() => shown() === list && !list.data.loading);
+  const second = list.data.records[1]!;
+  server.world.faults.add({ path: '/data/get', delay: 60, times: 1 });
+  await list.open_record(second);
+  await until(() => shown() !== list);
+  expect(shown().active_record).toBe(false);
+  await until(() => shown().active_record);
+  expect((shown().active_record as Json).id).toBe(second.id);
+});
+
 test.each([
   { status: 500 },
   { status: 502 },

@@ -126,7 +126,7 @@ function is_asked({ screen, single_record }: RecordGroup, { search, action_param
 }
 
 /** The one record that the search is for, if the server has it, or had it. */
-function wanted_id(search: Domain | undefined): RecordId | undefined {
+export function wanted_id(search: Domain | undefined): RecordId | undefined {
   const clause = search?.find(each => each[0] === 'id' && each[1] === '=');
   const id = Number(clause?.[2]);
   return saved_somewhere(id) ? id : undefined;

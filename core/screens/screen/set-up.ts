@@ -6,6 +6,7 @@ import { DynamicOne2Many } from '../../fields/dynamic-one2many';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import { own } from '../../records/by-name';
+import { wanted_id } from '../../records/group/loading';
 import { Record } from '../../records/record/record';
 import { current_record } from '../../records/record/replacing';
 import { RecordGroup } from '../../records/record-group';
@@ -228,8 +229,20 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
       screen.search_text = state.search_text || '';
     });
   }
+  leave_record(screen, state);
   if (searches || !starts_empty) await screen.do_search(given || undefined);
   await open_linked(screen, state);
+}
+
+/** While the record that was asked for is on its way, the former one would be taken for it, and saved or deleted. */
+function leave_record(screen: Screen, { current_search }: SearchState): void {
+  const { active_record: former, single_record, data } = screen;
+  const wanted = wanted_id(current_search);
+  if (!single_record || !former || !wanted || former.id === wanted || screen.has_pending_changes()) return;
+  runInAction(() => {
+    data.clearRecords();
+    screen.set_active_record(false);
+  });
 }
 
 function linked_filter({ custom_filter, custom_filter_name }: SearchState): SmartFilter | false {
