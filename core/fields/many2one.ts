@@ -7,7 +7,7 @@ import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import { isRecord, sameId } from '../session/answers';
 import { Failure } from '../session/failures';
-import { ask, is_anything, list_of } from '../session/reading';
+import { ask, ask_or_reject, is_anything, list_of } from '../session/reading';
 import { new_uuid } from '../session/uuid';
 import { Field } from './field/field';
 import { by_label } from './read-text';
@@ -186,7 +186,8 @@ export class Many2OneField extends Field {
     return by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
   get_target_model_fields(): Promise<unknown> {
-    return ask(this.layout_screen!.connection, `/data/${this.target_model}/fields`, {}, is_anything);
+    const path = `/data/${this.target_model}/fields`;
+    return ask_or_reject(this.layout_screen!.connection, path, {}, is_anything);
   }
 
   // Editing and picking targets in screens of their own

@@ -1,4 +1,5 @@
 import type { Record as DataRecord } from '../records/record/record';
+import { shown_record } from '../records/record/replacing';
 import type { Screen } from '../screens/screen/screen';
 import type { SpreadsheetScreen } from '../screens/spreadsheet';
 import { add_screen } from '../session/add-screen';
@@ -53,10 +54,15 @@ export async function edit_record(field: Many2OneField, given: DataRecord | fals
   }
   on_saved(screen, async saved => {
     if (!saved) return;
-    if (!sameId(saved.id, value)) record.set_value(field.name, saved.id);
-    await field.extend_value(record);
+    // A save or a reload may have put another one in its place meanwhile.
+    const holder = shown_record(record);
+    if (!sameId(saved.id, value)) holder.set_value(field.name, saved.id);
+    await field.extend_value(holder);
   });
 }
+
+/** The list itself shows that it could not be read. */
+const load = (picker: Screen) => picker.data.loadData().catch(() => false);
 
 /** A list of possible targets in a dialog. Its widget calls the hooks that the screen gets here. */
 export async function open_search_view(
@@ -88,10 +94,10 @@ export async function open_search_view(
   picker.current_search = [];
   picker._picker = {
     confirm_label: 'OK',
-    on_confirm: rows => field._confirm_picker(record, rows, picker, add),
+    on_confirm: rows => field._confirm_picker(shown_record(record), rows, picker, add),
     on_row_activate: row => {
       if (!has_selection(picker) || picker.single_selection) {
-        field._confirm_picker(record, [row], picker, add);
+        field._confirm_picker(shown_record(record), [row], picker, add);
         group.removeScreen(definition.custom_id || definition.id);
       } else if (!picker.selected_records.includes(row)) {
         picker.add_selected_records([row]);
@@ -100,7 +106,7 @@ export async function open_search_view(
     on_new: field.edition_view ? () => field._picker_create_new(record, picker) : false,
     new_label: '+ New',
   };
-  await picker.data.loadData();
+  await load(picker);
   if (!add) field._preselect_current(record, picker);
   return picker;
 }
@@ -173,7 +179,7 @@ export async function create_new(
   on_saved(screen, async saved => {
     remove_screen(screen);
     if (!saved) return;
-    await picker.data.loadData();
+    await load(picker);
     if (!has_selection(picker)) return;
     const row = picker.data.records.find(candidate => sameId(candidate.id, saved.id));
     if (!row) return;

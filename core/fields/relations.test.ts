@@ -1,12 +1,14 @@
 import { autorun } from 'mobx';
 import { expect, test, vi } from 'vitest';
 import { Record } from '../records/record/record';
+import { replace_record } from '../records/record/replacing';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import type { Many2OneField } from './many2one';
 import type { MultiLinkField } from './multi-link';
 import type { MultiReferenceField } from './multi-reference';
 import type { ReferenceField } from './reference';
+import type { PickerHooks } from './relation-picker';
 import { sketch } from './testing';
 
 type Json = any;
@@ -269,4 +271,26 @@ test('a target is edited in a dialog, and its new name shows', async () => {
   await until(() => party.get_string_value(record) === 'Renamed here', 'the new name');
   expect(form.current_modals).toEqual([]);
   expect(record._changed).toEqual({});
+});
+
+test('what is picked reaches the record that a save has put in the place of the former one', async () => {
+  const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
+  const record = form.active_record as Record;
+  const party = form.get_field_by_name('party') as Many2OneField;
+  const list = connection.routes.find(({ name }) => name === 'Parties')!;
+  party.selection_view = list.id;
+  const picker = (await party.open_search_view(record)) as Screen;
+  const saved = replace_record(form, record, { ...record._values });
+  const other = picker.data.records.find(({ id }) => id !== record.get_value('party'))!;
+  (picker._picker as PickerHooks).on_confirm([other]);
+  expect(saved.get_value('party')).toBe(other.id);
+});
+
+test('a picker whose rows can not be read stays open, and says so itself', async () => {
+  const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
+  const party = form.get_field_by_name('party') as Many2OneField;
+  party.selection_view = connection.routes.find(({ name }) => name === 'Parties')!.id;
+  server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+  const picker = (await party.open_search_view(form.active_record)) as Screen;
+  expect(picker.data.load_failure).toBe('network');
 });

@@ -1,6 +1,7 @@
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
 import type { Record as DataRecord } from '../../records/record/record';
+import { shown_record } from '../../records/record/replacing';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
@@ -155,7 +156,9 @@ export async function add_note(
     }
   }
   // The comment is stored; when this fails, only its count is out of date.
-  await record.get_resources_count?.().catch(() => undefined);
+  await shown_record(record)
+    .get_resources_count?.()
+    .catch(() => undefined);
   return { ok: true, error: null };
 }
 
