@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
@@ -16,18 +16,10 @@ import {
 import { BottomSheet } from '../bottom-sheet';
 import { was_refused } from '../delivery';
 import { Avatar } from './avatar';
+import { changes_between, chosen_again } from './members';
 import { useUserSearch } from './use-user-search';
 
 const nobody: readonly ChatUser[] = [];
-const ids_of = (users: readonly ChatUser[]) => users.map(({ id }) => id);
-
-function changes_between(before: readonly ChatUser[], now: readonly ChatUser[]) {
-  const [old_ids, new_ids] = [ids_of(before), ids_of(now)];
-  return {
-    add: new_ids.filter(id => !old_ids.includes(id)),
-    remove: old_ids.filter(id => !new_ids.includes(id)),
-  };
-}
 
 interface ParticipantsDialogProps {
   open: boolean;
@@ -47,12 +39,19 @@ export function ParticipantsDialog({ open, manager, session, onClose }: Particip
 
   const participants = session?.participants ?? nobody;
   // Reading the list of rooms again gives a new object for the same people.
-  const known = ids_of(participants).join();
+  const known = participants.map(({ id }) => id).join();
+  const shown = useRef(participants);
   useEffect(() => {
     if (!open) return;
+    shown.current = participants;
     set_members(participants);
     set_query('');
-  }, [open, known]);
+  }, [open]);
+  useEffect(() => {
+    const before = shown.current;
+    shown.current = participants;
+    set_members(chosen => chosen_again(chosen, before, participants));
+  }, [known]);
 
   const found = results.filter(({ id }) => !members.some(member => member.id === id));
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { avatar_colour, initials } from './initials';
+import { chosen_again } from './members';
 import { recordHref } from './record-href';
 
 test.each([
@@ -30,4 +31,10 @@ test.each([
   [null, undefined],
 ])('the address of a room’s record: %j', (record_link, path) => {
   expect(recordHref({ uuid: 'a b&', record_link: record_link as never })).toBe(path);
+});
+
+test('whom one has chosen stays chosen when somebody else changes the room meanwhile', () => {
+  const people = (ids: string) => [...ids].map(name => ({ id: name.charCodeAt(0), name }));
+  const chosen = chosen_again(people('acd'), people('abc'), people('abde'));
+  expect(chosen.map(({ name }) => name).join('')).toBe('ade');
 });
