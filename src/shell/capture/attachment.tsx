@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { AttachmentCaptureContext } from '../../../core';
 import type { PickedFile } from '../../../core/fields/types';
+import { shown_record } from '../../../core/records/record/replacing';
 import { failedAtNetwork, succeeded } from '../../../core/session/answers';
 import { read_file } from '../../host/files';
 import { pick_document } from '../../host/pick-file';
@@ -57,7 +58,9 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     }
     close();
     // The file is stored; when this fails, only its count is out of date.
-    record.get_resources_count().catch(() => undefined);
+    shown_record(record)
+      .get_resources_count()
+      .catch(() => undefined);
   }
 
   async function uploadFile(path: string, type: string, name?: string) {

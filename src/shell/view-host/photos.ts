@@ -1,3 +1,4 @@
+import { shown_record } from '../../../core/records/record/replacing';
 import { getMimeType, mime_of } from '../../host/file-names';
 import { requestCameraPermission } from '../../host/permissions';
 import { tell_refused_access } from '../../host/refused-access';
@@ -18,6 +19,7 @@ export const type_of_photo = (path: string) => mime_of(path) ?? getMimeType(path
 export async function store_photo({ field, record }: CameraTarget, path: string): Promise<boolean> {
   const type = type_of_photo(path);
   const value = await read_picked_file(path, type, `photo.${type.split('/').pop()}`);
-  if (value) void field.set_value(value, record);
+  // The record may have been saved or read again while the camera was open.
+  if (value) void field.set_value(value, shown_record(record));
   return !!value;
 }

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { BinaryField as BinaryModel } from '../../../core/fields/binary';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { shown_record } from '../../../core/records/record/replacing';
 import type { PhotoItem } from '../../host/photo-library';
 import { pick_document } from '../../host/pick-file';
 import { useTranslate } from '../../shell/translate';
@@ -31,7 +32,8 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
 
   async function take(uri: string, type: string, name: string) {
     const value = await read_picked_file(uri, type, name);
-    if (value) field.set_value(value, record);
+    // The record may have been saved or read again while the person chose.
+    if (value) field.set_value(value, shown_record(record));
     else show_toast({ type: 'error', text: translate('The file could not be read') });
   }
   async function choose({ value }: (typeof file_ways)[number]) {
@@ -83,7 +85,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
           containerStyle={styles.way}
           color="warning"
           label={about('Remove file')}
-          onPress={() => field.set_value(false, record)}
+          onPress={() => field.set_value(false, shown_record(record))}
         />
       ) : null}
       {has_file ? (

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useRef, useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { shown_record } from '../../../core/records/record/replacing';
 import { HtmlEditor } from '../../host/html-editor';
 import { HtmlFrame } from '../../host/html-frame';
 import { useTranslate } from '../../shell/translate';
@@ -58,7 +59,7 @@ export const HtmlField = observer(({ field, record, state_attrs }: Props) => {
           title={field.description}
           html={html}
           onClose={text => {
-            if (text !== html) void field.set_value(text, record);
+            if (text !== html) void field.set_value(text, shown_record(record));
             set_editing(false);
           }}
         />

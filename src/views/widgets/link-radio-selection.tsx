@@ -1,5 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import type { Many2OneField } from '../../../core/fields/many2one';
+import { shown_record } from '../../../core/records/record/replacing';
 import { RadioSelection } from './radio-selection';
 import { error_of, type WidgetProps } from './types';
 import { useOptions } from './use-options';
@@ -15,7 +16,7 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
       options={options}
       value={field.get_value(record, true)}
       keyExtractor={option => option.id}
-      onSelect={option => void field.set_value(option, record)}
+      onSelect={option => void field.set_value(option, shown_record(record))}
       state_attrs={state_attrs}
       label={noLabel ? undefined : field.description}
       error={error_of(field, record)}
