@@ -42,7 +42,8 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   // A group's header stands among the records and is none: what is done with "all" must not be done with it.
   const cards = selecting ? shown.filter(record => !record.groupby_childs_domain) : [];
   // Those of other pages stay as they are.
-  const others = screen.selected_records.filter(({ id }) => !cards.some(card => card.id === id));
+  const in_sight = new Set(cards.map(({ id }) => id));
+  const others = screen.selected_records.filter(({ id }) => !in_sight.has(id));
   const all = cards.every(({ id }) => screen.is_selected(id));
   return (
     <View
