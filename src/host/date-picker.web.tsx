@@ -31,6 +31,7 @@ export function DatePicker(props: DatePickerProps) {
       open
       title={title}
       onClose={onClose}
+      close_label={translate('Close')}
       footer={
         kind === 'datetime' ? (
           <View style={styles.footer}>

@@ -84,6 +84,8 @@ export function Overlay({
 interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
   title?: string;
   onClose: () => void;
+  /** What its close button is called. */
+  close_label: string;
   /** Stays in view below the scrolling content. */
   footer?: ReactNode;
   /** Off when the children scroll by themselves, as a list does. */
@@ -93,7 +95,16 @@ interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
 }
 
 /** A card with a title and a close button, over the app. */
-export function Sheet({ open, title, onClose, footer, scroll = true, wide, children }: SheetProps) {
+export function Sheet({
+  open,
+  title,
+  onClose,
+  close_label,
+  footer,
+  scroll = true,
+  wide,
+  children,
+}: SheetProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
   return (
@@ -106,7 +117,7 @@ export function Sheet({ open, title, onClose, footer, scroll = true, wide, child
         ]}
       >
         <View style={[styles.header, { borderColor: colors.border.subtle }]}>
-          <IconButton name="close" size={24} color="primary" label="Close" onPress={onClose} />
+          <IconButton name="close" size={24} color="primary" label={close_label} onPress={onClose} />
           <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
             {title}
           </Text>

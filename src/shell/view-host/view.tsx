@@ -7,6 +7,7 @@ import { lacks_actions } from '../../../core/screens/screen/loading';
 import { ask_relations_again } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { in_background } from '../../../core/session/background';
 import type { BoardScreen } from '../../../core/views/board/board';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import type { HTMLScreen } from '../../../core/views/html';
@@ -82,7 +83,7 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
 export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
   const is_focused = useIsFocused();
-  if (screen.load_failed) return <UnreadView retry={() => void screen.retry_load()} />;
+  if (screen.load_failed) return <UnreadView retry={() => in_background(screen.retry_load())} />;
   // In a dialog a form is as high as its fields.
   const fill =
     screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;

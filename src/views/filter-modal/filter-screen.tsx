@@ -58,6 +58,7 @@ export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScr
       open={open}
       title={title}
       onClose={toogleFilters}
+      close_label={translate('Close')}
       footer={
         <View style={styles.foot}>
           <Button
