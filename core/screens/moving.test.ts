@@ -227,13 +227,17 @@ test('what is typed while the next record is on its way keeps the record', async
   expect(server.world.db.get('party', first)!.phone).toBe('555');
 });
 
-test('a form does not show the former record while another one is on its way', async () => {
+test.each([
+  ['another record', (list: SpreadsheetScreen) => list.open_record(list.data.records[0])],
+  ['a new one with its defaults', (list: SpreadsheetScreen) => list.open_new_in_view(11)],
+])('while a record is on its way its form does not show %s', async (_case, open_former) => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
   await settled(list);
-  await list.open_record(list.data.records[0]);
+  await open_former(list);
   await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  await until(() => (shown().active_record as Json).get_value('kind'), 'its values');
   await shown<FormScreen>().back_to_list();
   await until(() => shown() === list && !list.data.loading);
   const second = list.data.records[1]!;

@@ -20,6 +20,7 @@ import { Failure, tell_refusal } from '../../session/failures';
 import { ask, list_of, object_with } from '../../session/reading';
 import { given_search } from '../../session/search-state';
 import { begin_in_session } from '../../session/session-owner';
+import { has_edits } from '../../session/unsaved-work';
 import { Filters } from '../filters';
 import { ScreenLayout } from '../layout';
 import type {
@@ -238,7 +239,7 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
 function leave_record(screen: Screen, { current_search }: SearchState): void {
   const { active_record: former, single_record, data } = screen;
   const wanted = wanted_id(current_search);
-  if (!single_record || !former || !wanted || former.id === wanted || screen.has_pending_changes()) return;
+  if (!single_record || !former || !wanted || former.id === wanted || has_edits(screen)) return;
   runInAction(() => {
     data.clearRecords();
     screen.set_active_record(false);
