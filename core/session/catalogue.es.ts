@@ -407,4 +407,7 @@ export const spanish: { [english: string]: string } = {
   'Save to timeline': 'Guardar en la cronología',
   "Add this message to the record's dossier timeline":
     'Añadir este mensaje a la cronología del expediente del registro',
+  'A workflow step': 'Un paso del flujo de trabajo',
+  'The workflow step': 'El paso del flujo de trabajo',
+  'This record cannot be opened from here.': 'Este registro no se puede abrir desde aquí.',
 };

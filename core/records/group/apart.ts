@@ -1,7 +1,7 @@
 import type { Clause } from '../../expr/types';
 import { Failure } from '../../session/failures';
+import { portions_of } from '../../session/portions';
 import type { RecordGroup } from '../record-group';
-import { portions_of } from '../record-ids';
 import type { LoadOptions, RecordId, StoredRow } from '../types';
 
 /** The rows of a search that has nothing to do with what the list shows: its page and its filters stay out. */

@@ -128,12 +128,16 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   }
   const name = wait.node || wait.workflow;
   if (wait.failed) {
-    const text = translated(screen.locale, '{node} failed', { node: name || 'A workflow step' });
+    const text = translated(screen.locale, '{node} failed', {
+      node: name || translated(screen.locale, 'A workflow step'),
+    });
     const message = wait.message ? `${text}: ${wait.message}` : text;
     note_failed_step(screen, wait, message);
     screen.notifications.addSnack({ message, level: 'error' });
   } else {
-    const message = translated(screen.locale, '{node} finished', { node: name || 'The workflow step' });
+    const message = translated(screen.locale, '{node} finished', {
+      node: name || translated(screen.locale, 'The workflow step'),
+    });
     screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
   }
 }

@@ -1,8 +1,9 @@
 import { runInAction } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ChatAnchor, ChatScope } from '../../agents/types';
-import { known_to_server, portions_of } from '../../records/record-ids';
+import { known_to_server } from '../../records/record-ids';
 import { Failure } from '../../session/failures';
+import { portions_of } from '../../session/portions';
 import { ask, is_id, list_of } from '../../session/reading';
 import { screen_services } from '../services';
 import type { SearchState, ViewId } from '../types';

@@ -1,0 +1,9 @@
+/** Ids travel in the address, which servers and gateways cut off at some 8,000 letters: so many go at once. */
+const ids_at_once = 500;
+
+export function portions_of<Id>(ids: readonly Id[]): Id[][] {
+  const portions: Id[][] = [];
+  for (let from = 0; from < ids.length; from += ids_at_once)
+    portions.push(ids.slice(from, from + ids_at_once));
+  return portions;
+}
