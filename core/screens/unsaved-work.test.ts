@@ -60,6 +60,20 @@ test('signing out asks about a dialog over the tile of a board, and saves it', a
   expect([connection.token, party().phone]).toEqual(['', '555']);
 });
 
+test('what is typed while a form is saved before it is left is saved, too', async () => {
+  const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
+  type(form, '555');
+  let has_left = false;
+  ask_before_leaving(form, () => (has_left = true));
+  const [question] = connection.notifications.dialog_queue;
+  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const saving = question!.actions.find(({ name }) => name === 'Save')!.callback!();
+  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  type(form, '5556');
+  await saving;
+  expect([has_left, party().phone]).toEqual([true, '5556']);
+});
+
 test('the defaults of a new form are no loss; what is typed there is', async () => {
   const form = await open_view(connection, 21);
   expect(unsaved_in(form)).toEqual([]);

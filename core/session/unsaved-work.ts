@@ -116,7 +116,8 @@ function ask_to_save(
 ) {
   if (!screens.length) return go_on();
   const save = async () => {
-    if (await save_all(screens)) go_on();
+    // People type on while a slow save runs: that is saved, too.
+    if ((await save_all(screens)) && (await save_all(screens))) go_on();
   };
   const discard = () => {
     give_up?.();
