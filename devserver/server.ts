@@ -4,6 +4,7 @@ import { networkInterfaces } from 'node:os';
 import { api_routes, dev_routes } from './api/index.ts';
 import { type Fault, play } from './faults.ts';
 import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
+import { in_their_way } from './other-ways/index.ts';
 import { Router } from './router.ts';
 import { app_file } from './static.ts';
 import { SyncEndpoint } from './sync/endpoint.ts';
@@ -100,7 +101,9 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       };
       const result = await route.handler(call);
       if (result instanceof Answer) return result;
-      return result === undefined ? new Answer(204, undefined) : json(with_states(result, session?.lang));
+      return result === undefined
+        ? new Answer(204, undefined)
+        : json(with_states(in_their_way(result, call, route), session?.lang));
     } catch (error) {
       if (error instanceof Refusal) return json(error.body, error.status);
       if (error instanceof URIError) return json({ error: 'Unreadable address' }, 400);

@@ -15,6 +15,8 @@ export interface User {
   note: string;
   /** Has a database that devices synchronise with. */
   offline?: boolean;
+  /** Gets answers in the shapes that other servers give them: `other-ways/`. */
+  other_ways?: boolean;
 }
 
 /** Reads what is shared with everybody. */
@@ -104,6 +106,19 @@ export const users: User[] = [
     companies: [1],
     designer: true,
     note: 'English, developer: for tests, as editors have no pages',
+  },
+  {
+    id: 8,
+    email: 'rita@example.com',
+    password: 'demo',
+    name: 'Rita Moss',
+    lang: 'en',
+    role: 1,
+    companies: [1, 2],
+    designer: true,
+    note: 'English, sales: answered as other servers would',
+    offline: true,
+    other_ways: true,
   },
 ];
 

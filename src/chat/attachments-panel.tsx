@@ -1,7 +1,8 @@
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { ChatAttachment } from '../../core';
 import { useTranslate } from '../shell/translate';
 import { IconButton, spacing, typography, useTokens } from '../ui';
+import { Pressable } from '../ui/pressable';
 import { BottomSheet } from './bottom-sheet';
 import { FileTile } from './entries/attachment';
 

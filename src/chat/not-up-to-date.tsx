@@ -1,6 +1,7 @@
-import { Pressable, type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
 import { useTranslate } from '../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../ui';
+import { Pressable } from '../ui/pressable';
 
 interface NotUpToDateProps {
   /** There is nothing from before. */

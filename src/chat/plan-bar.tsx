@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text } from 'react-native';
+import { ScrollView, StyleSheet, Text } from 'react-native';
 import type { ChatController, PlanRef } from '../../core';
 import { useTranslate } from '../shell/translate';
 import { spacing, typography, useTokens } from '../ui';
+import { Pressable } from '../ui/pressable';
 import { Bar, SmallButton, TaskStatusPill } from './tasks/parts';
 import { PLAN_STATUS } from './tasks/status';
 

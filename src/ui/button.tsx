@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import {
   ActivityIndicator,
-  Pressable,
   type StyleProp,
   StyleSheet,
   Text,
@@ -9,6 +8,7 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
+import { Pressable } from './pressable';
 import { type Colors, radii, spacing, typography, useTokens } from './tokens';
 
 type ButtonVariant =

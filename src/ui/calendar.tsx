@@ -1,8 +1,9 @@
 import { memo, type Ref, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { on_keys } from '../host/keys';
 import { IconButton } from './icon-button';
 import { add_days, add_months, can_pick, day_of, month_weeks, place_in_week, same_day } from './month';
+import { Pressable } from './pressable';
 import { radii, spacing, typography, useTokens } from './tokens';
 
 interface CalendarProps {

@@ -1,5 +1,6 @@
-import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { Icon } from './icon';
+import { Pressable } from './pressable';
 import { radii, spacing, typography, useTokens } from './tokens';
 
 interface CheckBoxProps {

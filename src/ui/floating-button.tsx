@@ -1,6 +1,5 @@
 import {
   ActivityIndicator,
-  Pressable,
   type StyleProp,
   StyleSheet,
   Text,
@@ -8,6 +7,7 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { Icon, type IconProps } from './icon';
+import { Pressable } from './pressable';
 import { type Colors, elevation, radii, spacing, useTokens } from './tokens';
 
 type FloatingPosition = 'bottom_right' | 'bottom_left' | 'top_right' | 'top_left' | 'bottom_center';

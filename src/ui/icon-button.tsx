@@ -1,5 +1,6 @@
-import { Pressable, type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'react-native';
 import { Icon, type IconProps } from './icon';
+import { Pressable } from './pressable';
 import { type Colors, radii, useTokens } from './tokens';
 
 export interface IconButtonProps {

@@ -1,8 +1,9 @@
 import { type ComponentType, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ConversationEntry, DelegationGroup as DelegationItem } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { NotUpToDate } from '../not-up-to-date';
 import { mono, Pill, Spinner } from '../parts';
 import type { EntryProps } from '../types';

@@ -1,8 +1,9 @@
 import { memo, type ReactNode, useMemo, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { ConversationEntry } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { PlainText } from '../long-text';
 import { mono, Spinner } from '../parts';
 import { args_text, result_text } from './call-text';

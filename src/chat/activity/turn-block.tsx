@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { type ActivityStep, formatActivityDuration, type TurnActivity } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { mono, Spinner } from '../parts';
 import { type ActivityLevel, activitySummaryText, as_level, plural, stepState, toolPreview } from './texts';
 import { FeedbackToolRow } from './tool-row';

@@ -1,13 +1,14 @@
 import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type RefObject, useContext, useEffect, useRef } from 'react';
-import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
+import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { type ConversationEntry, type Draft, isSessionRunStale } from '../../../core';
 import { isRecord } from '../../../core/session/answers';
 import { alert } from '../../host/alerts';
 import { useGrowingInput } from '../../host/growing-input';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { was_refused } from '../delivery';
 import { FoldedContext } from '../folding';
 import type { SurfaceController } from '../types';

@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { ChatController } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { elevation, Icon, type IconProps, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 
 const levels = ['low', 'medium', 'high'];
 const level_labels = new Map([

@@ -1,7 +1,8 @@
 import { memo } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ChatEntryClick } from '../../../core';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { resolveCategory, resolveFileType } from './file-types';
 import { Picture } from './picture';
 

@@ -1,8 +1,9 @@
 import { memo } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ChatEntryClick, ConversationEntry } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { PlainText } from '../long-text';
 import { MarkdownChatEntry } from '../markdown';
 import { EntryHeader, Pill, Spinner } from '../parts';

@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
-import { Image, Pressable, StyleSheet } from 'react-native';
+import { Image, StyleSheet } from 'react-native';
 import { radii, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 
 type ReadFile = (id: number) => Promise<string | undefined>;
 

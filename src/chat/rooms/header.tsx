@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, palette, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { was_refused } from '../delivery';
 import { Avatar } from './avatar';
 import { InputDialog } from './input-dialog';

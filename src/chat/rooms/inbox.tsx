@@ -1,7 +1,7 @@
 import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useMemo, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { ChatRoomManager, NavigationContext, SessionContext } from '../../../core';
 import { in_background } from '../../../core/session/background';
 import { list_interval, poll_in_foreground } from '../../host/app-state';
@@ -9,6 +9,7 @@ import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { PlanPanelView } from '../plan-panel';
 import { useFirstLoad } from '../use-first-load';
 import { ChatRoomHeader } from './header';

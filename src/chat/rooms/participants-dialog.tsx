@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import {
@@ -13,6 +13,7 @@ import {
   typography,
   useTokens,
 } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { BottomSheet } from '../bottom-sheet';
 import { was_refused } from '../delivery';
 import { Avatar } from './avatar';

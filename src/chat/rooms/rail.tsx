@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession } from '../../../core';
 import { alert } from '../../host/alerts';
 import { useTranslate } from '../../shell/translate';
 import { Button, chip_room, Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 
 interface PillProps {
   room: ChatRoomSession;

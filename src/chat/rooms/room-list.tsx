@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { type ChatRoomManager, type ChatRoomSession, NavigationContext, SessionContext } from '../../../core';
 import { is_room } from '../../../core/agents/reading';
 import { in_background } from '../../../core/session/background';
@@ -17,6 +17,7 @@ import {
   useTokens,
   VirtualList,
 } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { NotUpToDate } from '../not-up-to-date';
 import { InputDialog } from './input-dialog';
 import { useRecordHref } from './record-href';

@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomSession } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 
 export const is_own_room = ({ kind }: ChatRoomSession) => kind === 'standalone';
 

@@ -2,7 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import {
   type AgentDefinition,
   type AgentSessionRecord,
@@ -29,6 +29,7 @@ import {
   useTokens,
   VirtualList,
 } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { NotUpToDate } from '../not-up-to-date';
 import { useFirstLoad } from '../use-first-load';
 import { AgentPicker } from './agent-picker';

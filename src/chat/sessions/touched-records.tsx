@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { StandaloneAgentManager, TouchedRecord } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { type Colors, Icon, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { Pill } from '../parts';
 
 function pillFor(colors: Colors, action: TouchedRecord['action']) {

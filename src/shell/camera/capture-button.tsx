@@ -1,7 +1,8 @@
 import { type RefObject, useRef } from 'react';
-import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import type { LiveCameraRef } from '../../host/live-camera';
 import { palette, show_toast } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { CAPTURE_BUTTON_SIZE } from '../../views/widgets/camera-layout';
 import { useTranslate } from '../translate';
 

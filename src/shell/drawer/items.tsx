@@ -1,10 +1,11 @@
 import type { DrawerContentComponentProps } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../../core';
 import { screen_name } from '../../../core/session/screen-names';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
 import { type MenuCategory, type MenuNode, view_of } from './menu-nodes';
 

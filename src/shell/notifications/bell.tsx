@@ -1,8 +1,9 @@
 import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { NotificationStoreContext } from '../../../core';
 import { Icon, palette, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
 
 /** How much waits behind the sign that it lies on. */

@@ -1,9 +1,10 @@
 import { useContext } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { NavigationContext, type NotificationStore, type ServerNotification } from '../../../core';
 import { resolveNotificationPath } from '../../../core/session/notification-target';
 import { useKnownRoutes } from '../../chat/rooms/record-href';
 import { palette, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 
 /** Epoch milliseconds, as a number or as digits, in the device's own format; empty for anything else. */
 function notification_time(created_at: unknown): string {

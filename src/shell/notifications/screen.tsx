@@ -1,8 +1,9 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { NotificationStoreContext, type ServerNotification } from '../../../core';
 import { Button, Icon, palette, RefreshControl, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
 import { NotificationRow } from './row';

@@ -1,7 +1,8 @@
 import { useState } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, Text, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import { defaultFavoriteLabel, type ServerFavorite } from '../../../core';
 import { Button, Icon, radii, spacing, TextField, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { email_input } from './email-input';
 
 interface FavoriteRowProps {

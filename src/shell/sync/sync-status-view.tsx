@@ -2,11 +2,12 @@ import { useFocusEffect } from '@react-navigation/native';
 import { reaction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useCallback, useContext, useEffect, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, SyncStatus } from '../../../core';
 import { in_background } from '../../../core/session/background';
 import { files_aside } from '../../../core/session/files-aside';
 import { LoadingIndicator, palette, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
 
 /** What the server has not taken yet, each leading to its record. */

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
-import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
 import { type ActionWidget, type BoardWidget, ViewWidget } from '../../../core/views/board/widgets';
@@ -17,6 +17,7 @@ import {
   useTokens,
   ViewErrorBoundary,
 } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { fills_height, tile_height } from './rows';
 
 /** Draws the screen of a tile: the view host, which draws boards itself. */

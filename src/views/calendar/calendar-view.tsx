@@ -2,7 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { moment } from '../../../core/expr/temporal';
 import type { Record as DataRecord } from '../../../core/records/record/record';
@@ -20,6 +20,7 @@ import {
   VirtualList,
 } from '../../ui';
 import { day_of, same_day } from '../../ui/month';
+import { Pressable } from '../../ui/pressable';
 import { ListHeader } from '../list/list-header';
 import { FailedState, SkeletonList, StaleNotice } from '../list/placeholders';
 import { SelectionActionBar } from '../list/selection-action-bar';

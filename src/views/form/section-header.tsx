@@ -1,10 +1,11 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useMemo } from 'react';
-import { Pressable, StyleSheet, Text, type TextStyle } from 'react-native';
+import { StyleSheet, Text, type TextStyle } from 'react-native';
 import type { Divider } from '../../../core/fields/containers';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { text_part } from './native-style';
 
 interface SectionHeaderProps {

@@ -1,8 +1,9 @@
 import { observer } from 'mobx-react-lite';
-import { Pressable, StyleSheet, Text } from 'react-native';
+import { StyleSheet, Text } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 
 /** Whether a bar offers the action now. */
 export function is_action_visible(action: Action, screen: Screen): boolean {

@@ -1,7 +1,7 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useMemo, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Action } from '../../../core/records/action/action';
 import type { Record as DataRecord } from '../../../core/records/record/record';
@@ -10,6 +10,7 @@ import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, Paper, spacing, to_edge, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
 import { SelectionList } from '../widgets/selection-list';
 import { CardFields } from './card-fields';

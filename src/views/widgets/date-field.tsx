@@ -1,12 +1,13 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, Text } from 'react-native';
+import { StyleSheet, Text } from 'react-native';
 import { is_temporal } from '../../../core/expr/temporal';
 import type { DateField as DateModel } from '../../../core/fields/date';
 import { DatePicker } from '../../host/date-picker';
 import { on_keys } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import { Icon, no_outline, radii, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import type { WidgetProps } from './types';
 
 /** In points, for a day without its time. */

@@ -1,11 +1,12 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { holds_focus } from '../../host/keys';
 import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { FieldMetadataIndicators } from './field-metadata';
 import { error_of } from './types';
 

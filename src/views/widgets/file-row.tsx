@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet, Text } from 'react-native';
+import { StyleSheet, Text } from 'react-native';
 import type { AttachmentsHandler } from '../../../core/fields/attachments';
 import type { StoredFile } from '../../../core/fields/attachments-field';
 import { Icon, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { Thumbnail } from './thumbnail';
 
 /** One file of a record: a photo shows itself, and a press opens or saves the file. */

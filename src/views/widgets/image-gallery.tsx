@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
 import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
 import { tell_refused_access } from '../../host/refused-access';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, useTokens, VirtualList, Window } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { Preview } from './photo-preview';
 
 export interface ImageGalleryProps {

@@ -1,19 +1,12 @@
 import { observer } from 'mobx-react-lite';
-import {
-  Pressable,
-  type StyleProp,
-  StyleSheet,
-  Text,
-  type TextStyle,
-  View,
-  type ViewStyle,
-} from 'react-native';
+import { type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState, GivenStyle, Style } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { isRecord } from '../../../core/session/answers';
 import { arrow_keys } from '../../host/keys';
 import { elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
 import { FieldMetadataIndicators } from './field-metadata';
 

@@ -1,8 +1,9 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, Text } from 'react-native';
+import { StyleSheet, Text } from 'react-native';
 import type { FieldState } from '../../../core/fields/types';
 import { on_keys } from '../../host/keys';
 import { Icon, no_outline, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 import type { Option } from './selection-item';
 import { SelectionList } from './selection-list';
 

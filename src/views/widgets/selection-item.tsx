@@ -1,5 +1,6 @@
-import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { class_style, Icon, spacing, typography, useTokens } from '../../ui';
+import { Pressable } from '../../ui/pressable';
 
 /** An entry of a pick list: any object with a label under the list's `rec_name`. */
 export interface Option {

@@ -1,0 +1,18 @@
+// Servers differ where nothing says how an answer must look. For users with `other_ways` this one answers as
+// another would: the same data in another shape. One file for each subject, one entry for each path.
+import type { Call } from '../http.ts';
+import type { Route } from '../router.ts';
+
+/** Gets a copy of the answer, and may change it or give another one. */
+export type OtherWay = (answer: any, call: Call) => unknown;
+export type OtherWays = Record<string, OtherWay>;
+
+const tables: OtherWays[] = [];
+
+/** The answer as this user gets it. */
+export function in_their_way(answer: unknown, call: Call, { method, pattern }: Route): unknown {
+  if (!call.session?.user.other_ways) return answer;
+  let given = structuredClone(answer);
+  for (const table of tables) given = table[`${method} ${pattern}`]?.(given, call) ?? given;
+  return given;
+}
