@@ -4,7 +4,7 @@ import { in_background } from '../../session/background';
 import { Failure, plain_answer } from '../../session/failures';
 import { object_with, optional } from '../../session/reading';
 import { write } from '../../session/writing';
-import { is_open, shown_record, ViewerScreen } from './shown';
+import { is_open, ViewerScreen, viewed_record } from './shown';
 
 export interface PlanVerification {
   id: number | string;
@@ -37,7 +37,7 @@ export class AgentPlanViewerScreen extends ViewerScreen {
   override start(): void {
     super.start();
     this.stop_following = reaction(
-      () => shown_record(this)?.id ?? null,
+      () => viewed_record(this)?.id ?? null,
       id => {
         if (id) in_background(this.loadPlan(id));
         else if (!is_open(this)) this.rest();

@@ -6,7 +6,7 @@ import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { object_with, optional } from '../../session/reading';
 import { read } from '../answers';
-import { shown_record, ViewerScreen } from './shown';
+import { ViewerScreen, viewed_record } from './shown';
 
 /** All that an agent's session holds. The host draws more of it than is named here. */
 export interface SessionContent {
@@ -31,7 +31,7 @@ export class AgentSessionViewerScreen extends ViewerScreen {
   override start(): void {
     super.start();
     this.stop_following = reaction(
-      () => uuid_of(shown_record(this)),
+      () => uuid_of(viewed_record(this)),
       uuid => uuid && in_background(this.loadContent(uuid)),
       { fireImmediately: true },
     );

@@ -16,7 +16,7 @@ export function is_open(screen: Screen): boolean {
 }
 
 /** The saved record that a viewer is about; null until the viewer is ready, for a new record, and once it is closed. */
-export function shown_record(screen: Screen) {
+export function viewed_record(screen: Screen) {
   const record = screen.initialized && is_open(screen) && screen.active_record;
   return record && known_to_server(record.id) ? record : null;
 }

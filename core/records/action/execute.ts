@@ -7,7 +7,7 @@ import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import type { Record } from '../record/record';
-import { current_records, map_new_records } from '../record/replacing';
+import { latest_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
 import { deletion_subject } from './change-data';
 import * as steps from './steps';
@@ -93,7 +93,7 @@ function ask_first(action: Action, given: ExecuteArguments) {
 
 function chosen_records({ screen }: Action, given?: readonly Record[]): Record[] {
   const records = given ?? screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
-  return current_records(records);
+  return latest_records(records);
 }
 
 /** The action's `execute` with what its type takes beside its records, and more arguments by name. */
@@ -120,7 +120,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
     } finally {
       action.toogleSingleRecordProcessing(false);
     }
-    records = current_records(records);
+    records = latest_records(records);
     if (is_session_over(screen)) return false;
   }
   if (!action.multiple_records && records.length > 1) {
@@ -147,7 +147,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   // A save before the work has put new records in the place of the ones it was given.
   let result: unknown;
   try {
-    result = await run(action, current_records(records), given);
+    result = await run(action, latest_records(records), given);
   } catch (error) {
     // A read that somebody waits for, such as the view that a link leads to.
     if (!(error instanceof Unreachable)) throw error;
@@ -159,7 +159,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
   if (isRecord(result) && result.next_action) return result;
 
   const answer = await steps.run_post_action(action, result, values =>
-    map_new_records(screen, current_records(records), [values]),
+    map_new_records(screen, latest_records(records), [values]),
   );
   if (action.show_success_message) action.showSuccessMessage();
   if (!action.is_async && action.return_action) void follow_up(action, answer);

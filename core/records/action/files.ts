@@ -22,7 +22,7 @@ export async function with_progress<Answer>(
 }
 
 /** The host's handler takes the answer as it came; what follows it would be a data URL and its name. */
-export async function hand_over(screen: Screen, file: DownloadedFile, filename: string): Promise<unknown> {
+export async function give_to_host(screen: Screen, file: DownloadedFile, filename: string): Promise<unknown> {
   if (screen.fileHandler) return screen.fileHandler(file);
   return environment() === 'web' && downloadFile(await readFile(file), filename);
 }
@@ -45,7 +45,7 @@ export async function export_data(
   const request = ask(screen.connection, '/data/export', args, is_download, { blob: true, tell: true });
   const answer = await with_progress(screen, 'Exportación en curso...', request);
   if (answer instanceof Failure) return false;
-  await hand_over(screen, answer, screen.title);
+  await give_to_host(screen, answer, screen.title);
   screen.notifications.addSnack({ message: 'Descarga Completa' });
   return answer;
 }
@@ -98,5 +98,5 @@ export async function print_report(
   if (answer instanceof Failure) return;
   const filename = action.report_filename || answer.filename || 'Report';
   if (return_data) return { data: answer.data, filename };
-  return hand_over(screen, answer, filename);
+  return give_to_host(screen, answer, filename);
 }

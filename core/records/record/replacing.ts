@@ -9,20 +9,20 @@ import type { Record } from './record';
 /** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
 const successors = new WeakMap<Record, Record>();
 
-export function current_record(record: Record): Record {
+export function latest_record(record: Record): Record {
   const next = successors.get(record);
-  return next ? current_record(next) : record;
+  return next ? latest_record(next) : record;
 }
 
 /** The records that stand today where the given ones stood. */
-export const current_records = (records: readonly Record[]): Record[] => records.map(current_record);
+export const latest_records = (records: readonly Record[]): Record[] => records.map(latest_record);
 
 /**
  * The record in which a person sees what was meant when somebody began to wait: saving and reading again make it anew,
  * and sorting moves it.
  */
 export function shown_record(held: Record): Record {
-  const record = current_record(held);
+  const record = latest_record(held);
   const { screen, id } = record;
   if (!saved_somewhere(id) || screen.loaded_records.includes(record)) return record;
   return screen.get_record_by_id(id) ?? record;

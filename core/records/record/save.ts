@@ -21,7 +21,7 @@ import { is_free_to_save, left_if_lost } from './lost-save';
 import { save_patience } from './on-change';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
-import { current_record, map_new_records, note_saved } from './replacing';
+import { latest_record, map_new_records, note_saved } from './replacing';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
 import { rows_to_save } from './waiting-rows';
@@ -141,7 +141,7 @@ export interface SavedRecord {
  * save runs takes part in it. False when it was not saved, which the user has been told.
  */
 export function save_record(given: Record, save_action?: Action): Promise<SavedRecord | false> {
-  const record = current_record(given);
+  const record = latest_record(given);
   const { work } = record;
   work.saving ??= post(record, save_action).finally(() => {
     work.saving = undefined;

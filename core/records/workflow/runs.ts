@@ -7,7 +7,7 @@ import { run_on_records, save_first } from '../action/run';
 import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import { Record } from '../record/record';
-import { current_records, replace_named } from '../record/replacing';
+import { latest_records, replace_named } from '../record/replacing';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import { asked_step } from './human-input';
@@ -51,7 +51,7 @@ export async function run_workflow(
 /** Embedded rows need to be on the server. Rows that stand for groups give their records. */
 async function save_around(screen: Screen, given: readonly Record[]): Promise<readonly Record[] | false> {
   const records = await save_with_parent(screen, given);
-  return records && leaf_records(current_records(records));
+  return records && leaf_records(latest_records(records));
 }
 
 async function save_unsaved(screen: Screen, given: readonly Record[]): Promise<readonly Record[] | false> {
@@ -62,7 +62,7 @@ async function save_unsaved(screen: Screen, given: readonly Record[]): Promise<r
     ? records.filter(record => !saved_somewhere(record.id) || has_changes(record))
     : records;
   if (!unsaved.length) return records;
-  return (await save_first(screen, unsaved)) && current_records(records);
+  return (await save_first(screen, unsaved)) && latest_records(records);
 }
 
 async function leaf_records(records: readonly Record[]): Promise<readonly Record[]> {

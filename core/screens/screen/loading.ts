@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import { Action } from '../../records/action/action';
-import { hand_over, with_progress } from '../../records/action/files';
+import { give_to_host, with_progress } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
 import type { ActionDefinition } from '../../records/types';
 import { in_background } from '../../session/background';
@@ -62,5 +62,5 @@ export async function get_report(
   const options = { blob: true, tell: true };
   const request = ask(screen.connection, path, { report_id, ids }, is_download, options);
   const file = await with_progress(screen, 'Report in progress...', request);
-  return is_download(file) && hand_over(screen, file, file.filename || 'Report');
+  return is_download(file) && give_to_host(screen, file, file.filename || 'Report');
 }

@@ -8,7 +8,7 @@ import type { FieldDefinition } from '../../fields/types';
 import { own } from '../../records/by-name';
 import { wanted_id } from '../../records/group/loading';
 import { Record } from '../../records/record/record';
-import { current_record } from '../../records/record/replacing';
+import { latest_record } from '../../records/record/replacing';
 import { RecordGroup } from '../../records/record-group';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
@@ -266,7 +266,7 @@ export function choose_first_search(screen: Screen, state: SearchState): boolean
 export function set_active_record(screen: Screen, record: Record | false): void {
   const former = screen.active_record;
   const is_new = !is_same_record(former, record);
-  if (is_new && former && current_record(former) !== record) leave_fields(screen);
+  if (is_new && former && latest_record(former) !== record) leave_fields(screen);
   screen.active_record = record;
   if (is_new) in_background(screen.on_set_active_record(record));
   if (!record) return;

@@ -6,7 +6,7 @@ import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
 import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
-import { current_record } from '../../records/record/replacing';
+import { latest_record } from '../../records/record/replacing';
 import { type SavedRecord, save_record } from '../../records/record/save';
 import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
@@ -153,7 +153,7 @@ export async function update_times(
     in_background(screen.refresh_event(record.id));
     return;
   }
-  const current = current_record(record);
+  const current = latest_record(record);
   runInAction(() => {
     for (const [name, value] of Object.entries(former)) current.discard_field_edit(name, value);
     screen.redraw_events();

@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
-import { current_records } from '../../records/record/replacing';
+import { latest_records } from '../../records/record/replacing';
 import { is_same_record } from '../../records/same-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
 import { asked_step } from '../../records/workflow/human-input';
@@ -158,7 +158,7 @@ function take_back(
   value: unknown,
 ): void {
   // A save before the transition has put another one in its place.
-  const [card] = current_records([given]) as [Record];
+  const [card] = latest_records([given]) as [Record];
   runInAction(() => {
     if (kanban.group_field && kanban.kanban_mode !== 'workflow')
       card.discard_field_edit(kanban.group_field, value);
