@@ -3,6 +3,7 @@ import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
 import { has_changes } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
+import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
@@ -133,10 +134,7 @@ export function confirm_form(
 
 /** The row that the open form edits, also after the list has been read again. */
 function edited_row(field: One2ManyField): DataRecord | false {
-  const row = field.list_active_record;
-  const rows = field.getRecords();
-  if (!row || rows.includes(row)) return row;
-  return (saved_somewhere(row.id) && rows.find(({ id }) => id === row.id)) || row;
+  return field.list_active_record && shown_record(field.list_active_record);
 }
 
 /** Keeps an open form with its row while the list is read again. A new row comes back with an id. */
@@ -201,9 +199,10 @@ function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: Data
   const { position } = edits;
   const answer = form_record.answered().then(() => {
     const rows = field.getRecords();
-    const target = rows.includes(row) ? row : rows.find(({ id }) => saved_somewhere(id) && id === row.id);
+    const target = shown_record(row);
     const asked = on_change?.names ?? [];
-    if (!target || asked.some(name => target.get_value(name) !== form_record.get_value(name))) return;
+    if (!rows.includes(target) || asked.some(name => target.get_value(name) !== form_record.get_value(name)))
+      return;
     write_edits(target, form_record, field.cleanValues(form_record.get_all_values()), position);
   });
   row.note_script(answer);

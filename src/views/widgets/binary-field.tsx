@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { BinaryField as BinaryModel } from '../../../core/fields/binary';
 import type { Record as DataRecord } from '../../../core/records/record/record';
-import { shown_record } from '../../../core/records/record/replacing';
 import type { PhotoItem } from '../../host/photo-library';
 import { pick_document } from '../../host/pick-file';
 import { useTranslate } from '../../shell/translate';
@@ -14,10 +13,10 @@ import { SelectionList } from './selection-list';
 import { Thumbnail } from './thumbnail';
 import type { OpenCamera, WidgetProps } from './types';
 
-type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'> & { openCamera?: OpenCamera };
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & { openCamera?: OpenCamera };
 
 /** The name of a field's file, and the ways to put one in, take it out and read it. */
-export const BinaryField = observer(({ field: given, record, state_attrs, openCamera }: Props) => {
+export const BinaryField = observer(({ field: given, record, state_attrs, onChange, openCamera }: Props) => {
   const field = given as BinaryModel;
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -32,8 +31,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
 
   async function take(uri: string, type: string, name: string) {
     const value = await read_picked_file(uri, type, name);
-    // The record may have been saved or read again while the person chose.
-    if (value) field.set_value(value, shown_record(record));
+    if (value) onChange(value);
     else show_toast({ type: 'error', text: translate('The file could not be read') });
   }
   async function choose({ value }: (typeof file_ways)[number]) {
@@ -85,7 +83,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, openCa
           containerStyle={styles.way}
           color="warning"
           label={about('Remove file')}
-          onPress={() => field.set_value(false, shown_record(record))}
+          onPress={() => onChange(false)}
         />
       ) : null}
       {has_file ? (

@@ -47,7 +47,7 @@ export const Field = observer((props: FieldProps) => {
     value,
     state_attrs,
     style: {},
-    // A save that was under way may have put another one in its place since the last draw.
+    // Saved or read again since the last draw, or while the person chose, the record is another object.
     onChange: next => void field.set_value(next, shown_record(record)),
     onFocus: () => field.set_edition(record),
     handleFieldBlur: (_event, next) => {

@@ -1,19 +1,18 @@
 import { observer } from 'mobx-react-lite';
 import { useRef, useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
-import { shown_record } from '../../../core/records/record/replacing';
 import { HtmlEditor } from '../../host/html-editor';
 import { HtmlFrame } from '../../host/html-frame';
 import { useTranslate } from '../../shell/translate';
 import { Button, elevation, Overlay, radii, spacing, typography, useTokens } from '../../ui';
 import { error_of, type WidgetProps } from './types';
 
-type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'>;
 
 const page_css = 'body{padding:8px 12px}p{margin:0}';
 
 /** A formatted text: shown as it is, and edited on a sheet of its own. */
-export const HtmlField = observer(({ field, record, state_attrs }: Props) => {
+export const HtmlField = observer(({ field, record, state_attrs, onChange }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [editing, set_editing] = useState(false);
@@ -59,7 +58,7 @@ export const HtmlField = observer(({ field, record, state_attrs }: Props) => {
           title={field.description}
           html={html}
           onClose={text => {
-            if (text !== html) void field.set_value(text, shown_record(record));
+            if (text !== html) onChange(text);
             set_editing(false);
           }}
         />

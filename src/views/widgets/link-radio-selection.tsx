@@ -1,13 +1,12 @@
 import { observer } from 'mobx-react-lite';
 import type { Many2OneField } from '../../../core/fields/many2one';
-import { shown_record } from '../../../core/records/record/replacing';
 import { RadioSelection } from './radio-selection';
 import { error_of, type WidgetProps } from './types';
 import { useOptions } from './use-options';
 
 /** The options of a relation side by side: for few of them. */
 export const LinkRadioSelection = observer((props: WidgetProps) => {
-  const { record, state_attrs, noLabel, show_tooltip, show_resources } = props;
+  const { record, state_attrs, onChange, noLabel, show_tooltip, show_resources } = props;
   const field = props.field as Many2OneField;
   const { options } = useOptions(field, record);
   if (!options.length) return null;
@@ -16,7 +15,7 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
       options={options}
       value={field.get_value(record, true)}
       keyExtractor={option => option.id}
-      onSelect={option => void field.set_value(option, shown_record(record))}
+      onSelect={onChange}
       state_attrs={state_attrs}
       label={noLabel ? undefined : field.description}
       error={error_of(field, record)}
