@@ -42,9 +42,24 @@ function run(call: Call, view: View, name: string, ids: unknown, values: Values)
   return rows;
 }
 
+/** Rows of a united list are named by their models and the ids there. */
+function run_on_united(call: Call, view: View, name: string, chosen: Values[]) {
+  const { world, session } = call;
+  const rows = chosen.flatMap(({ id, model }) => rows_of(call, String(model), id));
+  world.db.model(view.model)!.methods![name]!(rows, { db: world.db, session }, {});
+  const after = world.db.all(view.model);
+  const is_named = (row: Row, { id, model }: Values) => row.real_id === id && row.model === model;
+  return chosen.flatMap(named => {
+    const row = after.find(each => is_named(each, named));
+    return row ? { [row.real_id]: present(world, view, view.model, row) } : [];
+  });
+}
+
 function classmethod(call: Call) {
   const { view, action } = action_of(call);
   const values = structured<Values>(call.args.values, {});
+  if (view.definition.data_origin === 'model_mixin')
+    return run_on_united(call, view, action.name, values.records);
   const rows = run(call, view, action.name, values.ids ?? values.records ?? values.id ?? [], values);
   return answered(call.world, view, rows);
 }

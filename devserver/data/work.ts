@@ -260,6 +260,14 @@ const worklist: Model = {
     type: f.integer('Form', { readonly: true, searchable: false }),
   },
   seed: () => [],
+  methods: {
+    put_off: (rows, { db }) => {
+      for (const row of rows) {
+        const day = 'due' in row ? 'due' : 'date';
+        row[day] = add_days(row[day] ?? db.today, 7);
+      }
+    },
+  },
   union: db => {
     const row = (
       model: string,

@@ -2,12 +2,13 @@
 // another would: the same data in another shape. One file for each subject, one entry for each path.
 import type { Call } from '../http.ts';
 import type { Route } from '../router.ts';
+import { lists } from './lists.ts';
 
 /** Gets a copy of the answer, and may change it or give another one. */
 export type OtherWay = (answer: any, call: Call) => unknown;
 export type OtherWays = Record<string, OtherWay>;
 
-const tables: OtherWays[] = [];
+const tables: OtherWays[] = [lists];
 
 /** The answer as this user gets it. */
 export function in_their_way(answer: unknown, call: Call, { method, pattern }: Route): unknown {

@@ -147,7 +147,18 @@ export const work_views: ViewSource[] = [
     allow_create: false,
     allow_delete: false,
     fields: ['name', 'day', 'model', ...['real_id', 'real_model', 'type'].map(hidden)],
-    actions: [save],
+    actions: [
+      save,
+      {
+        name: 'put_off',
+        description: 'Put off by a week',
+        type: 'classmethod',
+        key_fields: 'records',
+        multiple_records: true,
+        visible_on_select: true,
+        button_icon: 'event',
+      },
+    ],
   },
   {
     id: 50,

@@ -4,6 +4,7 @@ import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { signedIn } from '../../session/testing';
 import {
   a_draft,
   active,
@@ -414,3 +415,43 @@ test('an export covers what is selected and reaches the host; a failed one says 
   const ids = JSON.stringify(list.selected_records.map(({ id }) => id));
   expect(new URLSearchParams(request.query).get('active_ids')).toBe(ids);
 });
+
+test.each(['ana@example.com', 'rita@example.com'])(
+  'in a list of several models each record keeps its own row, though ids repeat: %s',
+  async email => {
+    const theirs = await signedIn(server.url, email);
+    const list = await open_view<SpreadsheetScreen>(theirs, 43);
+    await list.do_search({ limit: 500 } as Json);
+    const key = (row: Json) => [row.get_value('model'), row.get_value('real_id')];
+    const rows = list.data.records;
+    const sale = rows.find(
+      row =>
+        row.get_value('model') === 'sale' &&
+        rows.some(other => `${key(other)}` === `task,${row.get_value('real_id')}`),
+    )!;
+    const id = sale.get_value('real_id');
+    const task = rows.find(row => `${key(row)}` === `task,${id}`)!;
+    const before = [sale, task].map(row => [
+      row.id,
+      ...key(row),
+      row.get_value('name'),
+      row.get_value('type'),
+    ]);
+    const days = () => [
+      server.world.db.get('sale', id as number)!.date,
+      server.world.db.get('task', id as number)!.due,
+    ];
+    const [first_day, second_day] = days();
+
+    const put_off = named(list, 'put_off');
+    const done = (await put_off.execute([sale, task])) as Json[];
+    expect(done.map(row => [row.id, ...key(row), row.get_value('name'), row.get_value('type')])).toEqual(
+      before,
+    );
+    // What the list shows now is what the next run reaches.
+    await put_off.execute(done);
+    const weeks = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / 6048e5;
+    const [third_day, fourth_day] = days();
+    expect([weeks(first_day, third_day), weeks(second_day, fourth_day)]).toEqual([2, 2]);
+  },
+);

@@ -16,6 +16,7 @@ import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, write } from '../../session/writing';
 import type { Record } from '../record/record';
+import { server_id } from '../record/replacing';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
@@ -74,7 +75,7 @@ async function look_for_outcome(screen: Screen) {
 export function apply_refusal(records: readonly Record[], answer: Refusal) {
   runInAction(() => {
     for (const record of records) {
-      const errors = answer.invalid_fields?.[record.id];
+      const errors = answer.invalid_fields?.[String(server_id(record.screen, record))];
       if (errors) record.set_errors(errors);
       if (answer.record_status === undefined) continue;
       record.store({ record_status: answer.record_status });

@@ -49,7 +49,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     const data = screen.group_of(record);
     // The class by way of the record: it saves itself by this module.
     const Row = record.constructor as typeof Record;
-    const saved = new Row({ id: record.id, ...values }, screen, data, record.groupby_parent);
+    const saved = new Row(row_in_list(record, values), screen, data, record.groupby_parent);
     // The child lists stay, with what was typed into them since, and belong to the new record.
     for (const field of data.o2m_fields) {
       if (field.current_record !== record) continue;
@@ -78,25 +78,50 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   return replaced;
 }
 
-const server_key = (screen: Screen, record: Record): unknown =>
-  screen.data_origin === 'model_mixin' ? record.get_value('real_id') : record.id;
+const is_mixed = ({ data_origin }: Screen) => data_origin === 'model_mixin';
+
+/** The id by which the server knows the record. In a list of several models it knows another one by it as well. */
+export const server_id = (screen: Screen, record: Record): unknown =>
+  is_mixed(screen) ? record.get_value('real_id') : record.id;
+
+const identity = new Set(['id', 'real_id', 'real_model', 'model', 'type']);
+
+/**
+ * In a list of several models the answer may be the real record's own row. What says which record the list means
+ * stays then, and so do the columns that only the list has.
+ */
+function row_in_list(record: Record, values: RecordValues): RecordValues {
+  if (!is_mixed(record.screen) || !record.get_value('real_id')) return { id: record.id, ...values };
+  const is_own = ([name, value]: [string, unknown]) =>
+    identity.has(name) ||
+    (!Object.hasOwn(values, name.replace(/\.$/, '')) && !(isRecord(value) && 'get_value' in value));
+  return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
+}
+
+/** Records and rows that the server calls by one id, in the order in which they came. */
+function by_server_id<Item>(items: readonly (readonly [unknown, Item])[]): Map<string, Item[]> {
+  const found = new Map<string, Item[]>();
+  for (const [id, item] of items) found.set(String(id), [...(found.get(String(id)) ?? []), item]);
+  return found;
+}
 
 /** Puts the rows of the answers, each an object of one record id and its values, in the records' places. */
 export function map_new_records(screen: Screen, records: readonly Record[], answers: unknown): Record[] {
   if (!Array.isArray(answers)) return [...records];
-  // The first answer for a record holds.
-  const rows = new Map(
-    answers
-      .filter(isRecord)
-      .map(answer => Object.entries(answer)[0] ?? [])
-      .reverse(),
-  );
-  const given = records.flatMap((record): [Record, RecordValues][] => {
-    const values = rows.get(String(server_key(screen, record)));
-    // An empty row says nothing: the form would show it.
-    return isRecord(values) && Object.keys(values).length ? [[record, values]] : [];
-  });
-  const replaced = runInAction(() => replace_all(screen, new Map(given)));
+  const rows = by_server_id(answers.filter(isRecord).flatMap(answer => Object.entries(answer).slice(0, 1)));
+  const given = new Map<Record, RecordValues>();
+  for (const [id, same] of by_server_id(records.map(record => [server_id(screen, record), record]))) {
+    const found = rows.get(id) ?? [];
+    same.forEach((record, place) => {
+      // The first answer for a record holds. Several with one id are of several models.
+      const named = (row: unknown) => isRecord(row) && row.model === record.get_value('model');
+      const own_place = found.length === same.length ? found[place] : undefined;
+      const values = same.length > 1 ? (found.find(named) ?? own_place) : found[0];
+      // An empty row says nothing: the form would show it.
+      if (isRecord(values) && Object.keys(values).length) given.set(record, values);
+    });
+  }
+  const replaced = runInAction(() => replace_all(screen, given));
   return records.map(record => replaced.get(record) ?? record);
 }
 

@@ -21,7 +21,7 @@ import { is_free_to_save, left_if_lost } from './lost-save';
 import { save_patience } from './on-change';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
-import { latest_record, map_new_records, note_saved } from './replacing';
+import { latest_record, map_new_records, note_saved, server_id } from './replacing';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds } from './values';
 import { rows_to_save } from './waiting-rows';
@@ -222,7 +222,7 @@ const is_saved: Shape<object> = (answer): answer is object => {
 function save_body(record: Record, save_action: Action | undefined) {
   const { screen } = record;
   const mixed = screen.data_origin === 'model_mixin';
-  const id = mixed ? record.get_value('real_id') : record.id;
+  const id = server_id(screen, record);
   const sent: { [field_name: string]: unknown } = { ...record.get_changed_values(), id };
   for (const [name, childs] of Object.entries(record.get_changed_childs_records())) {
     sent[name] = childs.map(child => child.get_o2m_save_values());
