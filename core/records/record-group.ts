@@ -1,4 +1,4 @@
-import { action, observable, observableRef } from 'mobx';
+import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { One2ManyField } from '../fields/one2many/one2many';
@@ -43,6 +43,9 @@ export class RecordGroup {
   @observable accessor current_page = 1;
   @observable accessor pagination_enabled = false;
   @observable accessor limit: number | null = null;
+  /** Records deleted on former pages, and on the shown one since it was read: those after them have moved up. */
+  @observable accessor moved_up = 0;
+  @observable accessor deleted_here = 0;
   @observable accessor show_records_count = false;
   @observable accessor single_record = false;
   @observableRef accessor markers: ChartMarker[] = [];
@@ -88,7 +91,16 @@ export class RecordGroup {
     return this.screen.fields.filter(field => field.render_as_view);
   }
   get page_qty(): number {
-    return this.count && this.limit ? Math.ceil(this.count / this.limit) : 0;
+    const all = this.count + this.moved_up + this.deleted_here;
+    return this.count && this.limit ? Math.ceil(all / this.limit) : 0;
+  }
+  /** How many records stand before the shown page. */
+  get page_start(): number {
+    return Math.max(0, (this.current_page - 1) * (this.limit ?? 0) - this.moved_up);
+  }
+  /** Where the shown rows end, and the next page begins. */
+  get page_end(): number {
+    return this.page_start + (this.limit ?? 0) - this.deleted_here;
   }
   get has_more_pages(): boolean {
     return this.pagination_enabled && this.current_page < this.page_qty;
@@ -192,6 +204,10 @@ export class RecordGroup {
     for (const id of ids) this.loads.note_deleted(id);
     this.removeRecords(removed);
     this.count = Math.max(0, this.count - ids.size);
+    if (!this.pagination_enabled) return;
+    // Rows below a group's have no place in the pages.
+    const placed = removed.filter(({ id, groupby_parent }) => ids.has(id) && !groupby_parent);
+    this.deleted_here += new Set(placed.map(({ id }) => id)).size;
   }
   replaceRecord(old: Record, replacement: Record): Record {
     this.replaceRecords(new Map([[old, replacement]]));
@@ -222,8 +238,10 @@ export class RecordGroup {
   setLoading(loading: boolean) {
     this.loading = loading;
   }
-  setCurrentPage(page: number) {
+  @action setCurrentPage(page: number) {
     this.current_page = page;
+    this.moved_up = 0;
+    this.deleted_here = 0;
   }
   setLimit(limit: number): Promise<LoadedRows> {
     this.limit = limit;
@@ -236,15 +254,28 @@ export class RecordGroup {
     if (this.current_page - 1 >= 1) await this.show_page(this.current_page - 1);
   }
   private async show_page(page: number) {
-    const former = this.current_page;
-    this.current_page = page;
+    const { current_page, moved_up, deleted_here } = this;
+    const former = { current_page, moved_up, deleted_here };
+    const gone = page > current_page ? moved_up + deleted_here : moved_up;
+    // No page begins before the first record.
+    const turned = {
+      current_page: page,
+      moved_up: Math.min(gone, (page - 1) * (this.limit ?? 0)),
+      deleted_here: 0,
+    };
+    runInAction(() => Object.assign(this, turned));
     const answer = await this.loadData().catch(() => false);
     // The rows of the former page are still there.
-    if (answer === false && this.current_page === page) this.current_page = former;
+    if (answer === false && this.current_page === page) runInAction(() => Object.assign(this, former));
+  }
+  /** All records of the page were deleted, and there are others. */
+  async refill(): Promise<void> {
+    if (!this.pagination_enabled || this.records.length || !this.count || !this.limit) return;
+    await this.show_page(Math.min(this.current_page, Math.ceil(this.count / this.limit)));
   }
   get_pagination_status(reset = false): { limit?: number | null; offset?: number } {
     if (!this.pagination_enabled) return {};
-    return { limit: this.limit, offset: reset ? 0 : (this.current_page - 1) * (this.limit ?? 0) };
+    return { limit: this.limit, offset: reset ? 0 : this.page_start };
   }
 
   // Loading

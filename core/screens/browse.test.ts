@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { is } from '../../devserver/views/build';
 import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
+import type { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { Retry } from '../session/retry';
 import type { ScreenGroup } from '../session/screen-group';
@@ -48,6 +49,36 @@ test('a list that is read again keeps its filters, page and tab', async () => {
   await settled(sales);
   expect(read(sales, 'number')).toEqual(numbers(['done']).slice(0, 20));
   await until(() => sales.data.count === numbers(['done']).length, 'the count to follow the tab');
+});
+
+test('after deletions the next pages begin where the shown rows end', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  await list.do_search({ current_search: [['state', '=', 'draft']] });
+  await list.set_limit(7);
+  const drafts = server.world.db.all('sale').filter(each => each.state === 'draft' && each.company === 1);
+  const everyone = drafts.length;
+  await until(() => list.data.count === everyone, 'the count');
+  const remove = (rows: readonly Record[]) => (list.delete_action as Action).executeDeleteRecord(rows);
+  const seen = new Set<number>();
+  const note = () => {
+    for (const { id } of list.data.records) seen.add(id);
+  };
+  note();
+  const gone = list.data.records.slice(2, 5);
+  await remove(gone);
+  while (list.data.has_more_pages) {
+    await list.data.nextPage();
+    await settled(list);
+    note();
+  }
+  expect(seen.size).toBe(everyone);
+
+  // Back at the beginning nothing is left out either, and an emptied page fills again.
+  while (list.data.current_page > 1) await list.data.prevPage();
+  expect(list.data.get_pagination_status().offset).toBe(0);
+  const others = list.data.count - list.data.records.length;
+  await remove(list.data.records);
+  await until(() => list.data.records.length === Math.min(7, others), 'the records after the deleted ones');
 });
 
 test('a list pages, sorts and changes its page size', async () => {

@@ -15,6 +15,7 @@ function list(current_page: number, more = {}): any {
     pagination_enabled: true,
     limit: 20,
     current_page,
+    page_start: (current_page - 1) * 20,
     count: total,
     records: page((current_page - 1) * 20, 20),
     setCurrentPage(next: number) {

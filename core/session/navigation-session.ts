@@ -16,6 +16,8 @@ interface ListSnapshot {
   title: string;
   search_state: SearchState;
   current_page: number;
+  /** By how many records its page begins earlier, as others were deleted. */
+  moved_up: number;
   limit: number | null;
   active_record_id: RecordId | null;
   scroll: object | null;
@@ -38,7 +40,7 @@ function result_set_of(screen: Screen): ResultSet {
     search_args: plain_copy(screen.get_search_args()),
     limit,
     count: (!grouped && data.count) || rows.length,
-    window_offset: limit ? (data.current_page - 1) * limit : 0,
+    window_offset: limit ? data.page_start : 0,
     ids: rows.map(record => record.id),
     index: -1,
   };
@@ -97,6 +99,7 @@ export class ViewNavigationSession {
       title: screen.title,
       search_state: plain_copy(screen.editable_search_state),
       current_page: data.current_page,
+      moved_up: data.moved_up,
       limit: data.limit || null,
       active_record_id: (screen.active_record && screen.active_record.id) || null,
       scroll: screen.scroll_state ? { ...screen.scroll_state } : null,
@@ -161,6 +164,7 @@ export class ViewNavigationSession {
     // Not through `setLimit`: it starts a load of the first page, which could arrive last.
     if (snapshot.limit !== null) data.limit = snapshot.limit;
     data.setCurrentPage(snapshot.current_page || 1);
+    data.moved_up = snapshot.moved_up;
     if (data.records.some(record => record.grouped_by)) await data.reloadPreservingGroups(undefined, false);
     else await data.loadData(undefined, false);
     const record = snapshot.active_record_id && data.get_record_by_id(snapshot.active_record_id);

@@ -96,6 +96,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   for (const group of new Set(gone.map(record => screen.group_of(record)))) {
     group.removeStored(gone.filter(record => screen.group_of(record) === group));
   }
+  in_background(screen.data.refill());
   if (list_around(screen)?.note_deleted(screen, records)) return answer;
   // A form would go on offering what is gone, and refuse to save it.
   const shown = screen.active_record;

@@ -155,7 +155,9 @@ function apply_answer(
     return;
   } else if (answer) {
     const edited = group.loads.take_edited();
-    group.records = group.records_of(group.loads.without_deleted(answer));
+    const rows = group.loads.without_deleted(answer);
+    group.records = group.records_of(rows);
+    group.deleted_here = answer.length - rows.length;
     group.setChanged(false);
     put_back(group, edited);
     if (seedsActiveRecord(screen) && group.records.length) {

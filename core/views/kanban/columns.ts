@@ -150,12 +150,12 @@ export function load_more(kanban: KanbanScreen, { data }: KanbanColumn): Promise
 async function append_page(kanban: KanbanScreen, data: RecordGroup, reload: number): Promise<void> {
   if (!data.has_more_pages) return;
   const { current_page: read, limit } = data;
-  const options = { partial: true, limit: limit ?? undefined, offset: read * (limit ?? 0) };
+  const options = { partial: true, limit: limit ?? undefined, offset: data.page_end };
   const rows = await data.loadData(false, false, options).catch(() => false);
   // A reload meanwhile has begun again with the first page.
   if (!Array.isArray(rows) || data.loads.full_count !== reload) return;
   runInAction(() => {
-    data.setCurrentPage(read + 1);
+    data.current_page = read + 1;
     // Cards that others have moved meanwhile shift the pages.
     const added = rows.filter(({ id }) => !data.get_record_by_id(id));
     data.insertRows(added, data.records.length);

@@ -13,14 +13,14 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
   const { current_page, page_qty, count, limit } = data;
   if (page_qty < 2 || !limit || (!data.records.length && current_page <= 1)) return null;
   const turn = (page: Promise<void>) => in_background(page.then(on_turn));
-  const first = (current_page - 1) * limit + 1;
+  const first = data.page_start + 1;
   // Groups come in pages too, but the server counts their records: a page that isn't full is the last.
   const groups = screen.group_by.length
     ? data.records.filter(record => !record.groupby_parent).length
     : undefined;
   const is_last = groups === undefined ? current_page >= page_qty : groups < limit;
   if (groups !== undefined && is_last && current_page <= 1) return null;
-  const last = first - 1 + (groups ?? Math.min(limit, count - first + 1));
+  const last = first - 1 + (groups ?? Math.min(limit - data.deleted_here, count - first + 1));
   return (
     <View style={styles.row}>
       <IconButton
