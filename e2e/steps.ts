@@ -1,5 +1,5 @@
 // What a person does in the app before a journey, or a measurement, begins.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 
 export const phone = { width: 360, height: 740 };
 export const tablet = { width: 768, height: 1024 };
@@ -88,4 +88,45 @@ export async function drag_down(page: Page, x: number, from: number, distance: n
   await touch('touchStart', { x, y: from });
   for (let way = 10; way <= distance; way += 10) await touch('touchMove', { x, y: from + way });
   await touch('touchEnd');
+}
+
+/**
+ * Two touches of a person who presses twice: the second one hits `next`, which the first one has brought there; of
+ * several the nearest. It comes 400 ms later by the events' own clock, however long a busy machine takes. `at` is the
+ * place in `target`, from 0 to 1.
+ */
+export async function press_twice(page: Page, target: Locator, next: Locator, at = { x: 0.5, y: 0.5 }) {
+  const session = await page.context().newCDPSession(page);
+  const start = Date.now() / 1000;
+  const touch = async ({ x, y }: { x: number; y: number }, timestamp: number) => {
+    const send = (type: 'touchStart' | 'touchEnd', touchPoints: { x: number; y: number }[], time: number) =>
+      session.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: time });
+    await send('touchStart', [{ x, y }], timestamp);
+    await send('touchEnd', [], timestamp + 0.02);
+  };
+  const place = await still_box(target);
+  const first = { x: place.x + place.width * at.x, y: place.y + place.height * at.y };
+  await touch(first, start);
+  await still_box(next.first());
+  // Away from corners, which may be round.
+  const near = (value: number, from: number, size: number) =>
+    Math.min(Math.max(value, from + size * 0.3), from + size * 0.7);
+  const places = (await Promise.all((await next.all()).map(each => each.boundingBox()))).map(box => {
+    const second = { x: near(first.x, box!.x, box!.width), y: near(first.y, box!.y, box!.height) };
+    return { second, distance: Math.hypot(second.x - first.x, second.y - first.y) };
+  });
+  const { second, distance } = places.sort((one, other) => one.distance - other.distance)[0]!;
+  if (distance > 35) throw new Error(`What appeared is ${Math.round(distance)} points away`);
+  await touch(second, start + 0.4);
+}
+
+/** Where it stands once it has stopped moving. */
+async function still_box(target: Locator) {
+  await target.waitFor();
+  for (let before = await target.boundingBox(); ; ) {
+    await target.page().waitForTimeout(50);
+    const now = await target.boundingBox();
+    if (now && before && now.x === before.x && now.y === before.y) return now;
+    before = now;
+  }
 }

@@ -1,5 +1,15 @@
+import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { button, expect, field, journey, open_route, press_as_on_a_phone, sign_in } from './harness.ts';
+import {
+  button,
+  expect,
+  field,
+  journey,
+  open_route,
+  press_as_on_a_phone,
+  press_twice,
+  sign_in,
+} from './harness.ts';
 
 async function open_task(page: Page, title: string) {
   await page.getByRole('button', { name: title, exact: true }).filter({ visible: true }).tap();
@@ -75,4 +85,124 @@ journey('a filter searches with the return key, and says how it compares', async
     .all('sale')
     .filter(sale => sale.company === 1 && Number(db.value('sale', sale, 'total')) > 4000);
   await page.getByText(`${found.length} Results`).filter({ visible: true }).waitFor();
+});
+
+/** Lists, questions and buttons lie on each other as on many phones. */
+const tall_phone = { width: 412, height: 915 };
+
+/** What a second press would have changed was not changed half a second later. */
+const nothing_follows = (page: Page) => page.waitForTimeout(500);
+
+journey(
+  'two quick presses delete nothing, and take no step of a sale that has just come into sight',
+  async ({ open, server }) => {
+    const page = await open({ viewport: tall_phone });
+    const { db } = server.world;
+    const sale = db.get('sale', 1)!;
+    const lines = () => db.all('sale.line').filter(line => line.sale === 1).length;
+    const before = lines();
+    const question = page.getByRole('dialog').getByRole('button', { name: 'OK' });
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+
+    await page.getByRole('button', { name: /^Actions S-0001/ }).tap();
+    await press_twice(page, page.getByRole('option', { name: 'Delete' }), question, { x: 0.7, y: 0.95 });
+    await nothing_follows(page);
+    expect(db.get('sale', 1)).toBeTruthy();
+    await button(page, '< Back').tap();
+
+    await page.getByText('S-0001 -').tap();
+    await button(page, 'More: Total').tap();
+    await page.getByRole('menuitem', { name: 'New comment' }).tap();
+    await press_twice(page, button(page, 'Cancel'), button(page, 'Confirm'), { x: 0.8, y: 0.5 });
+    await nothing_follows(page);
+    expect(sale.state).toBe('draft');
+
+    await button(page, 'More: Total').tap();
+    await page.getByRole('menuitem', { name: 'New Attachment' }).tap();
+    const picking = page.waitForEvent('filechooser');
+    await page.getByRole('option', { name: 'Seleccionar de galería' }).tap();
+    const buffer = readFileSync('src/assets/favicon.png');
+    await (await picking).setFiles({ name: 'pallet.png', mimeType: 'image/png', buffer });
+    await press_twice(page, button(page, 'Use photo'), button(page, 'Confirm'));
+    await nothing_follows(page);
+    expect(sale.state).toBe('draft');
+
+    await page.getByRole('button', { name: /^Lines/ }).tap();
+    await page
+      .getByRole('checkbox', { name: /^Select / })
+      .filter({ visible: true })
+      .first()
+      .tap();
+    const removal = button(page, 'Delete').last();
+    const { y } = (await removal.boundingBox())!;
+    await page.mouse.move(200, 600);
+    await page.mouse.wheel(0, y - 415);
+    await press_twice(page, removal, question);
+    await nothing_follows(page);
+    await button(page, '< Back').tap();
+    expect(lines()).toBe(before);
+
+    // A colleague was quicker: the sale is refused, and the next step takes the place of this one.
+    sale.state = 'confirmed';
+    await press_twice(page, button(page, 'Confirm'), button(page, 'Deliver'));
+    await nothing_follows(page);
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    expect(sale.state).toBe('confirmed');
+    // A press that is meant counts.
+    await button(page, 'Deliver').tap();
+    await question.waitFor();
+  },
+);
+
+journey('two quick presses pick no customer and no day, and let an agent work', async ({ open, server }) => {
+  const page = await open({ viewport: tall_phone });
+  const { agents, db } = server.world;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await button(page, 'New').filter({ visible: true }).tap();
+  const customer = page.getByRole('combobox', { name: 'Customer', exact: true });
+  await press_twice(page, customer, page.getByRole('option').nth(3));
+  await nothing_follows(page);
+  await button(page, 'Close').tap();
+  expect((await customer.textContent())?.trim()).not.toMatch(/\w{3}/);
+
+  const today = await page.evaluate(() => new Date().toLocaleDateString('en-CA'));
+  const delivery = db.insert('delivery', {
+    company: 1,
+    name: 'A quick one',
+    carrier: 'own',
+    first_day: today,
+    last_day: today,
+  });
+  await open_route(page, 'Deliveries', 'Warehouse');
+  const other_day = page.getByRole('dialog').getByRole('gridcell', { selected: false, disabled: false });
+  await press_twice(page, button(page, 'Move A quick one'), other_day);
+  await nothing_follows(page);
+  await button(page, 'Close').tap();
+  expect(delivery.first_day).toBe(today);
+
+  agents.pace = 60_000;
+  await button(page, 'Agent sessions').filter({ visible: true }).tap();
+  await button(page, 'New session').tap();
+  await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).tap();
+  await field(page, 'Message').fill('Work long');
+  await press_twice(page, button(page, 'Send'), button(page, 'Stop'));
+  await nothing_follows(page);
+  await button(page, 'Stop').waitFor();
+  expect(await page.getByText('Stopped by the user').count()).toBe(0);
+});
+
+journey('what people do several times in a row follows their fingers', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').waitFor();
+  const numbers = await page
+    .getByRole('button', { name: /^Open S-/ })
+    .evaluateAll(rows => rows.map(row => row.getAttribute('aria-label')!.match(/S-\d+/)![0]));
+  await page.getByText(`${numbers[0]} -`).tap();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe(numbers[0]);
+  const next = button(page, 'Next record');
+  await press_twice(page, next, next);
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe(numbers[2]);
 });

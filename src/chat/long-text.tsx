@@ -3,6 +3,7 @@ import { type StyleProp, Text, type TextStyle } from 'react-native';
 import { beginning_of, shown_at_once } from '../../core/agents/markdown';
 import { useTranslate } from '../shell/translate';
 import { typography, useTokens } from '../ui';
+import { PressableText } from '../ui/pressable';
 
 /** The beginning of a long text, and more of it on demand. */
 export function LongText({ text, children }: { text: string; children: (part: string) => ReactNode }) {
@@ -14,13 +15,13 @@ export function LongText({ text, children }: { text: string; children: (part: st
     <>
       {children(part)}
       {part.length < text.length ? (
-        <Text
+        <PressableText
           role="button"
           onPress={() => set_length(length + shown_at_once)}
           style={[typography.label, { color: colors.text.link, paddingVertical: 12 }]}
         >
           {translate('Show more')}
-        </Text>
+        </PressableText>
       ) : null}
     </>
   );

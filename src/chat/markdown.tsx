@@ -3,6 +3,7 @@ import { memo, type ReactNode, useMemo } from 'react';
 import { ScrollView, StyleSheet, Text, type TextStyle, View } from 'react-native';
 import { read_markdown } from '../../core/agents/markdown';
 import { type Tokens as DesignTokens, useTokens } from '../ui';
+import { PressableText } from '../ui/pressable';
 import { LongText } from './long-text';
 import { mono } from './parts';
 import { useOpenLink } from './use-open-link';
@@ -110,9 +111,14 @@ class Drawing {
       case 'link':
       case 'image':
         return (
-          <Text key={key} role="link" style={styles.link} onPress={() => token.href && this.open(token.href)}>
+          <PressableText
+            key={key}
+            role="link"
+            style={styles.link}
+            onPress={() => token.href && this.open(token.href)}
+          >
             {token.type === 'link' ? this.inline(token.tokens) : plain(token.text || token.href)}
-          </Text>
+          </PressableText>
         );
       case 'html':
         return /^<br\s*\/?>$/i.test(token.raw.trim()) ? '\n' : token.raw;

@@ -95,6 +95,7 @@ export function Calendar(props: CalendarProps) {
           size={28}
           color="primary"
           label={texts.previous}
+          repeats="step"
           onPress={() => turn(years ? -12 : -1)}
         />
         <Pressable
@@ -113,6 +114,7 @@ export function Calendar(props: CalendarProps) {
           size={28}
           color="primary"
           label={texts.next}
+          repeats="step"
           onPress={() => turn(years ? 12 : 1)}
         />
       </View>
@@ -201,6 +203,7 @@ const Day = memo(
         aria-selected={chosen}
         disabled={!open}
         tabIndex={is_cursor ? 0 : -1}
+        repeats={dots === undefined ? undefined : 'day'}
         onPress={() => pick(time)}
         style={({ pressed }) => [
           styles.day,

@@ -1,9 +1,9 @@
 import { type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'react-native';
 import { Icon, type IconProps } from './icon';
-import { Pressable } from './pressable';
+import { Pressable, type PressableProps } from './pressable';
 import { type Colors, radii, useTokens } from './tokens';
 
-export interface IconButtonProps {
+export interface IconButtonProps extends Pick<PressableProps, 'repeats'> {
   name: IconProps['name'];
   size?: number;
   /** A colour key ("primary", "secondary", "warning", "danger", "muted") or a colour. */
@@ -38,6 +38,7 @@ export function IconButton({
   containerStyle,
   style,
   label,
+  repeats,
   testID,
 }: IconButtonProps) {
   const { colors } = useTokens();
@@ -48,6 +49,7 @@ export function IconButton({
       aria-disabled={disabled}
       testID={testID}
       disabled={disabled}
+      repeats={repeats}
       onPress={disabled ? undefined : onPress}
       android_ripple={disabled ? undefined : { color: colors.lightSelected, radius: 64, foreground: true }}
       style={({ pressed }) => [

@@ -103,6 +103,7 @@ const ToastCard = ({ toast }: { toast: Toast }) => {
         role={toast.type === 'error' ? 'alert' : ('status' as 'alert')}
         aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
         aria-label={toast.text}
+        repeats="close notice"
         onPress={() => dismiss(toast)}
         style={[styles.card, { backgroundColor: bg, borderColor: border }]}
       >

@@ -62,6 +62,7 @@ export function CaptureButton({ camera, onMediaCaptured, enabled, style }: Captu
       aria-label={translate('Take photo')}
       aria-disabled={!enabled}
       disabled={!enabled}
+      repeats="photo"
       onPress={() => void take()}
       style={({ pressed }) => [
         styles.ring,

@@ -62,6 +62,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
         aria-checked={selected}
         aria-label={`${translate('Select')} ${title}`}
         hitSlop={8}
+        repeats="tick"
         onPress={select}
       >
         <Icon

@@ -27,6 +27,7 @@ export const EventList = observer(
             size={28}
             color="primary"
             label={translate('Previous month')}
+            repeats="step"
             onPress={() => turn(-1)}
           />
           <Text role="heading" aria-live="polite" style={[styles.month, { color: colors.text.primary }]}>
@@ -37,6 +38,7 @@ export const EventList = observer(
             size={28}
             color="primary"
             label={translate('Next month')}
+            repeats="step"
             onPress={() => turn(1)}
           />
         </View>

@@ -48,6 +48,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
               color="warning"
               label={`${translate('Remove filter')} ${filter.label}`}
               containerStyle={styles.remove}
+              repeats="remove filter"
               onPress={() => removeFilter(filter)}
             />
           )}

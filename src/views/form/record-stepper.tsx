@@ -26,6 +26,7 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
         color="primary"
         label={translate('Previous record')}
         disabled={!session.has_prev()}
+        repeats="step"
         onPress={() => step('prev')}
       />
       <IconButton
@@ -34,6 +35,7 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
         color="primary"
         label={translate('Next record')}
         disabled={!session.has_next()}
+        repeats="step"
         onPress={() => step('next')}
       />
     </View>

@@ -86,6 +86,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           role="checkbox"
           aria-checked={selected}
           aria-label={`${translate('Select')} ${name}`}
+          repeats="tick"
           onPress={select}
           style={styles.box}
         >

@@ -25,6 +25,7 @@ function Chip({ label, name, onPress }: ChipProps) {
     <Pressable
       role="button"
       aria-label={`${translate('Remove filter')} ${name}`}
+      repeats="remove filter"
       onPress={onPress}
       style={({ pressed }) => [chip_room, { opacity: pressed ? 0.6 : 1 }]}
     >

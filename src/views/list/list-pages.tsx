@@ -29,6 +29,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         color="primary"
         label={translate('Previous page')}
         disabled={data.loading || current_page <= 1}
+        repeats="step"
         onPress={() => turn(data.prevPage())}
       />
       <Text style={[typography.caption, { color: colors.text.muted }]}>
@@ -40,6 +41,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         color="primary"
         label={translate('Next page')}
         disabled={data.loading || is_last}
+        repeats="step"
         onPress={() => turn(data.nextPage())}
       />
     </View>

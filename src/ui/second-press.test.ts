@@ -1,0 +1,32 @@
+import type { GestureResponderEvent } from 'react-native';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const touch = (timestamp: number, pageX = 100, more: object = {}) =>
+  ({ nativeEvent: { timestamp, pageX, pageY: 100, ...more } }) as unknown as GestureResponderEvent;
+
+let counts: typeof import('./second-press').counts;
+beforeEach(async () => {
+  vi.resetModules();
+  ({ counts } = await import('./second-press'));
+});
+
+test.each<[string, GestureResponderEvent, string | undefined, string | undefined, boolean]>([
+  ['at once, at the same place', touch(200), undefined, undefined, false],
+  ['39 points beside it', touch(699, 139), undefined, undefined, false],
+  ['40 points beside it', touch(200, 140), undefined, undefined, true],
+  ['700 ms later', touch(700), undefined, undefined, true],
+  ['for the same step again', touch(200), 'step', 'step', true],
+  ['for a step that has just come into sight', touch(200), undefined, 'step', false],
+  ['for what a step has brought there', touch(200), 'step', undefined, false],
+  ['of a mouse', touch(200, 100, { pointerType: 'mouse' }), undefined, undefined, true],
+  ['of a key', { nativeEvent: { key: 'Enter' }, timeStamp: 200 } as never, undefined, undefined, true],
+])('a second press %s', (_case, second, first_repeats, repeats, expected) => {
+  expect(counts(touch(0), first_repeats)).toBe(true);
+  expect(counts(second, repeats)).toBe(expected);
+});
+
+test('who hammers presses once; who presses anew because nothing happened is heard', () => {
+  const pressed = (times: number[]) => times.filter(time => counts(touch(time)));
+  expect(pressed([0, 200, 400, 600, 800, 1000])).toEqual([0]);
+  expect(pressed([5000, 5500, 5900])).toEqual([5000, 5900]);
+});

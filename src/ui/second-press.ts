@@ -1,0 +1,44 @@
+import type { GestureResponderEvent } from 'react-native';
+
+/** In ms: sooner nobody has read what appeared. */
+const soon = 700;
+/** In ms: fingers that hammer are no quicker to read. Who presses anew because nothing happened is slower. */
+const hammering = 300;
+/** In points. */
+const near = 40;
+
+interface Place {
+  x: number;
+  y: number;
+}
+
+/** The last touch that pressed something, and what it was for. */
+let last: (Place & { until: number; repeats?: string }) | undefined;
+
+/** Mice hit what they point at. Keys and screen readers press without a place. */
+function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & { time: number }) | undefined {
+  const { pageX, pageY, timestamp, pointerType } = nativeEvent as Partial<typeof nativeEvent> & {
+    pointerType?: string;
+  };
+  if (pageX === undefined || pageY === undefined || pointerType === 'mouse' || pointerType === '') return;
+  // When the finger was there: a busy app hears of it later.
+  return { x: pageX, y: pageY, time: timestamp ?? timeStamp };
+}
+
+/**
+ * Whether a press is meant. A second touch at the same place often hits what has just appeared there, before it could
+ * be read: it counts only where both are for the same thing that people do several times in a row.
+ */
+export function counts(event: GestureResponderEvent, repeats?: string): boolean {
+  const touch = touch_of(event);
+  if (!touch) return true;
+  const { x, y, time } = touch;
+  if (last && time < last.until && Math.hypot(x - last.x, y - last.y) < near) {
+    if (!repeats || repeats !== last.repeats) {
+      last.until = Math.max(last.until, time + hammering);
+      return false;
+    }
+  }
+  last = { x, y, until: time + soon, repeats };
+  return true;
+}
