@@ -11,8 +11,9 @@ import { read_stored } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import type { Record } from '../record/record';
-import { latest_record, latest_records } from '../record/replacing';
+import { latest_records } from '../record/replacing';
 import { save_record } from '../record/save';
+import { saves_ended } from '../record/turns';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import type { Action } from './action';
@@ -72,7 +73,7 @@ export function deletion_subject(screen: Screen, records: readonly Record[]): st
 export async function delete_records(action: Action, given: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   // A save that is under way would bring them back, or create them only now.
-  await Promise.all(given.map(record => latest_record(record).work.saving?.catch(() => {})));
+  await Promise.all(given.map(saves_ended));
   const records = latest_records(given);
   // A row that looks new may be on the server by a save without an answer, and would come back.
   const holder = list_around(screen)?.current_record;

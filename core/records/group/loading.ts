@@ -8,6 +8,7 @@ import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
+import { keep_rows_in_saving } from '../record/turns';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import { seedsActiveRecord } from '../single-record';
@@ -156,7 +157,7 @@ function apply_answer(
   } else if (answer) {
     const edited = group.loads.take_edited();
     const rows = group.loads.without_deleted(answer);
-    group.records = group.records_of(rows);
+    group.records = keep_rows_in_saving(group, group.records_of(rows));
     group.deleted_here = answer.length - rows.length;
     group.setChanged(false);
     put_back(group, edited);
@@ -180,7 +181,8 @@ function put_back(group: RecordGroup, edited: Map<Record, number>) {
   for (const [record, position] of edited) {
     if (saved_somewhere(record.id)) {
       const names = Object.keys(record._changed).filter(name => record.work.edits.is_later(name, position));
-      group.get_record_by_id(record.id)?.adopt_edits(record, names);
+      const row = group.get_record_by_id(record.id);
+      if (row !== record) row?.adopt_edits(record, names);
     } else if (!group.single_record) {
       group.addRecord({ existing_record: record });
       group.setChanged(true);

@@ -14,7 +14,7 @@ import { EditLog } from './edits';
 import type { LostSave } from './lost-save';
 import type { PendingRequest } from './on-change';
 import type { RowStyles } from './presentation';
-import type { SavedRecord } from './save';
+import type { SaveTurn } from './turns';
 
 const watched_members = watched({
   /** Names changed since the last load or save. Replaced as a whole. */
@@ -36,7 +36,8 @@ export interface RecordWork {
   on_change?: PendingRequest;
   /** Runs while scripts that follow an edit may still change values. */
   scripts?: Promise<unknown>;
-  saving?: Promise<SavedRecord | false>;
+  /** Of a record that nobody has saved yet: the latest save. */
+  saving?: SaveTurn;
   /** Files on their way to the server, whose ids will join the values. */
   uploads?: Set<Promise<unknown>>;
   /** What the latest save has left to find out, if its answer never came. */

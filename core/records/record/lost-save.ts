@@ -12,6 +12,7 @@ import { save_patience } from './on-change';
 import type { Record } from './record';
 import { read_row } from './reload';
 import { find_rows, has_created_rows, type SentList } from './sent-lists';
+import { saves_ended } from './turns';
 
 /** What is to be found out after a save without an answer, before the record is saved again. */
 export type LostSave = { lists: readonly SentList[] } & (
@@ -89,7 +90,7 @@ async function is_free_to_create(
 
 /** Of a record that may itself be unknown to the server, the next save has to say. */
 export async function find_lost_rows(record: Record): Promise<boolean> {
-  await record.work.saving?.catch(() => {});
+  await saves_ended(record);
   return name_lost_rows(record);
 }
 

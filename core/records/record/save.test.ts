@@ -22,6 +22,50 @@ test('two quick presses create one record', async () => {
   expect(active(form).id).toBe(first[0].id);
 });
 
+test.each(['comment', 'lines'])(
+  '"Save" pressed again after more was typed saves the rest: %s',
+  async name => {
+    const form = await open_sale(a_draft().id);
+    const { id } = active(form);
+    const lines = form.get_field_by_name('lines') as One2ManyField;
+    lines.initialize(active(form));
+    await until(() => lines.getRecords().length, 'the lines');
+    const type = (value: number) =>
+      name === 'lines'
+        ? lines.getRecords()[0].set_value('quantity', value)
+        : form.get_field_by_name(name)!.set_value(`text ${value}`, active(form));
+    server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+    type(71);
+    const first = form.save_active_record({ with_childs: true });
+    await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+    type(72);
+    // Two more presses are one.
+    const again = [1, 2].map(() => form.save_active_record({ with_childs: true }));
+    expect(await first).toBeTruthy();
+    for (const saved of await Promise.all(again)) expect(saved).toBeTruthy();
+    const at_server = server.world.db.children('sale', stored(id), 'lines')[0].quantity;
+    expect(name === 'lines' ? at_server : stored(id).comment).toBe(name === 'lines' ? 72 : 'text 72');
+    expect(server.world.requests.filter(({ path }) => path === '/data/save')).toHaveLength(2);
+    expect(form.is_dirty).toBe(false);
+  },
+);
+
+test('of two saves of one record from two screens the later one wins', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list, {
+    current_search: [['id', '=', id]],
+  });
+  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+  const saves = [form, list].map((screen, at) => {
+    const record = screen.data.get_record_by_id(id)!;
+    record.set_values({ priority: ['low', 'urgent'][at] });
+    return screen.default_save_action!.execute([record]);
+  });
+  await Promise.all(saves);
+  expect(stored(id).priority).toBe('urgent');
+});
+
 test('what is typed while a save is under way stays, as a change', async () => {
   const form = await new_sale();
   server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });

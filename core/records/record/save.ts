@@ -21,8 +21,9 @@ import { is_free_to_save, left_if_lost } from './lost-save';
 import { save_patience } from './on-change';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
-import { latest_record, map_new_records, note_saved, server_id } from './replacing';
+import { map_new_records, note_saved, server_id } from './replacing';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
+import { in_turn, type SaveTurn, taken_now } from './turns';
 import { embedded_list, embeds } from './values';
 import { rows_to_save } from './waiting-rows';
 
@@ -137,19 +138,18 @@ export interface SavedRecord {
 }
 
 /**
- * The way of every save: the record goes to the server, and the answer takes its place. One at a time: a call while a
- * save runs takes part in it. False when it was not saved, which the user has been told.
+ * The way of every save: the record goes to the server, and the answer takes its place. False when it was not saved,
+ * which the user has been told.
  */
 export function save_record(given: Record, save_action?: Action): Promise<SavedRecord | false> {
-  const record = latest_record(given);
-  const { work } = record;
-  work.saving ??= post(record, save_action).finally(() => {
-    work.saving = undefined;
-  });
-  return work.saving;
+  return in_turn(given, (record, turn) => post(record, save_action, turn));
 }
 
-async function post(record: Record, given_action?: Action): Promise<SavedRecord | false> {
+async function post(
+  record: Record,
+  given_action: Action | undefined,
+  turn: SaveTurn,
+): Promise<SavedRecord | false> {
   const { screen, work } = record;
   const save_action = given_action ?? screen.default_save_action;
   const take = (answer: object, lists: readonly SentList[]): SavedRecord => {
@@ -174,6 +174,7 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
   const lists = sent_lists(record);
   record.note_sent();
   const { sent, body } = save_body(record, save_action);
+  turn.taken = taken_now(record);
   const left = left_if_lost(record, lists, !custom_path && sent);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
@@ -194,7 +195,7 @@ async function post(record: Record, given_action?: Action): Promise<SavedRecord 
     work.lost = left;
     // The network went away meanwhile: the device takes the record instead.
     if (!is_session_over(screen) && !custom_path && keeps_on_device(screen))
-      return post(record, given_action);
+      return post(record, given_action, turn);
   }
   if (is_session_over(screen)) return false;
   if (is_lost(answer)) {

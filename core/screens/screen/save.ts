@@ -9,22 +9,14 @@ export function has_pending_changes({ active_record, has_drafts }: Screen): bool
   return has_drafts || (!!active_record && is_record_dirty(active_record));
 }
 
-/** Callers that come while a save runs share it. */
 export async function save_active_record(
   screen: Screen,
   { with_childs = false }: SaveOptions,
 ): Promise<unknown> {
   const record = screen.active_record;
   if (!record || !(with_childs ? is_record_dirty(record) : has_changes(record))) return true;
-  if (screen.running_save) return screen.running_save;
   const save = screen.default_save_action;
-  if (!save) return refuse_without_action(screen);
-  screen.running_save = save.execute([record]);
-  try {
-    return await screen.running_save;
-  } finally {
-    screen.running_save = undefined;
-  }
+  return save ? save.execute([record]) : refuse_without_action(screen);
 }
 
 /** A row's form writes into the list that holds the row. Its own button would close it. */

@@ -184,8 +184,6 @@ export abstract class ScreenState {
   running_search?: Promise<unknown>;
   /** Records whose edits outlive a new set-up of the screen. */
   carried_edits: Record[] = [];
-  /** The save of the active record that is under way. */
-  running_save?: Promise<unknown>;
   scroll_state: object | undefined;
   pending_scroll_restore: object | false = false;
 

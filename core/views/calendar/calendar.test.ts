@@ -160,6 +160,28 @@ test('an event that is moved on while it is being saved ends where it was put la
   expect(requests('/data/save')).toHaveLength(2);
 });
 
+test('an event whose list is read again during a slow save stays where it was put, and the last move wins', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const start = () => calendar.get_record_by_id(id)!.get_value('start');
+  const move = (to: string) => calendar.move_event(calendar.get_record_by_id(id)!, to);
+  const read_again = async () => {
+    await calendar.do_search(calendar.search_state);
+    await settled(calendar);
+  };
+  server.world.faults.add({ path: '/data/save', delay: 200, times: 1 });
+  const moves = [move('2026-03-20 09:00:00')];
+  await read_again();
+  expect(start()).toBe('2026-03-20 09:00:00');
+  moves.push(move('2026-03-21 09:00:00'));
+  await read_again();
+  expect(start()).toBe('2026-03-21 09:00:00');
+  await Promise.all(moves);
+  expect([server.world.db.get('task', id)!.start, start()]).toEqual(
+    Array.from({ length: 2 }, () => '2026-03-21 09:00:00'),
+  );
+});
+
 test('every request carries the range, with the filter in force', async () => {
   const calendar = await open_calendar(tasks);
   server.world.requests.length = 0;
