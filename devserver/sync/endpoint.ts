@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type User, users } from '../data/users.ts';
 import type { Values } from '../http.ts';
+import { done_in_their_way } from '../other-ways/transactions.ts';
 import type { World } from '../world.ts';
 import { database_of, sync_token } from './names.ts';
 import { structure_of } from './structure.ts';
@@ -53,7 +54,7 @@ export class SyncEndpoint {
       for (const transaction of waiting) {
         if (!Object.keys(transaction.dependencies).every(id => ids.has(Number(id)))) continue;
         const result = await carry_out(this.world, user, ids, transaction);
-        await db.put({ ...transaction, ...result });
+        await db.put(done_in_their_way(user, { ...transaction, ...result }));
       }
     };
     const feed = db.changes({ since: 'now', live: true });

@@ -1,4 +1,5 @@
 import { isRecord } from '../answers';
+import { uptime } from '../clock';
 import { Retry } from '../retry';
 import { is_session_over, this_session } from '../session-owner';
 import { translated } from '../translated';
@@ -31,7 +32,7 @@ const longest_pause = 15_000;
 export class ServerSearch {
   is_away = false;
   private probing?: Promise<boolean>;
-  private seen_at = 0;
+  private seen_at = Number.NEGATIVE_INFINITY;
   private readonly again = new Retry(longest_pause);
 
   constructor(private readonly connection: Connection) {}
@@ -40,7 +41,7 @@ export class ServerSearch {
   async is_there(): Promise<boolean> {
     const { connection } = this;
     if (!(await connection.checkConnection())) return false;
-    if (Date.now() - this.seen_at < patience) return true;
+    if (uptime() - this.seen_at < patience) return true;
     const session = this_session(connection);
     if (await this.probe()) return true;
     // The session may have ended meanwhile, or the network have changed.
@@ -92,7 +93,7 @@ export class ServerSearch {
   }
   /** The server has answered. */
   note_answer() {
-    this.seen_at = Date.now();
+    this.seen_at = uptime();
   }
 }
 

@@ -3,6 +3,7 @@ import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { isRecord, sameId } from '../answers';
 import { in_background } from '../background';
+import { uptime } from '../clock';
 import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
 import { Retry } from '../retry';
@@ -43,8 +44,15 @@ type Part = false | 'syncing' | 'synced';
 
 const log_names = ['struct_last_sync', 'transaction_last_sync', 'records_last_sync', 'full_synced'];
 
+/** Milliseconds for which a refused synchronisation is nobody's business. */
+const brief = 8000;
+
 /** How long copies count as new when the network comes back, in milliseconds. */
 const fresh_for = 10 * 60_000;
+
+/** For the screen of the synchronisation, too. */
+export const shut_out =
+  "The server doesn't let this device synchronise now. What you save offline stays here until it does.";
 
 /** Databases that are being closed, by name: the same person may sign in again at once. */
 const closing = new Map<string, Promise<unknown>>();
@@ -83,6 +91,11 @@ export class Database {
   readonly refusals = new Refusals(this);
   /** Creations that a person was asked about in this session. */
   private readonly asked = new Set<string>();
+  /** The server lets this person in, but has not let the device synchronise for a while. */
+  @observable accessor is_shut_out = false;
+  /** When that began. */
+  private refused_at?: number;
+  private readonly resuming = new Retry();
   /** Somebody else's work waits on this device. */
   @observable accessor others_wait = false;
   private readonly replications = new Replications(this);
@@ -98,7 +111,7 @@ export class Database {
   /** Whether the descriptions have come, and the records since the last full synchronisation. */
   private is_described = false;
   private has_loaded = false;
-  private loaded_at = 0;
+  private loaded_at = Number.NEGATIVE_INFINITY;
   private opening?: Promise<void>;
   private populating?: Promise<void>;
   private closed = false;
@@ -253,6 +266,7 @@ export class Database {
     this.stop_watching?.();
     this.reload.stop();
     this.clearing.stop();
+    this.resuming.stop();
     this.replications.stop();
     // A save that is being stored is stored.
     await this.queue;
@@ -275,20 +289,21 @@ export class Database {
 
   private follow_network(offline: boolean) {
     this.replications.stop();
+    this.resuming.stop();
     if (offline) return;
     this.start_live_sync();
     complete_open_forms(this.connection.main_screen_group);
     in_background(this.getDoneTransactions());
     // Not at each gap between two shelves.
-    if (Date.now() - this.loaded_at > fresh_for) in_background(this.populateModels());
+    if (uptime() - this.loaded_at > fresh_for) in_background(this.populateModels());
   }
 
   /** The first pull brings the descriptions; what follows runs until the session ends. */
   start_live_sync(): void {
     const go_on = () => {
       if (this.closed || this.connection.offline_mode) return;
-      in_background(this.start_structure_sync());
-      in_background(this.start_transactions_sync());
+      const both = [this.start_structure_sync(), this.start_transactions_sync()];
+      Promise.all(both).catch(error => this.resume_later(error));
     };
     this.replications.pull_structure(false, false, true).then(is_complete => {
       // It was stopped: the next one goes on.
@@ -296,6 +311,28 @@ export class Database {
       in_background(this.note_described());
       go_on();
     }, go_on);
+  }
+  /** After a cut they try again by themselves. Some refusals end them, and may be over in a moment. */
+  private resume_later(error: unknown) {
+    if (this.closed || this.connection.offline_mode) return;
+    this.note_refusal(error);
+    this.replications.stop();
+    this.resuming.later(() => this.start_live_sync());
+  }
+  /** People only hear of one that lasts. */
+  note_refusal(error: unknown) {
+    if (!isRecord(error) || (error.status !== 401 && error.status !== 403)) return;
+    this.refused_at ??= uptime();
+    if (this.is_shut_out || uptime() - this.refused_at < brief) return;
+    this.is_shut_out = true;
+    const { locale, notifications } = this.connection;
+    notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
+  }
+  /** What is saved here has a way to the server. */
+  note_exchange() {
+    this.resuming.stop();
+    this.refused_at = undefined;
+    this.is_shut_out = false;
   }
   /** The descriptions are as the server has them. Without them the records are of no use. */
   async note_described(): Promise<void> {
@@ -341,7 +378,7 @@ export class Database {
       throw error;
     }
     this.reload.stop();
-    this.loaded_at = Date.now();
+    this.loaded_at = uptime();
     this.setStatus({ records: 'synced' });
     await this.registerSyncDate('records_last_sync');
     this.has_loaded = true;

@@ -85,7 +85,10 @@ export interface ReplicationOptions {
 }
 
 export interface Replication extends PromiseLike<unknown> {
-  on(event: 'change' | 'active' | 'paused' | 'complete' | 'error', handler: (detail?: unknown) => void): this;
+  on(
+    event: 'change' | 'active' | 'paused' | 'complete' | 'error' | 'requestError',
+    handler: (detail?: unknown) => void,
+  ): this;
   cancel(): void;
 }
 

@@ -15,6 +15,7 @@ import {
   type Document,
   type Documents,
   documents_of,
+  ids_of,
   is_row,
   type RecordCopy,
   read_document,
@@ -388,6 +389,13 @@ export class Model {
     const rows: StoredRow[][] = [];
     for (const asked of portions_of(ids)) rows.push(await this.request([['id', 'in', asked]]));
     return rows.flat();
+  }
+
+  /** Records that were made on the server since the device has read them. */
+  async fetch_newer(): Promise<StoredRow[]> {
+    const { rows } = await this.local_db.allDocs(ids_of(this.name));
+    const newest = rows.reduce((id, row) => Math.max(id, Number(row.id.slice(this.name.length + 1))), 0);
+    return this.request([['id', '>', newest]]);
   }
 
   async getUpdatedRecords(ids: RecordId[]): Promise<void> {

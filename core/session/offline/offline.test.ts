@@ -174,6 +174,34 @@ test('what the server refuses is told with what was typed, and the next save cor
   expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]);
 });
 
+test('what a later save has corrected is refused no more, and the rest holds nothing up', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: 2, reference: '' });
+  await save({ id: 2, reference: 'FIXED' });
+  await save({ id: 3, reference: '', remark: 'older' });
+  await save({ id: 3, remark: 'newer' });
+  phone.network(true);
+  const { store } = phone;
+  await vi.waitFor(() => expect(store.pending.own).toHaveLength(1), patience);
+  expect(phone.connection.notifications.dialog_queue.map(({ message }) => message)).toEqual([
+    expect.not.stringContaining('older'),
+  ]);
+  expect([movement(2).reference, movement(3).remark]).toEqual(['FIXED', 'newer']);
+  expect([store.waiting_state('movement', 2), store.waiting_state('movement', 3)]).toEqual([
+    undefined,
+    'refused',
+  ]);
+  expect(await store.has_sent({ model: 'movement', ids: [2, 3] })).toBe(true);
+  await store.refusals.correct(store.pending.own[0]!);
+  expect(store.refusals.take_typed('movement', 3)).toEqual({ reference: '' });
+  phone.network(false);
+  expect(await read(['id', 'in', [2, 3]])).toMatchObject([
+    { reference: 'FIXED' },
+    { reference: '', remark: 'newer' },
+  ]);
+});
+
 test('what was refused can be given up, with all that builds on it', async () => {
   await ready();
   phone.network(false);
@@ -227,6 +255,55 @@ test('a form that is open on a record made offline goes on with the one of the s
   await vi.waitFor(() => expect(record().id).toBe(named('OPEN')[0]!.id), patience);
   await screen.default_save_action!.execute([record()]);
   await vi.waitFor(() => expect(named('OPEN')).toMatchObject([{ quantity: 1, remark: 'typed since' }]));
+});
+
+test.each([
+  ['names what it has made', 51, { reference: 'OPEN', quantity: 1 }, { remark: 'typed since' }],
+  [
+    'does not',
+    41,
+    { title: 'OPEN', state: 'open', start: '2026-03-10 08:00:00' },
+    { description: 'typed since' },
+  ],
+])(
+  'a server that keeps of done work no more than that, and %s, is no reason to type it again',
+  async (_case, view, values, later) => {
+    await ready('rita@example.com');
+    phone.network(false);
+    const { connection } = phone;
+    const definition = (await connection.ensureRouteDefinition(view)) as ViewDefinition;
+    const screen = new ScreenGroup(connection).addScreen(definition) as Screen;
+    await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
+    const record = () => screen.active_record as DataRecord;
+    record().set_values(values);
+    await screen.default_save_action!.execute([record()]);
+    expect(record().id).toBeLessThan(-1);
+
+    phone.network(true);
+    await vi.waitFor(() => expect(record().id).toBeGreaterThan(0), patience);
+    record().set_values(later);
+    await screen.default_save_action!.execute([record()]);
+    const made = server.world.db
+      .all(definition.model!)
+      .filter(row => [row.reference, row.title].includes('OPEN'));
+    expect(made).toMatchObject([{ ...values, ...later }]);
+    phone.network(false);
+    const search = { view_id: view, model: definition.model, search: [['id', '=', made[0]!.id]] };
+    expect(await connection.dispatch('GET', '/data/get', search)).toMatchObject([later]);
+  },
+);
+
+test('a synchronisation that is refused goes on when the server lets it, and people hear when that lasts', async () => {
+  await ready();
+  server.world.faults.add({ path: '/sync/*', status: 401, error: 'unauthorized' });
+  phone.network(false);
+  await save({ id: 1, remark: 'typed' });
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(true), 20_000);
+  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining("doesn't let this device")]);
+  server.world.faults.clear();
+  await vi.waitFor(() => expect(movement(1).remark).toBe('typed'), 20_000);
+  await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(false));
 });
 
 test('a record whose answer got lost is kept on the device, and asked for before it is sent again', async () => {
@@ -396,6 +473,25 @@ test('a network that leads nowhere is no network, and the server is found again'
   server.world.faults.clear();
   await vi.waitFor(() => expect(movement(1).remark).toBe('typed'), patience);
   expect(phone.connection.offline_mode).toBe(false);
+});
+
+test('a clock that is set back by an hour does not hide that the server is gone', async () => {
+  await ready();
+  const { connection } = phone;
+  const now = Date.now.bind(Date);
+  server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
+  await read().catch(() => {});
+  expect(connection.offline_mode).toBe(false);
+  vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000);
+  server.world.faults.add({ path: '*', drop: 'before' });
+  await vi.waitFor(
+    async () => {
+      await read().catch(() => {});
+      expect(connection.offline_mode).toBe(true);
+    },
+    { timeout: 8000, interval: 500 },
+  );
+  vi.restoreAllMocks();
 });
 
 test('who signs out before the store is open can sign in again', async () => {

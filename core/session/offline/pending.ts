@@ -74,13 +74,19 @@ interface Created extends Document {
   ids: [number, number][];
 }
 
+/** What the device remembers of a transaction: of one that is done the server may keep no more than its id. */
 interface Note {
   copies: string[];
   /** Lasting ids that the transaction has given out. */
   made: number[];
+  /** The fields that it has written, and when. Absent in those of older versions. */
+  names?: string[];
+  created_at?: string;
   /** Taken back, as its record was deleted. The server may have been faster. */
   withdrawn?: true;
 }
+
+type Sent = Omit<Note, 'withdrawn'>;
 
 const notes = 'pending_transactions';
 const created = 'created_records';
@@ -123,15 +129,20 @@ export class PendingWork {
    * Call it before the transaction is stored: one without a note is taken for another device's, and nobody would clear
    * up after it.
    */
-  async note(transaction: string, copies: string[], made: number[]): Promise<void> {
+  async note(transaction: string, { copies, made, names, created_at }: Required<Sent>): Promise<void> {
     const former = this.notes.get(transaction);
     const note = {
       copies: [...new Set([...(former?.copies ?? []), ...copies])],
       made: [...(former?.made ?? []), ...made],
+      names,
+      created_at,
     };
     const stored = await read_document(this.records(), transaction);
     await this.records().put({ ...stored, _id: transaction, ...note });
     this.notes.set(transaction, note);
+  }
+  note_of(transaction: string): Readonly<Note> | undefined {
+    return this.notes.get(transaction);
   }
   /** Of this device, for the company that people work in. Others look after theirs. */
   get own(): string[] {

@@ -5,8 +5,15 @@ import { ask_person } from '../questions';
 import type { OfflineRequest } from '../services';
 import { translated } from '../translated';
 import type { Database } from './database';
-import { documents_of, type PendingTransaction, read_document, type Written } from './documents';
+import {
+  documents_of,
+  type PendingTransaction,
+  type RecordCopy,
+  read_document,
+  type Written,
+} from './documents';
 import { is_lasting, lasting_ids_in } from './pending';
+import { picked, read_transactions } from './sent';
 import { describe, open_record } from './waiting-work';
 
 const is_refused = ({ status, error }: PendingTransaction) =>
@@ -35,14 +42,25 @@ export class Refusals {
     return this.refused.has(transaction);
   }
 
+  /** It is on its way again. */
+  note_corrected(transaction: string) {
+    runInAction(() => this.refused.delete(transaction));
+  }
+
   async tell(): Promise<void> {
     const { store } = this;
-    const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+    await this.drop_corrected();
+    const all = await read_transactions(store);
     // Of another device, or another company: there is the copy to correct.
     const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
+    const on_their_way = all.filter(each => each.status !== 'done' && !is_refused(each));
+    const waiting = new Set(store.pending.copies_of(on_their_way.map(({ _id }) => _id)));
     for (const transaction of refused) {
       const { _id, created_at } = transaction;
+      // A later save may correct it. Those of a record that was never made wait for this one.
+      const is_made = Object.values(transaction.args.values ?? {}).every(({ id }) => !is_lasting(id));
+      if (is_made && store.pending.copies_of([_id]).some(copy => waiting.has(copy))) continue;
       if (this.told.has(_id + created_at)) continue;
       this.told.add(_id + created_at);
       await this.ask_about(transaction);
@@ -73,12 +91,8 @@ export class Refusals {
     const [stored] = await store.copies([copy]);
     // The device answers for a record that was never made, and for all of them without network.
     if (!is_lasting(record.id) && !store.connection.offline_mode) {
-      const names = Object.keys(record).flatMap(name => (name === 'id' ? [] : [name, `${name}.`]));
-      const typed = { ...stored, ...record };
-      this.to_correct.set(
-        copy,
-        Object.fromEntries(names.filter(name => name in typed).map(name => [name, typed[name]])),
-      );
+      const typed = { ...stored, ...record } as RecordCopy;
+      this.to_correct.set(copy, picked(typed, Object.keys(record)));
     }
     open_record(store, model, record.id);
   }
@@ -94,20 +108,47 @@ export class Refusals {
   async note_saved(copy: string, names: readonly string[]): Promise<void> {
     const { store } = this;
     const refused = store.pending.transactions_of(copy).filter(id => this.has(id));
-    for (const id of refused) {
+    if (!refused.length) return;
+    for (const id of refused) await this.drop_fields(id, names);
+    await store.updatePendingTransactionQty();
+    // What is left without a document is cleared away there.
+    await store.getDoneTransactions();
+  }
+
+  /** The same for saves that were made offline after the refused one. */
+  private async drop_corrected(): Promise<void> {
+    const { store } = this;
+    const all = (await read_transactions(store)).filter(({ _id }) => store.pending.has(_id));
+    const done = all.filter(({ status }) => status === 'done');
+    for (const refused of all.filter(is_refused)) {
+      const [copy] = store.pending.copies_of([refused._id]);
+      const later = done.filter(
+        ({ _id, created_at }) =>
+          Date.parse(created_at) > Date.parse(refused.created_at) &&
+          store.pending.copies_of([_id]).includes(copy),
+      );
+      const names = later.flatMap(({ args }) => Object.values(args.values ?? {}).flatMap(Object.keys));
+      if (names.length) await this.drop_fields(refused._id, names);
+    }
+  }
+
+  /** What is left of it stays refused. Without anything the transaction goes. */
+  private async drop_fields(id: string, names: readonly string[]): Promise<void> {
+    const { store } = this;
+    await store.exclusively(async () => {
       const transaction = await read_document<PendingTransaction>(store.structure, id);
       const [[key, record] = []] = Object.entries(transaction.args?.values ?? {});
-      if (!key || !record || !transaction._id) continue;
+      // One that was corrected meanwhile is on its way again.
+      if (!key || !record || !is_refused(transaction as PendingTransaction)) return;
       const left = Object.entries(record).filter(([name]) => name === 'id' || !names.includes(name));
-      if (left.length <= 1) await this.give_up([id]);
-      else if (left.length < Object.keys(record).length)
-        await store.exclusively(() =>
-          store.structure.put({
-            ...(transaction as PendingTransaction),
-            args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
-          }),
-        );
-    }
+      if (left.length === Object.keys(record).length) return;
+      await store.structure.put({
+        ...(transaction as PendingTransaction),
+        args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
+        ...(left.length <= 1 && { _deleted: true }),
+      });
+      store.views.forget('pending_transactions');
+    });
   }
 
   /** Those that can only follow them go as well, and the records that were never made. */
@@ -175,7 +216,7 @@ export async function correct_refused(
   if (!store.connection.offline_mode && !is_lasting(record.id)) return undefined;
   const copy = store.get_record_id(args?.model ?? '', record.id);
   const names = store.pending.transactions_of(copy);
-  const all = (await documents_of<PendingTransaction>(store.structure, 'pending_transactions'))
+  const all = (await read_transactions(store))
     .filter(({ _id }) => names.includes(_id))
     .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   const former = all.find(each => is_refused(each) && each.type === type && each.path === path);
@@ -203,19 +244,22 @@ export async function correct_refused(
     const own = Object.keys(sent(each)).map(name => [name, latest[name]]);
     const changed = { ...each.args.values, [record.id]: Object.fromEntries(own) };
     const { error: _, ...rest } = each;
-    if (is_lasting(record.id) || is_refused(each))
-      await store.structure.put({ ...rest, status: 'new', args: { ...each.args, values: changed } });
+    if (!is_lasting(record.id) && !is_refused(each)) continue;
+    await store.structure.put({ ...rest, status: 'new', args: { ...each.args, values: changed } });
+    store.refusals.note_corrected(each._id);
   }
-  await store.pending.note(former._id, [], made);
+  const created_at = store.pending.next_time();
+  await store.pending.note(former._id, { copies: [], made, names: Object.keys(values), created_at });
   const written = await store.structure.put({
     ...kept,
     status: 'new',
-    created_at: store.pending.next_time(),
+    created_at,
     args: JSON.parse(
       JSON.stringify({ ...former.args, ...args, values: { ...former.args.values, [record.id]: values } }),
     ),
     dependencies,
   });
+  store.refusals.note_corrected(former._id);
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
   return { written, former };

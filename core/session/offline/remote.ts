@@ -1,3 +1,4 @@
+import { uptime } from '../clock';
 import type { Documents, DocumentsClass } from './documents';
 
 /** Milliseconds between two equal questions for news. */
@@ -14,9 +15,9 @@ export function unhurried(request: typeof fetch): typeof fetch {
     if (/\/_changes(\?|$)/.test(address)) {
       const feed = /[?&]filter=([^&]*)/.exec(address)?.[1] ?? '';
       const former = asked.get(feed);
-      const pause = former?.address === address ? former.at + shortest_pause - Date.now() : 0;
+      const pause = former?.address === address ? former.at + shortest_pause - uptime() : 0;
       if (pause > 0) await new Promise(resolve => setTimeout(resolve, pause));
-      asked.set(feed, { address, at: Date.now() });
+      asked.set(feed, { address, at: uptime() });
     }
     return request(input, init);
   };

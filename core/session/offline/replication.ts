@@ -70,12 +70,14 @@ export class Replications {
       if (live) pull.on('paused', settled);
       return this.follow(pull, 'transactions');
     };
-    const settled = () => {
+    const settled = (error?: unknown) => {
+      if (!error) store.note_exchange();
       store.setStatus({ transactions: 'synced' });
       in_background(store.updatePendingTransactionQty());
       in_background(store.note_full_sync());
     };
     push.on('error', () => {});
+    push.on('requestError', error => store.note_refusal(error));
     const pushed = this.follow(push, 'transactions');
     if (live) {
       await Promise.all([pushed, begin_pull()]);

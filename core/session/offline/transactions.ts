@@ -10,12 +10,15 @@ import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
 import { correct_refused } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
+import { ids_given, picked, with_args } from './sent';
 
 /** What the server tells of one that it has carried out: its revision at least. */
 export interface DoneTransaction extends Document {
   args?: OfflineArgs;
   update_records?: PendingTransaction['update_records'];
 }
+
+type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
 
 /** It was made here, the server has it, and nothing tells which one it is: another save would make a second one. */
 const stored_since = 'This record has reached the server. Open it again from its list to change it.';
@@ -37,12 +40,14 @@ export async function register(
   const copies = Object.values(args?.values ?? {}).map(({ id }) =>
     store.get_record_id(args!.model ?? '', id),
   );
-  await store.pending.note(_id, copies, made);
+  const names = [...new Set(Object.values(args?.values ?? {}).flatMap(record => Object.keys(record)))];
+  const created_at = store.pending.next_time();
+  await store.pending.note(_id, { copies, made, names, created_at });
   const transaction: PendingTransaction = {
     _id,
     status: 'new',
     user: store.user,
-    created_at: store.pending.next_time(),
+    created_at,
     doc_type: 'pending_transaction',
     // The server knows who synchronises. A token would lie here in the clear.
     headers: Object.fromEntries(Object.entries(headers).filter(([name]) => !secret.test(name))),
@@ -122,11 +127,19 @@ export async function free_copies(store: Database, transactions: readonly string
   return copies.filter(copy => store.pending.left_of(copy).every(id => transactions.includes(id)));
 }
 
-/** Carried out by the server, and no copy waits for another one besides. */
-async function find_ready(store: Database, done: readonly DoneTransaction[]) {
+/**
+ * Carried out by the server, and no copy waits for another one besides. What was refused waits for a person, maybe for
+ * days: the rest goes on.
+ */
+async function find_ready<T extends DoneTransaction>(store: Database, done: readonly T[]) {
   const ids = done.map(({ _id }) => _id);
-  const free = new Map((await free_copies(store, ids)).map(copy => [copy._id, copy]));
-  const existing = new Set((await store.copies(store.pending.copies_of(ids))).map(({ _id }) => _id));
+  const all = await store.copies(store.pending.copies_of(ids));
+  const existing = new Set(all.map(({ _id }) => _id));
+  const is_free = (copy: RecordCopy) => {
+    const left = store.pending.left_of(copy).filter(id => !ids.includes(id));
+    return left.every(id => !is_lasting(copy.id) && store.refusals.has(id));
+  };
+  const free = new Map(all.filter(is_free).map(copy => [copy._id, copy]));
   const ready = done.filter(({ _id }) =>
     store.pending.copies_of([_id]).every(copy => free.has(copy) || !existing.has(copy)),
   );
@@ -154,7 +167,7 @@ export async function finish_done(store: Database): Promise<void> {
   // Those of other devices are still needed there: only they know which of their copies are meant.
   const done = all.filter(({ _id }) => store.pending.has(_id) && !store.pending.is_withdrawn(_id));
   done.push(...(await store.exclusively(() => find_cleared(store))));
-  const first = await find_ready(store, done);
+  const first = await find_ready(store, await Promise.all(done.map(each => with_args(store, each))));
   if (!first.ready.length) return;
   const { records } = store;
   const fresh = await read_again(store, first.ready, first.copies);
@@ -164,16 +177,26 @@ export async function finish_done(store: Database): Promise<void> {
     if (store.records !== records) return;
     // Another save may have come to a copy meanwhile.
     const { ready, copies } = await find_ready(store, first.ready);
+    const is_ready = new Set(ready.map(({ _id }) => _id));
     const waiting = new Set(copies.map(({ _id }) => _id));
     for (const [name, rows] of fresh) {
       const model = store.pool.get(name);
       const stored = await model.stored(rows.map(({ id }) => model.get_record_id(id)));
-      const documents = rows.flatMap(row => {
+      const documents: RecordCopy[] = [];
+      for (const row of rows) {
         const copy = stored.get(model.get_record_id(row.id));
         const is_done = !!copy && waiting.delete(copy._id);
-        const is_free = is_done || !copy || !store.pending.left_of(copy).length;
-        return is_free ? [model.compose(row, copy && unmarked(copy))] : [];
-      });
+        const left = copy ? store.pending.left_of(copy).filter(id => !is_ready.has(id)) : [];
+        if (!left.length) documents.push(model.compose(row, copy && unmarked(copy)));
+        else if (is_done) {
+          // Offline people see, and correct, what they have typed.
+          const typed = await refused_values(store, copy!, left);
+          documents.push({
+            ...model.compose({ ...row, ...typed }, unmarked(copy!)),
+            related_transactions: left,
+          });
+        }
+      }
       await model.write(documents);
     }
     // Made on the device, or deleted on the server.
@@ -191,8 +214,17 @@ function unmarked({
   return copy;
 }
 
+async function refused_values(store: Database, copy: RecordCopy, transactions: readonly string[]) {
+  const typed: RecordValues = {};
+  for (const id of transactions) {
+    const { args } = await store.getDocument<PendingTransaction>(id);
+    Object.assign(typed, picked(copy, Object.keys(args?.values?.[copy.id] ?? {})));
+  }
+  return typed;
+}
+
 /** The records that the transactions changed, by model, as the server has them now. */
-async function read_again(store: Database, done: readonly DoneTransaction[], copies: readonly RecordCopy[]) {
+async function read_again(store: Database, done: readonly SentTransaction[], copies: readonly RecordCopy[]) {
   const wanted = new Map<string, Set<RecordId>>();
   const want = (name: string | undefined, ids: readonly RecordId[]) => {
     if (!name || !(name in store.pool.models)) return;
@@ -204,16 +236,22 @@ async function read_again(store: Database, done: readonly DoneTransaction[], cop
   for (const { model_, id } of copies) if (!is_lasting(id)) want(model_, [id]);
   const fresh = new Map<string, StoredRow[]>();
   for (const [name, ids] of wanted) fresh.set(name, await store.pool.get(name).fetch([...ids]));
+  // Where the server doesn't say what it has made, that is among what is new.
+  const is_unnamed = ({ args, update_records }: SentTransaction) =>
+    !update_records?.ids?.length && Object.values(args.values ?? {}).some(({ id }) => is_lasting(id));
+  for (const name of new Set(done.filter(is_unnamed).map(({ args }) => args.model ?? '')))
+    if (name in store.pool.models)
+      fresh.set(name, [...(fresh.get(name) ?? []), ...(await store.pool.get(name).fetch_newer())]);
   return fresh;
 }
 
 async function delete_done(
   store: Database,
-  done: readonly DoneTransaction[],
+  done: readonly SentTransaction[],
   fresh: ReadonlyMap<string, StoredRow[]>,
 ) {
   const created = done.flatMap(transaction => {
-    const rows = fresh.get(transaction.args?.model ?? '') ?? [];
+    const rows = fresh.get(transaction.args.model ?? '') ?? [];
     const ids = ids_given(transaction, rows);
     return ids.length ? [store.pending.created_document(transaction._id, ids)] : [];
   });
@@ -223,28 +261,4 @@ async function delete_done(
   await store.pending.clear(done.map(({ _id }) => _id));
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
-}
-
-/**
- * The server's ids of the records that a transaction has made. It names the records that changed; the rows of
- * their lists were made in the order in which they were sent.
- */
-function ids_given(transaction: DoneTransaction, rows: readonly StoredRow[]): [number, number][] {
-  const [record, ...others] = Object.values(transaction.args?.values ?? {});
-  const changed = transaction.update_records?.ids ?? [];
-  if (!record || others.length || changed.length !== 1) return [];
-  const [id] = changed as [number];
-  const pairs: [number, number][] = is_lasting(record.id) ? [[record.id, id]] : [];
-  const stored = rows.find(row => row.id === id);
-  for (const [name, value] of Object.entries(record)) {
-    const made = Array.isArray(value)
-      ? value.filter(row => isRecord(row) && is_lasting(row.id)).map(row => row.id as number)
-      : [];
-    const real: number[] = Array.isArray(stored?.[name]) ? stored[name] : [];
-    const known = new Set(Array.isArray(value) ? value.map(row => row?.id ?? row) : []);
-    const added = real.filter(row => typeof row === 'number' && !known.has(row)).sort((a, b) => a - b);
-    if (made.length && made.length === added.length)
-      for (const [at, row] of made.sort((a, b) => a - b).entries()) pairs.push([row, added[at]]);
-  }
-  return pairs;
 }

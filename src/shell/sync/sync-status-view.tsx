@@ -6,6 +6,7 @@ import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, SyncStatus } from '../../../core';
 import { in_background } from '../../../core/session/background';
 import { files_aside } from '../../../core/session/files-aside';
+import { shut_out } from '../../../core/session/offline/database';
 import { LoadingIndicator, palette, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
@@ -112,6 +113,7 @@ export const SyncStatusView = observer(() => {
           {'  SINCRONIZAR'}
         </Text>
       </Pressable>
+      {db_handler?.is_shut_out ? line(translate(shut_out), colors.state.error.fg) : null}
       {connection.db_handler.others_wait
         ? line(
             translate('Work of somebody else waits on this device. It is sent when they sign in here.'),

@@ -7,6 +7,8 @@ export const offline_spanish: Record<string, string> = {
     'Hay cambios anteriores que aún van camino del servidor. Inténtelo de nuevo en un momento.',
   'Other work that was made offline builds on this record. Delete that first.':
     'Otro trabajo hecho sin conexión depende de este registro. Elimínelo primero.',
+  "The server doesn't let this device synchronise now. What you save offline stays here until it does.":
+    'El servidor no deja sincronizar este dispositivo por ahora. Lo que guarde sin conexión se queda aquí hasta que lo haga.',
   Correct: 'Corregir',
   Yes: 'Sí',
   No: 'No',
