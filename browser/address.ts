@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
-import { extractFilters } from '../core/expr/common/urls';
 import type { Navigation } from '../core/session/contexts';
 import { remove_screen } from '../core/session/screen-group';
+import { search_of_address } from '../core/session/search-state';
 import { ask_before_leaving, unsaved_in } from '../core/session/unsaved-work';
 import type { Screen, SearchState } from '../core/web';
 
@@ -74,7 +74,7 @@ export function useAddress(): Place & { navigation: Navigation } {
     return () => window.removeEventListener('popstate', steps.arrive);
   }, [steps]);
   const path = window.location.pathname.replace(/^\/+/, '');
-  const search = useMemo(() => extractFilters(new URLSearchParams(window.location.search)), [visit]);
+  const search = useMemo(() => search_of_address(new URLSearchParams(window.location.search)), [visit]);
   return { path: decode(path), search, visit, navigation: steps };
 }
 

@@ -4,7 +4,7 @@ import type { Button as ButtonField } from '../core/fields/button';
 import { Unreachable } from '../core/session/answers';
 import { in_background } from '../core/session/background';
 import { Boundary } from '../core/session/boundary';
-import { screen_names } from '../core/session/screen-names';
+import { view_at } from '../core/session/screen-names';
 import { sign_out, unsaved_in } from '../core/session/unsaved-work';
 import {
   AgentSessionsCenter,
@@ -62,11 +62,7 @@ const ViewPage = observer(({ path, search }: Place) => {
     if (!routes_loaded) return;
     let is_wanted = true;
     set_failure('');
-    // Screens lead to the paths of routes, notifications to their names.
-    const { routes } = connection;
-    const route = routes.find(each => each.path === `/${path}`)?.id;
-    const [named] = [...screen_names(routes)].find(([, name]) => name === path) ?? [];
-    const id = route ?? named ?? (/^\d+$/.test(path) && path);
+    const id = view_at(connection.routes, path) ?? (/^\d+$/.test(path) && path);
 
     /** Routes are called by their names. The closing words of a transition have no page of their own. */
     function navigate(target: string, given?: SearchState) {

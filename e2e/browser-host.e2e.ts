@@ -212,6 +212,10 @@ host_journey('lists lead to forms, whose edits are saved or asked about', async 
   await page.getByText('2 of ').waitFor();
   await button(page, 'Previous page').click();
   await button(page, 'S-0001').click();
+  const search = encodeURIComponent('[["id","=",1]]');
+  const has_id = ({ path, query }: { path: string; query: string }) =>
+    path === '/data/get' && query.includes(search);
+  await expect.poll(() => server.world.requests.some(has_id)).toBe(true);
 
   // Nothing happens by itself, nor is lost.
   const comment = page.getByLabel('Comment', { exact: true });

@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
+import { users } from '../devserver/data/users.ts';
 import type { Values } from '../devserver/http.ts';
 import type { DevServer } from '../devserver/server.ts';
-import { button, expect, journey, newest_first, open_route, pick, sign_in } from './harness.ts';
+import { button, expect, journey, newest_first, open_route, pick, sign_in, the_bell } from './harness.ts';
 
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / }).filter({ visible: true });
 const number = (page: Page) => page.getByLabel('Number', { exact: true }).filter({ visible: true });
@@ -68,4 +69,43 @@ journey('a report of chosen sales is handed over as a file', async ({ page, serv
   const file = page.waitForEvent('download');
   await button(page, 'Print').click();
   expect((await file).suggestedFilename()).toMatch(/\.pdf$/);
+});
+
+// The second one's routes have addresses, by which links and notifications call them.
+journey.for([
+  ['ana@example.com', '/Sale'],
+  ['rita@example.com', '/sale-form'],
+])('%s opens a record by card, arrow, link and notification', async ([email, address], { page, server }) => {
+  const { rooms } = server.world;
+  const person = users.find(each => each.email === email)!;
+  const ben = users.find(({ name }) => name === 'Ben Tanaka')!;
+  const shows = (name: string) => expect.poll(() => number(page).inputValue()).toBe(name);
+  await sign_in(page, server.url, email);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await cards(page).filter({ hasText: 'S-0003' }).click();
+  await shows('S-0003');
+  await button(page, 'Next record').click();
+  await expect.poll(() => number(page).inputValue()).not.toBe('S-0003');
+
+  const room = rooms.inbox(ben, false).find(each => each.record_link)!;
+  rooms.send(ben, room.uuid, { content: 'Look', mentions: { users: [person.id] } });
+  await the_bell(page).click();
+  await page.getByRole('button', { name: /Ben Tanaka mentioned you/ }).click();
+  await shows(room.record_link.record_name.slice(0, 6));
+  await page.getByRole('dialog', { name: 'Chat' }).getByText('Look').waitFor();
+  await button(page, 'Back').click();
+
+  const { agents } = server.world;
+  const session = agents.create(person, { agent_id: 1, title: 'Old sales' });
+  const content = `See [the first one](${address}?id==;1)`;
+  agents.post(session, { role: 'assistant', content_type: 'md', content });
+  server.world.notify(person.id, { title: 'Done', reference: `agent_session:${session.record.uuid}` });
+  await the_bell(page).click();
+  await page.getByRole('button', { name: /^Done/ }).click();
+  await page.getByRole('link', { name: 'the first one' }).click();
+  await shows('S-0001');
+
+  await button(page, 'Chat').first().click();
+  await button(page, `Open record: ${room.record_link.record_name}`).click();
+  await shows(room.record_link.record_name.slice(0, 6));
 });

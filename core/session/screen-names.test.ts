@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
-import { screen_names } from './screen-names';
+import { afterEach, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../expr/environment';
+import { go_to_route, screen_at, screen_names, view_at } from './screen-names';
+
+afterEach(() => declareEnvironment('native'));
 
 test('every route has a drawer screen of its own', () => {
   const routes = [
@@ -9,4 +12,32 @@ test('every route has a drawer screen of its own', () => {
     { id: 4, name: 'Sales 3', type: 'form' },
   ];
   expect([...screen_names(routes).values()]).toEqual(['Sales', 'Status 2', 'Sales 3', 'Sales 3 4']);
+});
+
+const party = { id: 5, name: 'Customer', type: 'form', path: '/sales/party/' };
+const routes = [{ id: 4, name: 'Customers', type: 'list', path: null as never }, party];
+
+test.each([
+  ['/sales/party', 'Customer', '5'],
+  ['Customer', 'Customer', '5'],
+  ['Customers', 'Customers', '4'],
+  ['', undefined, undefined],
+  ['party', undefined, undefined],
+])('the address "%s" leads to the route of its path, or of its name', (address, screen, view) => {
+  expect([screen_at(routes, address), view_at(routes, address)]).toEqual([screen, view]);
+});
+
+test('a browser goes to the address of a route, the phone app to its screen with the search as it is', () => {
+  const connection = { routes, createUrl: () => '?id==;7&' } as never;
+  const search = { current_search: [['id', '=', 7]] as never, action_id: 3 };
+  const titles = { 3: { title: 'Ana' } };
+  const navigate = vi.fn();
+  declareEnvironment('web');
+  go_to_route(connection, navigate, party, search, titles);
+  declareEnvironment('native');
+  go_to_route(connection, navigate, party, search, titles);
+  expect(navigate.mock.calls).toEqual([
+    ['/sales/party/?id==;7&', titles],
+    ['Customer', { ...search, title: 'Ana' }],
+  ]);
 });

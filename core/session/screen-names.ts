@@ -1,3 +1,4 @@
+import { environment } from '../expr/environment';
 import type { Navigate, SearchState, ViewDefinition } from '../screens/types';
 import type { Connection } from './connection/connection';
 
@@ -28,9 +29,28 @@ export function screen_name(routes: readonly ViewDefinition[], route: ViewDefini
   return screen_names(routes).get(String(route.id)) ?? String(route.name);
 }
 
+const bare = (path: string) => path.replace(/^\/+|\/+$/g, '');
+
+/** The drawer screen that an address names: by the path of its route where it has one, or by its name. */
+export function screen_at(routes: readonly ViewDefinition[], address: string): string | undefined {
+  const names = screen_names(routes);
+  const route = routes.find(({ path }) => !!path && bare(path) === bare(address));
+  if (route) return names.get(String(route.id));
+  return [...names.values()].find(name => name === address);
+}
+
+/** The view that an address names. */
+export function view_at(routes: readonly ViewDefinition[], address: string): string | undefined {
+  const screen = screen_at(routes, address);
+  return [...screen_names(routes)].find(([, name]) => name === screen)?.[0];
+}
+
 /** Where a link from outside, or one that opens apart, finds the route. */
 export const address_of = (routes: readonly ViewDefinition[], route: ViewDefinition): string =>
   route.path || `/${encodeURIComponent(screen_name(routes, route))}`;
+
+/** Its screens in the drawer take a search as it is, where an address would make texts of its values. */
+const has_address = ({ path }: ViewDefinition) => !!path && environment() !== 'native';
 
 /** Shows a route on this search: a browser goes to its address, the phone app to the screen of its name. */
 export function go_to_route(
@@ -40,7 +60,7 @@ export function go_to_route(
   state: SearchState,
   titles: { [action_id: string]: { title: string } } = {},
 ): void {
-  if (route.path) {
+  if (has_address(route)) {
     const url = connection.createUrl({ ...state, search: state.current_search });
     navigate(route.path + url, titles);
   } else navigate(screen_name(connection.routes, route), { ...state, ...titles[String(state.action_id)] });
@@ -53,6 +73,6 @@ export function return_to_route(
   route: ViewDefinition,
 ): void {
   const kept = connection.main_screen_group && connection.main_screen_group.getScreen(route.id);
-  if (route.path) go_to_route(connection, navigate, route, kept ? kept.search_state : {});
+  if (has_address(route)) go_to_route(connection, navigate, route, kept ? kept.search_state : {});
   else navigate(screen_name(connection.routes, route));
 }

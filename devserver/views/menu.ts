@@ -61,6 +61,8 @@ const offline_models = new Set(['movement', 'product', 'task']);
 export const is_offline = ({ model, place }: View, user: User) =>
   !!user.offline && place !== 'embedded' && offline_models.has(model);
 
+export const path_of = ({ key }: View) => `/${key.replace('.', '-')}`;
+
 /** A manifest that the client completes when it opens the view. */
 function manifest(view: View, user: User): Values {
   const { definition, place } = view;
@@ -102,7 +104,7 @@ export function menu_of(session: Session, environment: unknown) {
         view.key === 'product.list'
           ? { ...view.definition, ...manifest(view, session.user), __manifest: false }
           : manifest(view, session.user);
-      return environment === 'web' ? { ...route, path: `/${view.key.replace('.', '-')}` } : route;
+      return environment === 'web' ? { ...route, path: path_of(view) } : route;
     });
 
   const entry = (node: Node): unknown => {

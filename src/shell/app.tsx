@@ -35,13 +35,13 @@ const ConnectedApp = memo(({ origin, choice }: { origin: string; choice: ServerC
   const [navigation] = useState(() => createNavigationContainerRef<Routes>());
   return (
     <MobileServerContext.Provider value={server}>
-      <MobileNavigationProvider navigationRef={navigation}>
-        <AppRoot
-          use_default_theme
-          load_db_adapter={loadAdapter}
-          widgets_registry={widgets}
-          connection_info={connection_info}
-        >
+      <AppRoot
+        use_default_theme
+        load_db_adapter={loadAdapter}
+        widgets_registry={widgets}
+        connection_info={connection_info}
+      >
+        <MobileNavigationProvider navigationRef={navigation}>
           <ThemeTokens>
             <ConnectionWrapper>
               <Router navigationRef={navigation} />
@@ -51,8 +51,8 @@ const ConnectedApp = memo(({ origin, choice }: { origin: string; choice: ServerC
             <NoteCaptureBridge />
             <ToastLayer />
           </ThemeTokens>
-        </AppRoot>
-      </MobileNavigationProvider>
+        </MobileNavigationProvider>
+      </AppRoot>
     </MobileServerContext.Provider>
   );
 });

@@ -1,10 +1,12 @@
 import { runInAction } from 'mobx';
+import { field_of } from '../../expr/domain/join';
+import type { Clause, Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import { in_background } from '../../session/background';
 import { is_done } from '../../session/reading';
-import { given_search } from '../../session/search-state';
+import { given_search, with_ids } from '../../session/search-state';
 import { write } from '../../session/writing';
 import type {
   Direction,
@@ -92,8 +94,16 @@ function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions
   return undefined;
 }
 
+/** An address can't tell the id of a related record from its name. */
+function with_relations({ fields }: Screen, domain: Domain): Domain {
+  const relations = new Set(fields.filter(({ type }) => type === 'many2one').map(({ name }) => name));
+  return domain.map(item => (relations.has(field_of(item) ?? '') ? with_ids(item as Clause) : item));
+}
+
 export function take_over(screen: Screen, state: SearchState): void {
-  screen.current_search = state.current_search ?? screen.current_search;
+  screen.current_search = state.current_search
+    ? with_relations(screen, state.current_search)
+    : screen.current_search;
   screen.action_params = state.action_params ?? screen.action_params;
   screen.order = state.order ?? screen.order;
   screen.group_by = state.group_by ?? screen.group_by;

@@ -1,6 +1,7 @@
 import type { NavigationContainerRefWithCurrent } from '@react-navigation/native';
-import { type ReactNode, useMemo } from 'react';
-import { NavigationContext } from '../../../core';
+import { type ReactNode, useContext, useMemo } from 'react';
+import { NavigationContext, SessionContext } from '../../../core';
+import { screen_at } from '../../../core/session/screen-names';
 import { parsePath } from './paths';
 
 /** Every screen of the drawer takes the members of its address. */
@@ -15,18 +16,20 @@ export function MobileNavigationProvider({
   navigationRef: NavigationRef;
   children?: ReactNode;
 }) {
+  const connection = useContext(SessionContext);
   const navigation = useMemo(
     () => ({
       push(path: string) {
         if (!navigationRef.isReady()) return false;
-        const { route, params } = parsePath(path);
+        const { route: place, params } = parsePath(path);
+        const route = screen_at(connection.routes, place) ?? place;
         // A name that no screen has leaves the navigation where it is.
         if (!route || !navigationRef.getRootState()?.routeNames.includes(route)) return false;
         navigationRef.navigate(route, params);
         return true;
       },
     }),
-    [navigationRef],
+    [connection, navigationRef],
   );
   return <NavigationContext.Provider value={navigation}>{children}</NavigationContext.Provider>;
 }

@@ -2,8 +2,11 @@ import { expect, test } from 'vitest';
 import { search_state } from './search-state';
 
 test('the address of a record opens the view filtered, with its chat', () => {
-  expect(search_state({ id: '=;12', _chat: 'room-1' })).toMatchObject({
-    current_search: [['id', '=', '12']],
+  expect(search_state({ id: '=;12', code: '=;12', _chat: 'room-1' })).toMatchObject({
+    current_search: [
+      ['id', '=', 12],
+      ['code', '=', '12'],
+    ],
     chat_session: 'room-1',
   });
 });

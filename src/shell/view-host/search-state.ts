@@ -1,5 +1,5 @@
-import { extractFilters } from '../../../core/expr/common/urls';
 import type { SearchState } from '../../../core/screens/types';
+import { search_of_address } from '../../../core/session/search-state';
 
 /**
  * Addresses carry texts alone; a search that the app itself hands over is made of lists. The menu's own entry shows
@@ -9,5 +9,5 @@ export function search_state(params: Record<string, unknown> | undefined): Searc
   if (!params) return { current_search: [], action_params: [] };
   const entries = Object.entries(params);
   const from_address = entries.length > 0 && entries.every(([, value]) => typeof value === 'string');
-  return from_address ? extractFilters(entries as [string, string][]) : params;
+  return from_address ? search_of_address(entries as [string, string][]) : params;
 }
