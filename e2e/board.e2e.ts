@@ -64,12 +64,11 @@ journey('what the action of a tile has done is said where it can be read', async
 });
 
 journey(
-  'a board that could not be read is asked again; its default filter narrows it',
+  'a board that could not be read comes once it can be; its default filter narrows it',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     server.world.faults.add({ path: '/view/widgets', status: 500, times: 1 });
     await open_route(page, 'Sales overview', 'Sales and customers');
-    await button(page, 'Try again').filter({ visible: true }).click();
     const sales = server.world.db.all('sale').filter(({ company }) => company === 1);
     const confirmed = sales.filter(({ state }) => state === 'confirmed').length;
     await page.getByText(`${confirmed} Results`).waitFor();

@@ -163,7 +163,7 @@ journey('a calendar that is only read lists its month, and leads to others', asy
   await page.getByRole('heading', { name: now }).waitFor();
   await page.getByText(`Goods of ${now}`).waitFor();
   expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
-  server.world.faults.add({ path: '/data/get', status: 500, times: 1 });
+  server.world.faults.add({ path: '/data/get', error: 'Closed for lunch', times: 1 });
   await button(page, 'Next month').click();
   await page.getByRole('heading', { name: next }).waitFor();
   // Another month's events don't pass for those that could not be read.

@@ -136,13 +136,12 @@ journey('a sale is printed, and a form steps through the records of its list', a
   await page.getByRole('heading', { name: 'Sales', exact: true }).waitFor();
 });
 
-journey('a view that could not be read is asked for again', async ({ page, server }) => {
+journey('a view that could not be read comes once it can be', async ({ page, server }) => {
   await sign_in(page, server.url);
   server.world.faults.add({ path: '/view/definition', status: 500 });
   await open_route(page, 'Inspections', 'Samples');
   await page.getByText("This view couldn't be loaded").waitFor();
   server.world.faults.clear();
-  await button(page, 'Try again').click();
   await page.getByText('Inspection 1').first().waitFor();
 });
 

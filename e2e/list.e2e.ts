@@ -131,11 +131,11 @@ journey('a list that fails says so, keeps its rows and can be asked again', asyn
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText("The server can't be reached").filter({ visible: true }).waitFor();
+  // Once the server answers again, nobody has to ask.
   server.world.faults.clear();
-  await button(page, 'Try again').filter({ visible: true }).click();
   await cards(page).first().waitFor();
 
-  server.world.faults.add({ path: '/data/get', status: 500 });
+  server.world.faults.add({ path: '/data/get', error: 'Closed for lunch' });
   await page.getByRole('tab', { name: 'Done' }).click();
   await page.getByText("The records couldn't be loaded").waitFor();
   expect(await cards(page).count()).toBeGreaterThan(0);

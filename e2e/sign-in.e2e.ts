@@ -91,8 +91,8 @@ journey(
     server.world.faults.add({ path: '/user/menu', status: 500 });
     await enter(page, ana.email);
     await page.getByText("The menu couldn't be loaded").waitFor();
+    // Nobody has to ask.
     server.world.faults.clear();
-    await page.getByRole('button', { name: 'Try again' }).click();
     await the_bell(page).waitFor();
   },
 );

@@ -167,10 +167,11 @@ export class AttachmentsHandler {
   create_note_category(name: string, color: string | false = false): Promise<unknown> {
     return this.add('/attachment/note_category', { name, color });
   }
-  async resources_count(record_id: number): Promise<ResourceCounts | false> {
+  /** `again` runs once an answer may come after all. */
+  async resources_count(record_id: number, again?: () => unknown): Promise<ResourceCounts | false> {
     if (!this.screen.record_metadata_enabled) return {};
     const path = `/attachment/count/${this.screen.view.id}/${record_id}`;
-    const counts = await ask(this.screen.connection, path, {}, are_counts);
+    const counts = await ask(this.screen.connection, path, {}, are_counts, { again });
     return !(counts instanceof Failure) && counts;
   }
 }

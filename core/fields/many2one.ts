@@ -48,8 +48,6 @@ export class Many2OneField extends Field {
   @observableRef accessor loading: RecordId[] = [];
   /** The value whose companion was last asked for while drawing, so that a failure isn't asked again and again. */
   private readonly asked = new WeakMap<DataRecord, unknown>();
-  /** Whose companion could not be read. */
-  private unread: DataRecord[] = [];
   /** Not known by id: a reload puts another object in the place of a record whose companion is on its way. */
   private readonly reading = new WeakSet<DataRecord>();
 
@@ -130,15 +128,6 @@ export class Many2OneField extends Field {
     this.asked.set(record, value);
     queueMicrotask(() => void this.extend_value(record, true));
   }
-  /** After a reload, or with a new connection: the texts that could not be read are worth another try. */
-  ask_again() {
-    const { unread } = this;
-    this.unread = [];
-    for (const record of unread) {
-      this.asked.delete(record);
-      void this.extend_value(record, true);
-    }
-  }
   /** The rows that describe the record's value. Nothing while they are being read, and when that failed. */
   async read_current_values(record: DataRecord): Promise<RelatedRow[] | undefined> {
     if (this.reading.has(record)) return undefined;
@@ -152,12 +141,14 @@ export class Many2OneField extends Field {
       ? { domain: JSON.stringify([['id', '=', value]]), ...relation_options.endpoint_fields(this) }
       : { ids: value, id: this.id, view_id: screen.id };
     const path = endpoint || '/field/get_option_values';
-    const rows = await ask(screen.connection, path, args, list_of(is_anything));
+    const again = () => {
+      this.asked.delete(record);
+      return this.extend_value(record, true);
+    };
+    const rows = await ask(screen.connection, path, args, list_of(is_anything), { again });
     this.reading.delete(record);
     this.set_loading(this.loading.filter(id => id !== record.id));
-    if (!(rows instanceof Failure)) return related_rows(rows);
-    this.unread.push(record);
-    return undefined;
+    return rows instanceof Failure ? undefined : related_rows(rows);
   }
   /** Reads the companion and puts it beside the value. That is no edit: the record stays as changed as it was. */
   override async extend_value(record: DataRecord, only_when_missing = false): Promise<unknown> {

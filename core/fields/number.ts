@@ -16,11 +16,11 @@ abstract class NumberField extends Field {
   /** Nothing for a text that is no such number. */
   protected abstract read(text: string, record: DataRecord): number | undefined;
 
-  /** A text that can't be read stays as it was typed, marked, and keeps its record from being saved. */
+  /** A text that can't be read stays as it was typed, marked, and keeps its record from being saved or searched by. */
   override set_value(value: unknown, record: DataRecord): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);
-    if (read === undefined && !record._is_filter) {
+    if (read === undefined) {
       this.unread.set(record, value);
       record.set_errors({ ...record._errors, [this.name]: this.fault_of(value) });
       return super.set_value(value, record);

@@ -35,16 +35,23 @@ test('a missing companion is read after the draw, once, and is no edit', async (
 });
 
 test('a companion that can not be read is not asked for again with each draw', async () => {
-  const { record, requests, field } = sketch([{ name: 'party', type: 'many2one' }], { party: 5 }, {}, () => {
-    throw new Error('No network');
-  });
+  const { screen, record, requests, field } = sketch(
+    [{ name: 'party', type: 'many2one' }],
+    { party: 5 },
+    {},
+    () => {
+      throw new Error('No network');
+    },
+  );
+  const { recovery } = screen.connection;
   for (let draws = 0; draws < 3; draws++) {
     field('party').get_value(record);
     await later();
   }
   expect(requests).toHaveLength(1);
   // A reload and a new connection are worth another try.
-  field<Many2OneField>('party').ask_again();
+  recovery.read_now();
+  await Promise.resolve();
   expect(requests).toHaveLength(2);
   requests.pop();
   await later();

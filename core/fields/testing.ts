@@ -1,6 +1,7 @@
 import { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
+import { Recovery } from '../session/connection/recovery';
 import { Locale } from '../session/locale';
 import { createField } from './create-field';
 import type { Field } from './field/field';
@@ -42,6 +43,7 @@ export function sketch(
       return answer(path, args);
     },
   } as Json;
+  connection.recovery = new Recovery();
   connection.locale = new Locale(connection, {
     lang: 'en',
     date_format: '%d/%m/%Y',

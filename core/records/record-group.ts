@@ -36,6 +36,8 @@ export class RecordGroup {
   @observableRef accessor records: readonly Record[] = [];
   /** Matching records on the server. */
   @observable accessor count = 0;
+  /** Until the server has said so, they are not "none". */
+  @observable accessor is_counted = false;
   @observable accessor loading = false;
   @observable accessor load_failure: false | LoadFailure = false;
   /** While set, nothing loads. */

@@ -1,6 +1,7 @@
 import { createField } from '../fields/create-field';
 import { register_field_classes } from '../fields/register';
 import type { Screen } from '../screens/screen/screen';
+import { Recovery } from '../session/connection/recovery';
 import { RecordGroup } from './record-group';
 import type { RecordGroupOptions } from './types';
 
@@ -27,6 +28,7 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
   const connection: Json = {
     status: true,
     notifications,
+    recovery: new Recovery(),
     dispatch: (_method: string, path: string, args: Json, ...rest: Json[]) =>
       new Promise((resolve, reject) => {
         const after = (act: () => void) => {

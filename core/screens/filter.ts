@@ -126,6 +126,15 @@ export class Filter {
     return !!this.field && this.field.has_value(this.filter_group.record);
   }
 
+  /** What a search or the view says, where numbers may be texts: "1.250" is the server's 1.25, and not a person's. */
+  set_value(value: unknown): void {
+    if (!this.field) return;
+    const is_number =
+      ['integer', 'float'].includes(this.field.type) && typeof value === 'string' && value.trim();
+    const number = is_number ? Number(value) : Number.NaN;
+    this.field.set_value(Number.isNaN(number) ? value : number, this.filter_group.record);
+  }
+
   getFieldType(field: Field): string {
     return field.char_search ? 'char' : FILTER_TYPES.get(field.filter_type) || field.filter_type;
   }

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import type { Clause } from '../expr/types';
+import { createField } from '../fields/create-field';
 import { plain_screen } from '../records/testing';
+import { snackTexts } from '../session/testing';
 import { Filter } from './filter';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, settled, with_server } from './testing';
@@ -74,6 +76,29 @@ test('what is typed into the rows stays while the list is grouped or read again'
   bar.search(false);
   await settled(list);
   expect([list.current_search, list.group_by]).toEqual([[['total', 'ilike', 500]], ['party']]);
+});
+
+test.each([
+  ['total', '1.250', /Total: Write 1250 or 1,250/],
+  ['total', 'about 500', /Total: This number can't be read/],
+  ['id', '7.5', /This number can't be read/],
+])('a list is not searched by a number that can not be read: %s %s', async (name, typed, message) => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  bar.addFilter();
+  const row = bar.active_filters.at(-1)!;
+  row.setField(
+    createField({ id: 1, type: name === 'id' ? 'integer' : 'float', name, description: 'Total' }, list),
+  );
+  row.field && row.field.set_value(typed, bar.record);
+  expect([bar.search(false), list.data.loading, row.has_value]).toEqual([false, false, true]);
+  expect(snackTexts(connection)).toEqual([expect.stringMatching(message)]);
+  expect(bar.record._errors[row.id]).toMatch(/read|Write/);
+  row.field && row.field.set_value('1250', bar.record);
+  expect(bar.search(false)).toBe(true);
+  await settled(list);
+  expect(list.current_search.map(([, , value]) => value)).toEqual([1250]);
 });
 
 test('a chip can be taken away from a list that comes back as it was left', async () => {

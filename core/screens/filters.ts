@@ -4,7 +4,7 @@ import type { Clause, Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { find_operator } from '../fields/filter-operators';
 import { Record } from '../records/record/record';
-import { tell_missing } from '../records/record/save';
+import { tell_fault, tell_missing } from '../records/record/save';
 import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
 import { Filter } from './filter';
@@ -130,17 +130,15 @@ export class Filters {
         row = new Filter({ field, as_text: is_text_search(operator_value, value) }, this);
         const clause = as_row_edits(row, operator_value, value);
         row.operator = find_operator(clause.operator) || '';
-        if (row.field) row.field.set_value(clause.value, this.record);
+        row.set_value(clause.value);
         rows.push(row);
-      } else if (row.field) {
-        row.field.set_value(value, this.record);
+      } else {
+        row.set_value(value);
       }
       sent.set(row, given);
     }
     if (!search.length && with_suggestions) {
-      for (const { field, default_value } of rows) {
-        if (field && default_value) field.set_value(default_value, this.record);
-      }
+      for (const row of rows) if (row.default_value) row.set_value(row.default_value);
     }
     // Last: a value set on a row that is already shown counts as typed, and would search again.
     this.active_filters = rows;
@@ -166,9 +164,9 @@ export class Filters {
     in_background(search_here(screen, { ...screen.search_state, current_search }));
   }
 
-  /** Answers false while a required row is empty. */
+  /** Answers false while a required row is empty, or what a row says can't be read: without it everything would show. */
   search(through_url = true): boolean {
-    if (!this.check_required()) return false;
+    if (!this.check_rows()) return false;
     this.built = undefined;
     in_background(this.run(this.clauses, through_url));
     return true;
@@ -186,12 +184,23 @@ export class Filters {
   }
 
   /** The rows' fields are named by ids, so the message is made here, with names that people know. */
-  private check_required(): boolean {
-    const missing = this.active_filters.filter(row => row.required && row.field && !row.has_value);
-    this.record.set_errors(Object.fromEntries(missing.map(({ id }) => [id, 'required'])));
-    if (!missing.length) return true;
+  private check_rows(): boolean {
+    const { active_filters, record, screen } = this;
+    const missing = active_filters.filter(row => row.required && row.field && !row.has_value);
+    const faults = active_filters.flatMap(({ id, label, field }) => {
+      const fault = field && field.fault_in(record);
+      return fault ? [{ id, label, fault }] : [];
+    });
+    record.set_errors(
+      Object.fromEntries([
+        ...missing.map(({ id }) => [id, 'required']),
+        ...faults.map(({ id, fault }) => [id, fault]),
+      ]),
+    );
+    for (const { label, fault } of faults) tell_fault(screen, label, fault);
+    if (!missing.length) return !faults.length;
     tell_missing(
-      this.screen,
+      screen,
       missing.map(({ label }) => label),
     );
     return false;

@@ -16,6 +16,7 @@ with_server();
 
 const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
 const shown = (form: Screen) => form.active_record as Record;
+const specimen_form = 81;
 const party = () => server.world.db.all('party')[0]!;
 const open_party = (id = party().id) =>
   open_view<FormScreen>(connection, 11, { current_search: [['id', '=', id]] });
@@ -146,6 +147,21 @@ test('fields that only one record has go with it', async () => {
   await until(has_age, 'the fields of the second record');
   await show(first!);
   expect(has_age()).toBe(false);
+});
+
+test('fields that belong to the record come once they can be read, and stay when the view is read anew', async () => {
+  server.world.faults.add({ path: '/view/extended_fields', status: 503, times: 1 });
+  const form = await open_view<FormScreen>(connection, specimen_form, { current_search: [['id', '=', 2]] });
+  const extra = () => form.fields.filter(({ name }) => name.startsWith('extra_')).length;
+  expect(extra()).toBe(0);
+  // Any answer shows that the server is back.
+  const poll = setInterval(() => void connection.dispatch('GET', '/notifications/unread-count'), 100);
+  await until(() => extra() === 2, 'the fields of the record');
+  clearInterval(poll);
+
+  const { fields } = form;
+  await form.reinitialize();
+  await until(() => form.fields !== fields && extra() === 2, 'the fields of the record again');
 });
 
 test('what the server had against a value goes with it', async () => {

@@ -60,6 +60,11 @@ export interface AskOptions {
   abort?: AbortController;
   /** Never answered from the device's own copies, which can't know what the server holds. */
   server_only?: boolean;
+  /**
+   * For what loads by itself, and would stay missing: runs once the server answers again. It reads anew only what is
+   * still wanted.
+   */
+  again?: () => unknown;
   /** Somebody waits for it: a failure shows, the server's refusal too. Never for polls and what loads by itself. */
   tell?: boolean;
 }
@@ -70,7 +75,7 @@ export async function ask<T>(
   path: string,
   args: RequestArgs | null | undefined,
   fits: Shape<T>,
-  { cached = false, reset_cache, blob = false, abort, server_only, tell = false }: AskOptions = {},
+  { cached = false, reset_cache, blob = false, abort, server_only, again, tell = false }: AskOptions = {},
 ): Promise<T | Failure> {
   const session = this_session(connection);
   const options = { fits, reset_cache, server_only, silent: true };
@@ -84,10 +89,16 @@ export async function ask<T>(
   if (!(answer instanceof Failure) && fits(answer)) return answer;
   if (is_session_over(session)) return new Failure('ended');
   const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
+  if (again && may_be_read_later(failure))
+    connection.recovery.read_later(() => !is_session_over(session) && again());
   if (tell && !tell_refusal(connection, failure) && failure.kind !== 'ended')
     tell_failure(session, failure.kind === 'unreachable' ? 'unreachable' : 'unreadable');
   return failure;
 }
+
+/** What the server has refused stays refused. */
+const may_be_read_later = ({ kind, status = 0 }: Failure) =>
+  kind !== 'ended' && (kind !== 'refused' || status >= 500);
 
 function kind_of(answer: unknown): Failure['kind'] {
   if (answer === false) return 'refused';

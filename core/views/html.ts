@@ -64,6 +64,7 @@ export class HTMLScreen extends Screen {
       '/view/render_html_content',
       { ids, view_id: this.id },
       is_page,
+      { again: () => is_latest() && this.render_template(records) },
     );
     if (!is_latest()) return;
     if (answer instanceof Failure) tell_refusal(this.connection, answer);

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
+import { SessionContext } from '../../core';
 import { watch_network } from '../host/network';
 
 /** Whether the device itself has a network: the session goes back online with each request, before that fails. */
@@ -8,15 +9,10 @@ export function useConnected(): boolean {
   return connected;
 }
 
-/** Tries again by itself once the device is connected again. */
+/** For what a component has read itself: tries again once the server answers again, or the network is back. */
 export function useReconnect(run: () => void) {
   const latest = useRef(run);
   latest.current = run;
-  useEffect(() => {
-    let was_connected = true;
-    return watch_network(connected => {
-      if (connected && !was_connected) latest.current();
-      was_connected = connected;
-    });
-  }, []);
+  const { recovery } = useContext(SessionContext);
+  useEffect(() => recovery.listen(() => latest.current()), [recovery]);
 }

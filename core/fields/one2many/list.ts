@@ -89,13 +89,12 @@ function view_for(
   const { connection } = field.parent!;
   const known = connection.getFullDefinitionById(id);
   if (known) return { ...known, custom_id: `o2m_${field.original_id}` };
-  void connection
-    .ensureRouteDefinition(id)
-    .then(definition => {
-      if (definition && field.current_record === record)
-        initialize(field, record, { ...options, force: true });
-    })
-    .catch(() => {});
+  const is_wanted = () => field.current_record === record;
+  const build = () => is_wanted() && initialize(field, record, { ...options, force: true });
+  connection.ensureRouteDefinition(id).then(
+    definition => definition && build(),
+    () => connection.recovery.read_later(build),
+  );
   return undefined;
 }
 

@@ -91,12 +91,15 @@ export async function load_data(
   if (!partial) group.unrestored = [];
   group.setLoading(true);
   let search = '';
+  const again = partial ? undefined : () => read_rows_again(group);
   try {
     const { server_only, is_too_late, ...asked } = options;
     const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
-    const answer = asks ? await ask(connection, '/data/get', args, are_rows, { abort, server_only }) : [];
+    const answer = asks
+      ? await ask(connection, '/data/get', args, are_rows, { abort, server_only, again })
+      : [];
     if (!is_wanted()) return undefined;
     if (is_too_late?.()) return false;
     if (answer instanceof Failure) {
@@ -118,6 +121,17 @@ export async function load_data(
   } finally {
     if (loads.end()) group.setLoading(false);
   }
+}
+
+/** Nobody has asked for it: it takes no edit away. */
+function read_rows_again(group: RecordGroup): unknown {
+  const { screen, load_failure, loading } = group;
+  if (!load_failure || loading || has_edits(group)) return;
+  const { records_screen } = screen;
+  if (screen !== records_screen) return group.loadData();
+  // A screen that was set up anew has another group.
+  if (records_screen.data === group)
+    return records_screen.do_search(undefined, false, { _preserve_groups: true });
 }
 
 /** A form without a search shows a new record: there is nothing to ask for. */
@@ -200,9 +214,11 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string) {
     (single_record && reason !== 'network') || (!!screen.field_instance && !loads.are_rows_of(search));
   runInAction(() => {
     group.load_failure = reason;
-    if (!are_others || has_edits(group)) return;
-    group.records = [];
-    screen.set_active_record(false);
+    if (are_others && !has_edits(group)) {
+      group.records = [];
+      screen.set_active_record(false);
+    }
+    if (!group.records.length) group.is_counted = false;
   });
   if (reason === 'network') tell_failure(group.screen.records_screen, 'unreachable');
   // A form without its record says so in its place.
@@ -254,10 +270,17 @@ export async function load_count(group: RecordGroup): Promise<void> {
   const args = group.get_count_args();
   let count = 0;
   if (args) {
-    const answer = await ask(connection, '/data/get', args, is_count);
-    // The rows are there; the former count does until the next load.
-    if (answer instanceof Failure) return;
+    const again = () => is_latest() && load_count(group);
+    const answer = await ask(connection, '/data/get', args, is_count, { again });
+    if (answer instanceof Failure) {
+      if (is_latest()) group.is_counted = false;
+      return;
+    }
     count = answer ?? 0;
   }
-  if (is_latest()) group.count = count;
+  if (!is_latest()) return;
+  runInAction(() => {
+    group.count = count;
+    group.is_counted = true;
+  });
 }

@@ -57,7 +57,9 @@ export function make_states(record: Record): { [field_name: string]: StateAttrs 
 
 export async function load_resources_count(record: Record): Promise<void> {
   if (!known_to_server(record.id)) return;
-  const count = await record.screen.attachment_handler.resources_count(record.id);
+  const count = await record.screen.attachment_handler.resources_count(record.id, () =>
+    load_resources_count(record),
+  );
   if (count) record.set_resources_count(count);
 }
 

@@ -84,9 +84,7 @@ export function validate(record: Record, fields: readonly Field[] = record.requi
   const errors: [string, string][] = missing.map(({ name }) => [name, 'required']);
   record.set_errors(Object.fromEntries([...errors, ...faults.map(({ name, fault }) => [name, fault])]));
   if (!missing.length && !faults.length && record.validate_childs()) return true;
-  for (const { label, fault } of faults) {
-    record.screen.notifications.addSnack({ message: `${label}: ${fault}`, level: 'error', timeout: 4000 });
-  }
+  for (const { label, fault } of faults) tell_fault(record.screen, label, fault);
   if (faults.length && !missing.length) return false;
 
   // By the names that stand on the form, where they have one.
@@ -95,6 +93,10 @@ export function validate(record: Record, fields: readonly Field[] = record.requi
     missing.map(({ description, name }) => description || name),
   );
   return false;
+}
+
+export function tell_fault({ notifications }: Screen, label: string, fault: string) {
+  notifications.addSnack({ message: `${label}: ${fault}`, level: 'error', timeout: 4000 });
 }
 
 export function tell_missing({ connection, notifications }: Screen, labels: string[]) {

@@ -86,7 +86,8 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const is_latest = screen.unread_loads();
   for (const asked of portions_of(ids)) {
     const args = { view_id, record_ids: JSON.stringify(asked) };
-    const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id));
+    const again = () => is_latest() && refresh_chat_unread(screen);
+    const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id), { again });
     if (answer instanceof Failure || !is_latest()) return; // The marks stay as they were.
     const unread = new Set(answer);
     const answered = new Set(asked);

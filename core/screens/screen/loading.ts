@@ -18,7 +18,9 @@ export async function load_actions(screen: Screen, use_cache: boolean): Promise<
   if (!screen.initialize_actions) return false;
   const args = { view_id: screen.id, environment: environment() };
   const cached = use_cache || !!screen.modal;
-  const found = await ask(screen.connection, '/view/actions', args, are_definitions, { cached });
+  screen.actions_failed = false;
+  const again = () => screen.actions_failed && load_actions(screen, false);
+  const found = await ask(screen.connection, '/view/actions', args, are_definitions, { cached, again });
   screen.actions_failed = found instanceof Failure;
   // Without an answer the actions of an earlier load stay usable.
   if (screen.actions_failed && screen.actions.length) return false;
@@ -46,7 +48,9 @@ export function create_actions(screen: Screen, definitions: readonly ActionDefin
 
 export async function load_reports(screen: Screen): Promise<void> {
   if (!screen.initialize_actions || screen.connection.status !== true) return;
-  const reports = await ask(screen.connection, `/report/view_reports/${screen.id}`, {}, are_reports);
+  const again = () => load_reports(screen);
+  const path = `/report/view_reports/${screen.id}`;
+  const reports = await ask(screen.connection, path, {}, are_reports, { again });
   if (!(reports instanceof Failure)) screen.reports = reports;
 }
 

@@ -1,5 +1,4 @@
 import type { Field } from '../../fields/field/field';
-import { Many2OneField } from '../../fields/many2one';
 import { MultiLinkField } from '../../fields/multi-link';
 import { seed_blank_record } from '../../records/group/loading';
 import { is_one2many } from '../../records/record/field-index';
@@ -24,13 +23,8 @@ export async function reload_data(screen: Screen, discard = false): Promise<void
   } else {
     await search_again(screen, screen.search_state, discard, { _keep_page: true });
   }
-  ask_relations_again(screen);
+  screen.connection.recovery.read_now();
   await reload_field_childs(screen, false, discard);
-}
-
-/** The texts of relations that could not be read before. */
-export function ask_relations_again({ fields }: Screen): void {
-  for (const field of fields) if (field instanceof Many2OneField) field.ask_again();
 }
 
 async function reload_record(record: Record, discard = false): Promise<void> {

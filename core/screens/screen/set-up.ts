@@ -115,7 +115,7 @@ export async function load_fields(
   state: MaybeSearch,
   pivot_values: object,
   bypass_cache: boolean,
-  options: DispatchOptions,
+  { reset_cache }: DispatchOptions,
 ): Promise<boolean> {
   if (!screen.initialize_fields) {
     screen.loadingFields = false;
@@ -133,8 +133,9 @@ export async function load_fields(
     ...search,
   };
   const cached = screen.fields_cache && !bypass_cache;
-  const { reset_cache } = options;
-  const definitions = await ask(screen.connection, '/view/fields', args, are_fields, { cached, reset_cache });
+  const again = () => is_latest() && screen.load_failed && screen.retry_load();
+  const options = { cached, reset_cache, again };
+  const definitions = await ask(screen.connection, '/view/fields', args, are_fields, options);
   // A set-up that started later owns the field list.
   if (!is_latest()) return true;
   return runInAction(() => {
@@ -149,6 +150,8 @@ export async function load_fields(
     if (screen.editor) screen.editor.put_back_fields(former);
     screen.load_failed = false;
     screen.loadingFields = false;
+    // The new list lacks the fields that belong to the record.
+    in_background(screen.on_set_active_record(screen.active_record));
     return true;
   });
 }
@@ -293,11 +296,13 @@ function leave_fields({ fields, view_layout }: Screen): void {
 
 /** Fields whose members depend on the record, such as the answers of a questionnaire. */
 export async function load_record_fields(screen: Screen, record: Record | false): Promise<void> {
-  if (!record || !screen.record_dependant_fields.length) return;
+  // A save may put another object in its place meanwhile.
+  const is_wanted = () => is_same_record(screen.active_record, record);
+  if (!record || !is_wanted() || !screen.record_dependant_fields.length) return;
   const args = { view_id: screen.id, record: record.id };
-  const answer = await ask(screen.connection, '/view/extended_fields', args, are_members);
-  // A save may have put another object in its place meanwhile.
-  if (answer instanceof Failure || !is_same_record(screen.active_record, record)) return;
+  const again = () => load_record_fields(screen, record);
+  const answer = await ask(screen.connection, '/view/extended_fields', args, are_members, { again });
+  if (answer instanceof Failure || !is_wanted()) return;
   for (const field of screen.record_dependant_fields) {
     const definitions = own(answer, String(field.id));
     if (field instanceof DynamicOne2Many) field.set_childs(Array.isArray(definitions) ? definitions : []);

@@ -26,6 +26,7 @@ import type {
 import type { UserContext } from '../user-context';
 import * as addresses from './addresses';
 import * as network from './network';
+import { Recovery } from './recovery';
 import * as requests from './requests';
 import * as routes from './routes';
 import * as session from './session';
@@ -90,6 +91,7 @@ export class Connection {
   @observableRef accessor db_handler: Database | undefined;
   @observable accessor offline_mode = false;
   readonly server_search = new network.ServerSearch(this);
+  readonly recovery = new Recovery();
   @observableRef accessor status_getter: () => Promise<boolean> = network.browserIsOnline;
   @observableRef accessor main_screen_group: ScreenGroup | false = false;
   @observable accessor loading = false;
@@ -198,8 +200,10 @@ export class Connection {
     session.setEditorConfig(this);
   }
   @action setOfflineMode(offline: boolean) {
+    const is_back = this.offline_mode && !offline;
     this.offline_mode = offline;
     if (!offline) this.server_search.stop();
+    if (is_back) this.recovery.tell();
   }
   @action setStatusGetter(getter: () => Promise<boolean>) {
     this.status_getter = getter;

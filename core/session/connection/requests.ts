@@ -272,9 +272,16 @@ async function read_get(
   headers: Headers,
   options: GetOptions,
 ): Promise<{ ok: boolean; result: unknown }> {
-  const answer = await fetchGet(connection, address, headers, options);
+  const { recovery } = connection;
+  const answer = await fetchGet(connection, address, headers, options).catch(error => {
+    if (error instanceof Unreachable) recovery.note_failure();
+    throw error;
+  });
   const fits = options.opts?.fits;
-  if (!fits || (answer.ok && fits(answer.result))) return answer;
+  const is_read = answer.ok && (fits ? fits(answer.result) : says_something(answer.result));
+  if (is_read) recovery.note_answer();
+  else if (answer.ok || answer.status >= 500) recovery.note_failure();
+  if (!fits || is_read) return answer;
   // That the session is over has been said.
   const has_ended = answer.status === 401 && !!headers.Authorization;
   return { ok: false, result: has_ended ? new Failure('ended') : read_failure(answer) };

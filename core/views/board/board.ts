@@ -88,7 +88,9 @@ export class BoardScreen extends Screen {
   /** Answers false when the tiles could not be read, and nothing when a newer load has begun. */
   async loadWidgets(): Promise<boolean | undefined> {
     const is_latest = this.widget_loads();
-    const definitions = await ask(this.connection, '/view/widgets', { view_id: this.id }, are_tiles);
+    const again = () => is_latest() && this.load_failed && this.retry_load();
+    const args = { view_id: this.id };
+    const definitions = await ask(this.connection, '/view/widgets', args, are_tiles, { again });
     if (!is_latest()) return;
     if (definitions instanceof Failure) {
       tell_refusal(this.connection, definitions);

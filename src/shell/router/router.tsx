@@ -19,6 +19,7 @@ import {
 } from '../../ui';
 import { ConfirmationDialogNative } from '../notices/dialog';
 import { SnackBarNative } from '../notices/snack';
+import { useReconnect } from '../reconnect';
 import { EmailAuth } from '../sign-in/email-auth';
 import { LoginView } from '../sign-in/login-view';
 import { built_in_theme } from '../theme-tokens';
@@ -93,6 +94,7 @@ const NoMenu = observer(() => {
     title: translate('Try again'),
     onPress: () => void connection.retryOpening(),
   };
+  useReconnect(() => connection.opening_failed && connection.retryOpening());
   const way_out = (
     <Button title={translate('Sign out')} variant="transparent" onPress={() => sign_out(connection)} />
   );

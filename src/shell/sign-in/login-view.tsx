@@ -4,6 +4,7 @@ import { useContext, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Login, SessionContext, ThemeContext } from '../../../core';
 import { ErrorState, LoadingIndicator } from '../../ui';
+import { useReconnect } from '../reconnect';
 import { built_in_theme } from '../theme-tokens';
 import { useTranslate } from '../translate';
 import { View_ } from '../view-host/view';
@@ -13,6 +14,7 @@ import { SignInPage } from './page';
 const Form = observer(({ login }: { login: Login }) => {
   const theme = useContext(ThemeContext);
   const translate = useTranslate();
+  useReconnect(() => login.load_failed && login.loadLoginView());
   if (login.load_failed)
     return (
       <ErrorState

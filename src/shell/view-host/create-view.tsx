@@ -8,6 +8,7 @@ import { sameId } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
 import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { EmptyState, LoadingState } from '../../ui';
+import { useReconnect } from '../reconnect';
 import type { Routes } from '../router/navigation-provider';
 import { useTranslate } from '../translate';
 import { search_state } from './search-state';
@@ -68,7 +69,9 @@ function useDefinition(view: ViewDefinition) {
     };
   }, [connection, view.id, tries]);
 
-  return { definition, error, retry: () => set_tries(tries + 1) };
+  const retry = () => set_tries(tries + 1);
+  useReconnect(() => error && retry());
+  return { definition, error, retry };
 }
 
 /** Turns a route of the menu into a working screen. */

@@ -1,5 +1,5 @@
 import { ErrorState, error_text } from '../../ui';
-import { useConnected, useReconnect } from '../reconnect';
+import { useConnected } from '../reconnect';
 import { useTranslate } from '../translate';
 
 /** How browsers and phones word a request that got no answer. */
@@ -9,7 +9,6 @@ const is_unheard = (error: unknown) =>
 /** In the place of a view whose description could not be read. */
 export function UnreadView({ error, retry }: { error?: unknown; retry(): void }) {
   const translate = useTranslate();
-  useReconnect(retry);
   const unheard = !useConnected() || is_unheard(error);
   return (
     <ErrorState

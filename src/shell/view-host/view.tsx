@@ -4,7 +4,6 @@ import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, us
 import { StyleSheet, View } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
 import { lacks_actions } from '../../../core/screens/screen/loading';
-import { ask_relations_again } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
@@ -46,10 +45,7 @@ interface ViewProps {
 
 const Content = observer(({ screen, view_props, hide_action_bar, height, ...form }: ViewProps) => {
   const translate = useTranslate();
-  useReconnect(() => {
-    ask_defaults_again(screen);
-    ask_relations_again(screen);
-  });
+  useReconnect(() => ask_defaults_again(screen));
   const { type } = screen;
   if (type === 'list' && screen.view.type === 'calendar')
     return <EventList screen={screen as CalendarScreen} {...view_props} />;

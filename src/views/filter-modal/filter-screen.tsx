@@ -48,9 +48,9 @@ const Content = observer(({ screen, search }: { screen: Screen; search(): void }
 export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScreenProps) => {
   const translate = useTranslate();
   const title = screen.locale ? translate('Search') : 'Buscar';
+  // What is missing or can't be read is said here.
   const search = () => {
-    toogleFilters();
-    if (screen.filters) screen.filters.search(false);
+    if (!screen.filters || screen.filters.search(false)) toogleFilters();
   };
   return (
     <Sheet

@@ -1,7 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
-import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { ErrorState } from '../../ui';
 
@@ -9,7 +8,6 @@ import { ErrorState } from '../../ui';
 export const UnreadRecord = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const retry = () => in_background(screen.do_search());
-  useReconnect(retry);
   const { load_failure } = screen.data;
   const is_gone = load_failure === 'gone';
   const message = is_gone

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
-import { useConnected, useReconnect } from '../../shell/reconnect';
+import { useConnected } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
@@ -57,7 +57,6 @@ export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
 function useFailure(screen: Screen) {
   const translate = useTranslate();
   const connected = useConnected();
-  useReconnect(() => refresh(screen));
   if (screen.data.load_failure === 'refused')
     return { icon: 'error-outline' as const, title: translate("The records couldn't be loaded") };
   return {
@@ -119,7 +118,6 @@ export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
 export const UnreadActions = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const retry = () => in_background(screen.loadActions(false));
-  useReconnect(retry);
   const text = translate("The actions of this view couldn't be loaded");
   return <Notice icon="error-outline" text={text} retry={retry} />;
 });

@@ -69,10 +69,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
         </>
       ) : counted ? (
         <Text numberOfLines={1} style={[typography.label, styles.count, { color }]}>
-          {/* The count comes after the rows: until then it is not "none". */}
-          {data.count || !(data.loading || data.records.length)
-            ? `${data.count} ${translate('Results')}`
-            : ''}
+          {data.is_counted ? `${data.count} ${translate('Results')}` : ''}
         </Text>
       ) : null}
       <Sideways

@@ -1,18 +1,24 @@
 import { observer } from 'mobx-react-lite';
 import type { Many2OneField } from '../../../core/fields/many2one';
+import { related_rows } from '../../../core/fields/related';
 import { RadioSelection } from './radio-selection';
 import { error_of, type WidgetProps } from './types';
+import { UnreadOptions } from './unread-options';
 import { useOptions } from './use-options';
 
 /** The options of a relation side by side: for few of them. */
 export const LinkRadioSelection = observer((props: WidgetProps) => {
   const { record, state_attrs, onChange, noLabel, show_tooltip, show_resources } = props;
   const field = props.field as Many2OneField;
-  const { options } = useOptions(field, record);
-  if (!options.length) return null;
+  const { options, status, load_again } = useOptions(field, record);
+  const is_read = status === 'ready';
+  // Until it is known what there is to choose from, what was chosen stands there alone.
+  const shown = options.length || is_read ? options : related_rows([field.get_value(record)].flat());
+  if (!shown.length && status !== 'failed') return null;
   return (
     <RadioSelection
-      options={options}
+      options={shown}
+      notice={is_read ? undefined : <UnreadOptions {...{ field, status, load_again }} />}
       value={field.get_value(record, true)}
       keyExtractor={option => option.id}
       onSelect={onChange}

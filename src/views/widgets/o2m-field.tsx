@@ -25,9 +25,10 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const editable = !!field.view_form && !state_attrs.readonly;
   // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
   const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
+  const is_unread = !!screen && (screen.load_failed || !!screen.data.load_failure);
   // "None" is said once it is known.
   const is_counted =
-    count > 0 || !known_to_server(record.id) || (!!screen?.initialized && !screen.data.loading);
+    count > 0 || !known_to_server(record.id) || (!is_unread && !!screen?.initialized && !screen.data.loading);
   const title = is_counted ? `${field.description} (${count})` : field.description;
   const error = error_of(field, record);
   const add = () => {
@@ -58,7 +59,11 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
             <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
               {title}
             </Text>
-            {editable && is_counted && !count ? (
+            {is_unread && !count ? (
+              <Text role="alert" style={[typography.bodySmall, { color: colors.state.error.fg }]}>
+                {translate("The records couldn't be loaded")}
+              </Text>
+            ) : editable && is_counted && !count ? (
               <Text style={[typography.bodySmall, { color: colors.text.muted }]}>
                 {translate('No items — tap + to add')}
               </Text>

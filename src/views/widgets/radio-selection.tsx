@@ -1,4 +1,5 @@
 import { observer } from 'mobx-react-lite';
+import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState, GivenStyle, Style } from '../../../core/fields/types';
@@ -11,7 +12,7 @@ import { transformToNativeStyle } from '../form/native-style';
 import { FieldMetadataIndicators } from './field-metadata';
 
 interface RadioOption {
-  rec_name: string;
+  rec_name?: string;
   /** May hold the style of the chosen option under `_selected`. */
   style?: GivenStyle;
   [member: string]: unknown;
@@ -27,6 +28,8 @@ interface RadioSelectionProps<O> {
   label_style?: StyleProp<TextStyle>;
   style?: StyleProp<ViewStyle>;
   error?: unknown;
+  /** Below the options, where some are missing. */
+  notice?: ReactNode;
   field?: Field;
   record?: DataRecord;
   show_tooltip?: boolean;
@@ -35,7 +38,7 @@ interface RadioSelectionProps<O> {
 
 /** Options side by side, one of them chosen. */
 export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelectionProps<O>) => {
-  const { options, value, keyExtractor, onSelect, state_attrs = {}, label, style, error } = props;
+  const { options, value, keyExtractor, onSelect, state_attrs = {}, label, style, error, notice } = props;
   const { field, record, show_tooltip, show_resources } = props;
   const { colors } = useTokens();
   const readonly = !!state_attrs.readonly;
@@ -96,6 +99,7 @@ export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelec
           );
         })}
       </View>
+      {notice}
     </View>
   );
 });

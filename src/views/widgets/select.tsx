@@ -23,7 +23,7 @@ interface Props<O> {
   onModalOpen?(): void;
   picked?: readonly O[];
   item_key?(item: O): unknown;
-  empty?: ReactNode;
+  notice?: ReactNode;
 }
 
 type SelectProps<O> = Props<O> &
@@ -32,7 +32,7 @@ type SelectProps<O> = Props<O> &
 /** Shows a value; a press opens the list to pick another one from. */
 export function Select<O extends object>(props: SelectProps<O>) {
   const { options, value, rec_name, dialog_title, placeholder, state_attrs, isDisabled } = props;
-  const { default_open, reset_modal, onModalOpen, picked, item_key, empty } = props;
+  const { default_open, reset_modal, onModalOpen, picked, item_key, notice } = props;
   const { colors } = useTokens();
   const [open, set_open] = useState(false);
   const disabled = isDisabled || !state_attrs || !!state_attrs.readonly;
@@ -50,7 +50,7 @@ export function Select<O extends object>(props: SelectProps<O>) {
     onModalOpen?.();
   }
   const close = () => set_open(false);
-  const list = { open, title: dialog_title, options, rec_name, onClose: close, picked, item_key, empty };
+  const list = { open, title: dialog_title, options, rec_name, onClose: close, picked, item_key, notice };
   const chosen = options.find(option => String((option as Option).label) === String(value ?? '')) as
     | Option
     | undefined;

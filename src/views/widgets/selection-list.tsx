@@ -25,8 +25,8 @@ interface ListProps<O> {
   picked?: readonly O[];
   /** What makes two entries the same one, where they are read again while the list is open. */
   item_key?(item: O): unknown;
-  /** Shown in place of the entries when there are none. */
-  empty?: ReactNode;
+  /** Above the entries, where some are missing. */
+  notice?: ReactNode;
 }
 
 type SelectionListProps<O> = ListProps<O> &
@@ -108,17 +108,18 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
             />
           </View>
         ) : null}
+        {props.notice}
         <VirtualList
           rows={rows}
           row_key={(_item, place) => place}
           extraData={picks}
           style={styles.list}
           empty={
-            <View style={styles.empty}>
-              {(!options.length && props.empty) || (
+            props.notice && !options.length ? null : (
+              <View style={styles.empty}>
                 <Text style={[typography.body, { color: colors.text.muted }]}>{translate('No results')}</Text>
-              )}
-            </View>
+              </View>
+            )
           }
           render_row={item => (
             <Item

@@ -1,0 +1,58 @@
+// What could not be read is said, is not taken for "none", and comes by itself once the server answers again.
+import type { Page } from 'playwright-core';
+import { button, expect, journey, open_route, pick, sign_in } from './harness.ts';
+
+/** Fails the requests whose address has the words, until the answer is called. */
+async function fail(page: Page, path: string, words: string) {
+  const is_meant = (url: URL) =>
+    url.pathname.endsWith(path) && decodeURIComponent(url.search).includes(words);
+  await page.route(is_meant, route => route.fulfill({ status: 503, body: 'Gateway' }));
+  return () => page.unroute(is_meant);
+}
+
+const open_sales = async (page: Page) => {
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').waitFor();
+};
+
+journey('a contact of another customer is never on offer', async ({ page, server }) => {
+  const { db } = server.world;
+  const [first, second] = db.all('party').filter(({ kind }) => kind === 'customer');
+  const contacts = page.getByRole('dialog', { name: 'Contact' });
+  const offered = () =>
+    contacts.getByRole('option').evaluateAll(options => options.map(each => each.getAttribute('aria-label')));
+  const own = db.all('contact').flatMap(({ party, name }) => (party === second!.id ? [name] : []));
+  const open = () => page.getByRole('combobox', { name: 'Contact', exact: true }).click();
+  await sign_in(page, server.url);
+  await open_sales(page);
+  await button(page, 'New').click();
+  await pick(page, 'Customer', first!.name);
+  await open();
+  await contacts.getByRole('option').first().waitFor();
+  await contacts.getByRole('button', { name: 'Close' }).click();
+
+  const mend = await fail(page, '/field/field_options', `["party","=",${second!.id}]`);
+  await pick(page, 'Customer', second!.name);
+  await open();
+  await contacts.getByText("The list couldn't be read.").waitFor();
+  expect(await offered()).toEqual([]);
+  await mend();
+  await expect.poll(offered, { timeout: 15_000 }).toEqual(own);
+});
+
+journey('lines and lists that could not be read are not "none"', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const mend_list = await fail(page, '/data/get', 'model=sale&');
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText("The server can't be reached").first().waitFor();
+  expect(await page.getByText('0 Results').count()).toBe(0);
+  await mend_list();
+  await page.getByText(/^[1-9]\d* Results/).waitFor();
+
+  const mend = await fail(page, '/data/get', 'model=sale.line&');
+  await page.getByText('S-0002 -').click();
+  await page.getByText("The records couldn't be loaded").waitFor();
+  expect(await page.getByText(/Lines \(0\)|No items/).count()).toBe(0);
+  await mend();
+  await page.getByRole('button', { name: /^Lines \([1-9]/ }).waitFor();
+});
