@@ -75,6 +75,33 @@ test('a change script works through the record that it gets', async () => {
   expect(record._changed).toEqual({ total: true, note: true });
 });
 
+test('a script takes back nothing that was typed after the edit it answers to', async () => {
+  const on_change = `
+    const write = () => { record.set_value('state', 'done'); record.set_value('note', 'by script'); };
+    if (value === 100) write();
+    else return record.screen.pause().then(write);`;
+  const { record, field } = sketch(
+    [
+      { name: 'progress', type: 'integer', on_change },
+      { name: 'state', type: 'char' },
+      { name: 'note', type: 'char' },
+    ],
+    {},
+    { pause: later },
+  );
+  const type = (name: string, value: Json) => {
+    field(name).set_value(value, record);
+    field(name).custom_on_change({ value, record });
+  };
+  for (const progress of [100, 101]) {
+    record.set_value('note', '');
+    type('progress', progress);
+    type('state', 'blocked');
+    await record.answered();
+    expect([record.get_value('state'), record.get_value('note')]).toEqual(['blocked', 'by script']);
+  }
+}, 10_000);
+
 test('a save waits for the script that an edit has started', async () => {
   const { record, field, screen } = sketch([
     { name: 'price', type: 'float' },

@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { snackTexts } from '../session/testing';
-import { has_edits } from '../session/unsaved-work';
+import { ask_before_leaving, has_edits } from '../session/unsaved-work';
 import { createField } from './create-field';
 import type { One2ManyField } from './one2many/one2many';
 
@@ -101,6 +101,86 @@ async function open_draft() {
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
   return { sale, form, field: await shown_lines(form) };
 }
+
+const price_of = (product: number): number => server.world.db.get('product', product)!.price;
+
+/** Opens a line's form, of a new line without one, and types into it as a person does. */
+async function open_line(field: One2ManyField, line?: Record) {
+  const member = field.openMemberForm(line) as Screen;
+  await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
+  const row = member.active_record as Record;
+  await until(() => row.get_value('quantity') !== undefined, 'the defaults of a line');
+  const type = (name: string, value: unknown) => {
+    member.get_field_by_name(name)!.set_value(value, row);
+    member.get_field_by_name(name)!.custom_on_change({ value, record: row });
+  };
+  const choose = (product: number) => type('product', { id: product, rec_name: 'Product' });
+  const save = () => member.default_save_action!.execute([row]);
+  return { member, row, type, choose, save };
+}
+
+test('an agreed price is stored that was typed before the list price came', async () => {
+  const { sale, form, field } = await open_draft();
+  server.world.faults.add({ path: '/data/on_change', delay: 60 });
+  const { type, choose, save } = await open_line(field);
+  choose(2);
+  type('price', '80,25');
+  expect(await save()).toBeTruthy();
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored(sale.id).at(-1)).toMatchObject({ product: 2, price: 80.25 });
+});
+
+test('a line that is left by "Save" before the answer has the price of its last product', async () => {
+  const { sale, form, field } = await open_draft();
+  server.world.faults.add({ path: '/data/on_change', delay: 60 });
+  const add = await open_line(field);
+  add.type('price', '80,25');
+  add.choose(2);
+  const leave = async ({ member }: typeof add) => {
+    ask_before_leaving(member, () => field.return_to_list());
+    await connection.notifications.dialog_queue.at(-1)!.actions[0]!.callback!();
+  };
+  await leave(add);
+  const [line] = field.getRecords().slice(-1);
+  expect([line!.id < 0, line!.get_value('price')]).toEqual([true, price_of(2)]);
+
+  // Another product, and opened again at once.
+  const again = await open_line(field, line);
+  again.choose(3);
+  field.flush_open_form();
+  const third = await open_line(field, line);
+  third.type('quantity', '9');
+  await leave(third);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored(sale.id).at(-1)).toMatchObject({ product: 3, quantity: 9, price: price_of(3) });
+});
+
+test('a line does not go into its list at the price of another product', async () => {
+  const { field } = await open_draft();
+  const before = field.getRecords().length;
+  const { choose, save, row } = await open_line(field);
+  await row.answered();
+  server.world.faults.add({ path: '/data/on_change', drop: 'before', delay: 20, times: 1 });
+  choose(2);
+  expect([await save(), field.getRecords().length]).toEqual([false, before]);
+  expect(snackTexts(connection).join()).toContain("Can't reach the server");
+  expect(await save()).toBeTruthy();
+  expect(row.get_value('price')).toBe(price_of(2));
+});
+
+test('what was typed into a line and given up does not come back with a late answer', async () => {
+  const { field } = await open_draft();
+  const [line] = field.getRecords() as [Record];
+  const price = line.get_value('price');
+  server.world.faults.add({ path: '/data/on_change', delay: 60 });
+  const { member, choose } = await open_line(field, line);
+  choose(2);
+  field.flush_open_form();
+  member._on_modal_close!();
+  field.return_to_list();
+  await line.answered();
+  expect([line.get_value('price'), line._changed]).toEqual([price, {}]);
+});
 
 test.each(['in the list', 'in its form', 'before the form showed another order'])(
   'a line that was edited %s takes nothing away from what a colleague has changed',

@@ -102,6 +102,15 @@ test('the last of two quick changes stands', async () => {
   expect([form().get_value('portal_company'), form().get_value('lang')]).toEqual([2, 'es']);
 });
 
+test('who is back at the first company before the server has answered stays there', async () => {
+  const { connection, context, form } = await sign_in();
+  server.world.faults.add({ path: '/user/context/update', delay: 30, times: 1 });
+  form().set_value('portal_company', 2);
+  form().set_value('portal_company', 1);
+  await settled(connection);
+  expect([context.portal_company, form().get_value('portal_company'), posts()]).toEqual([1, 1, 2]);
+});
+
 test('a workspace is switched once, and a failed switch is taken back', async () => {
   const { connection, context, form } = await sign_in();
   await context.switchWorkspace(7);

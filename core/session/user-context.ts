@@ -72,6 +72,8 @@ export class UserContext {
   private filling = false;
   private updates: Promise<unknown> = Promise.resolve();
   private updates_waiting = 0;
+  /** What the server has been asked for and has not confirmed: people may be back at the value in force. */
+  private wished: UserContextValues = {};
   private readonly form_retry = new Retry();
   private readonly terms_retry = new Retry();
 
@@ -194,6 +196,7 @@ export class UserContext {
    */
   async updateUserContext(values: UserContextValues, reload_view = false): Promise<void> {
     this.updates_waiting++;
+    this.wished = { ...this.wished, ...values };
     if (!this.connection.loading) this.connection.toogleLoading();
     const update = this.updates.then(() => this.post_update(values, reload_view));
     this.updates = update.catch(() => undefined);
@@ -201,6 +204,7 @@ export class UserContext {
       await update;
     } finally {
       this.updates_waiting--;
+      if (!this.updates_waiting) this.wished = {};
       if (!this.updates_waiting && this.connection.loading) this.connection.toogleLoading();
     }
   }
@@ -238,9 +242,11 @@ export class UserContext {
     const changed = new Set<string>();
     for (const [name, member] of server_values) {
       const key = context_key(record.get_value(name));
-      if (key && key !== context_key(this[member])) changed.add(name);
+      if (key && key !== context_key(name in this.wished ? this.wished[name] : this[member]))
+        changed.add(name);
     }
-    if (groups_key(record.get_value('active_groups')) !== groups_key(this.active_groups)) {
+    const { active_groups = this.active_groups } = this.wished;
+    if (groups_key(record.get_value('active_groups')) !== groups_key(active_groups)) {
       changed.add('active_groups');
     }
     if (!changed.size) return this.search_active_screen();

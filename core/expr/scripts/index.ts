@@ -1,4 +1,5 @@
 import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
+import { called_for } from './caller';
 import { Realm, type Watch } from './realm';
 
 /**
@@ -10,6 +11,8 @@ export interface Script {
   check(): Promise<void>;
   /** Runs the script and waits for a promise that it returns. Rejects with what the script throws. */
   run(...values: unknown[]): Promise<unknown>;
+  /** The same. Whatever of the app it calls finds the caller in `script_caller`, also after it has waited. */
+  run_for(caller: unknown, ...values: unknown[]): Promise<unknown>;
 }
 
 interface Engine {
@@ -78,18 +81,20 @@ async function realm_for(key: string, text: string, parameters: string[]): Promi
  */
 export function compile_script(text: string, parameters: string[]): Script {
   const key = JSON.stringify([parameters, text]);
+  const run = async (caller: unknown, values: unknown[]) => {
+    const realm = await realm_for(key, text, parameters);
+    try {
+      return await called_for(caller, () => realm.run(values));
+    } finally {
+      if (realm.broken) drop_broken_engine();
+      else if (!realm.reusable && ready.get(key) === realm) retire(key);
+    }
+  };
   return {
     async check() {
       await realm_for(key, text, parameters);
     },
-    async run(...values) {
-      const realm = await realm_for(key, text, parameters);
-      try {
-        return await realm.run(values);
-      } finally {
-        if (realm.broken) drop_broken_engine();
-        else if (!realm.reusable && ready.get(key) === realm) retire(key);
-      }
-    },
+    run: (...values) => run(undefined, values),
+    run_for: (caller, ...values) => run(caller, values),
   };
 }

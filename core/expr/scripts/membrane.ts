@@ -1,3 +1,4 @@
+import { called_for, script_caller } from './caller';
 import { localised } from './localised';
 import { has_member, is_hidden, may_change, may_cross } from './visible';
 
@@ -118,9 +119,10 @@ export class Membrane {
   private encode_promise(promise: Promise<unknown>): Encoded {
     const id = ++this.last_id;
     this.pending++;
+    const caller = script_caller();
     const settle = (ok: boolean) => (value: unknown) => {
       this.pending--;
-      this.inside.settle(id, ok, this.encode(value));
+      called_for(caller, () => this.inside.settle(id, ok, this.encode(value)));
     };
     promise.then(settle(true), settle(false));
     return ['p', id];

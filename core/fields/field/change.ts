@@ -1,7 +1,8 @@
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
+import { now } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
-import { shown_record } from '../../records/record/replacing';
+import { latest_record, shown_record } from '../../records/record/replacing';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
@@ -30,21 +31,38 @@ function error_snack(field: Field, message: string, timeout = 5000) {
 /** The definition's script, run with the new value and the record after each change. */
 export function compile_change_script(field: Field, text: string) {
   const script = compile_script(text, ['{ value, record }']);
-  field.on_change = edit => script.run(edit);
+  const run: ChangeScript = (change, edit) => script.run_for(edit, change);
+  field.on_change = Object.assign(run, { ready: script.check });
   script.check().catch(() => {
     field.on_change = false;
     error_snack(field, `A problem ocurred with on_change method for field: ${field.description}`);
   });
 }
 
-export async function run_script(
-  field: Field,
-  value: unknown,
-  record: Parameters<ChangeScript>[0]['record'],
-): Promise<void> {
-  if (!field.on_change) return;
+type Changed = Parameters<ChangeScript>[0]['record'];
+
+const is_one = (changed: Changed): changed is DataRecord => !!changed && !Array.isArray(changed);
+
+/** A script that saves the record itself would wait for its own end: from here on, nobody waits for it. */
+const longest_wait = 3000;
+
+async function at_most(time: number, running: unknown): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const too_long = new Promise(resolve => {
+    timer = setTimeout(resolve, time);
+  });
+  await Promise.race([running, too_long]).finally(() => clearTimeout(timer));
+}
+
+export async function run_script(field: Field, value: unknown, record: Changed): Promise<void> {
+  const { on_change } = field;
+  if (!on_change) return;
+  const edit = is_one(record) ? record.work.edits.edit_of(field.name, now()) : now();
   try {
-    await field.on_change({ value, record });
+    if (on_change.ready) await on_change.ready();
+    // A save may have put another record in its place.
+    const changed = is_one(record) ? latest_record(record) : record;
+    await at_most(longest_wait, on_change({ value, record: changed }, edit));
   } catch (error) {
     // A script that can't be read has been switched off and reported.
     if (!field.on_change) return;
@@ -63,22 +81,26 @@ export function custom_on_change(
   if (field.on_change) record.note_script(done);
 }
 
-async function follow_up(field: Field, value: unknown, record: DataRecord) {
-  if (field.on_change) await run_script(field, value, record);
+/** False when the server could not be asked. */
+async function follow_up(field: Field, value: unknown, edited: DataRecord): Promise<unknown> {
+  if (field.on_change) await run_script(field, value, edited);
   const { screen } = field;
-  if (!screen) return;
+  if (!screen) return true;
+  const record = latest_record(edited);
+  let answer: unknown = true;
   // The server sees what the script has changed.
   if (screen.needs_server_on_change(field.name)) {
     try {
-      await record.server_on_change([field.name]);
+      answer = await record.server_on_change([field.name]);
     } catch (error) {
       console.warn(`On-change request of field ${field.name} failed:`, String(error));
-      return;
+      return false;
     }
   }
   const embedding = screen.field_instance;
   if (embedding && embedding !== field && '_notify_parent_on_change' in embedding)
     embedding._notify_parent_on_change();
+  return answer;
 }
 
 // Comments and attachments

@@ -36,10 +36,17 @@ import * as state from './state';
 /** Members that keep the type of their definition. */
 type Given = FieldDefinition;
 /** The script of an embedded list gets its rows for both. */
-export type ChangeScript = (change: {
-  value: unknown;
-  record: DataRecord | readonly DataRecord[] | undefined;
-}) => unknown;
+export type ChangeScript = ((
+  change: {
+    value: unknown;
+    record: DataRecord | readonly DataRecord[] | undefined;
+  },
+  /** When the change was made. What is typed later is not the script's to change. */
+  edit?: number,
+) => unknown) & {
+  /** Settles once the script can run: its engine may still be loading. */
+  ready?(): Promise<void>;
+};
 
 const containers = ['button', 'divider', 'group', 'notebook'];
 

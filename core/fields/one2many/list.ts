@@ -1,9 +1,10 @@
 import { runInAction, when } from 'mobx';
 import { find_value, parse_domain } from '../../expr/templates';
-import { BinaryValue } from '../../records/holders/binary-value';
-import { NewCalculatedValue } from '../../records/holders/calculated-value';
+import { now } from '../../records/record/edits';
 import { take_along } from '../../records/record/lost-save';
+import type { Question } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
+import { news_in } from '../../records/record/values';
 import { changed_names } from '../../records/record/waiting-rows';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
@@ -236,32 +237,27 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
 export function take_rows(
   field: One2ManyField,
   rows: readonly RecordValues[],
-  sent: readonly RecordValues[] | undefined,
+  { sent, asked, edit = now() }: Question,
 ) {
   const { data } = field.list_screen!;
   const known = new Map(data.records.map(row => [row.id, row]));
-  const was_sent = new Map((sent ?? []).map(values => [values.id, values]));
-  const kept = sent ? data.records.filter(({ id }) => !was_sent.has(id)) : [];
+  // Rows that were added since stay.
+  const were_sent = new Set(local_rows(sent?.[field.name]).map(({ id }) => id));
+  const kept = sent ? data.records.filter(({ id }) => !were_sent.has(id)) : [];
   const records = rows.map(values => {
     const row = values.id === undefined ? undefined : known.get(values.id);
     if (!row) return field.addRecord({ values });
-    const before = was_sent.get(row.id);
-    const news = Object.entries(values).filter(([name, value]) => {
-      const shown = plain(row.get_value(name));
-      return !is_equal(shown, value) && (!before || is_equal(shown, before[name]));
-    });
-    if (news.length) row.set_values(Object.fromEntries(news));
+    const news = row.work.edits.without_later(news_in(row, values), edit);
+    const names = Object.keys(news);
+    if (names.length) {
+      row.set_values(news);
+      row.work.edits.note_answer(names, edit, asked);
+    }
     return row;
   });
   data.records = [...new Set([...records, ...kept])];
   data.setChanged(true);
 }
-
-/** Of files and computed values: what is sent of them. */
-const plain = (value: unknown): unknown =>
-  value instanceof BinaryValue || value instanceof NewCalculatedValue ? value.get_value() : value;
-const is_equal = (one: unknown, other: unknown) =>
-  one === other || JSON.stringify(one) === JSON.stringify(other);
 
 const computed_types = ['lookup', 'formula'];
 

@@ -114,6 +114,24 @@ export function load_into_form(field: One2ManyField, form: Screen, row: DataReco
   record.set_errors(row._errors);
   form.set_active_record(record);
   field.list_active_record = row;
+  if (row.is_answer_due) record.note_late(take_late(row, record));
+}
+
+/** What the row was still waiting for belongs into its form, too. */
+async function take_late(row: DataRecord, form_record: DataRecord) {
+  const { edits, late, scripts, on_change } = row.work;
+  const { position } = edits;
+  // Only these: the row will wait for this form as well.
+  const answers = await Promise.all([late, scripts, on_change?.done]);
+  const is_news = (name: string) =>
+    edits.is_later(name, position) && edits.edit_of(name) > form_record.work.edits.edit_of(name);
+  const news = Object.entries(row.get_all_values()).filter(([name]) => is_news(name));
+  form_record.store(Object.fromEntries(news));
+  form_record.work.edits.take_over(
+    edits,
+    news.map(([name]) => name),
+  );
+  return !answers.includes(false);
 }
 
 export function confirm_form(
@@ -152,61 +170,73 @@ export async function keep_edited_row(field: One2ManyField, read: () => Promise<
 
 /** Writes a form's values into its row. A new row joins the list once; later calls update it. */
 export function stash(field: One2ManyField, form_record: DataRecord): DataRecord {
-  const { edits } = form_record.work;
-  const written = field.flushed.get(form_record) ?? 0;
-  field.flushed.set(form_record, edits.position);
-  const all = form_record.get_all_values();
-  const values = field.cleanValues(all);
   return runInAction(() => {
     let row = edited_row(field);
-    if (row && saved_somewhere(row.id)) {
-      write_edits(row, form_record, values, written);
-    } else if (row) {
-      row.set_values(values);
+    if (row) {
+      pass_on(field, form_record, row);
     } else {
+      const all = form_record.get_all_values();
+      const values = field.cleanValues(all);
       row = field.addRecord({ values });
       field.list_active_record = row;
+      row.store(without(field.cleanValues(all, true), values));
+      row.work.edits.take_over(form_record.work.edits, Object.keys(all));
     }
-    const shown = field.cleanValues(all, true);
-    row.store(Object.fromEntries(Object.entries(shown).filter(([name]) => !Object.hasOwn(values, name))));
-    if (form_record.is_answer_due) pass_on_answer(field, form_record, row);
+    field.flushed.set(form_record, form_record.work.edits.position);
+    row.work.unanswered ??= form_record.work.unanswered;
+    if (form_record.is_answer_due) row.note_late(pass_on_answer(field, form_record, row));
     return row;
   });
 }
 
+const without = (values: RecordValues, others: RecordValues): RecordValues =>
+  Object.fromEntries(Object.entries(values).filter(([name]) => !Object.hasOwn(others, name)));
+
 /**
- * What has happened in the form since the position. The rest of a row that the server has stays as the list knows it:
- * it would be saved too, over what somebody else has made of it.
+ * Writes what has happened in a form since the last time, unless the row has a later edit there. The rest of a row that
+ * the server has stays as the list knows it: it would be saved too, over what somebody else has made of it.
  */
-function write_edits(row: DataRecord, form_record: DataRecord, values: RecordValues, position: number) {
+function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
   const { edits } = form_record.work;
+  const position = field.flushed.get(form_record) ?? 0;
+  const all = form_record.get_all_values();
+  const editable = field.cleanValues(all);
   const lists = Object.keys(form_record.get_changed_childs_records());
-  const happened = Object.keys(values).filter(name => edits.is_later(name, position) || lists.includes(name));
+  const has_happened = (name: string) =>
+    lists.includes(name) ||
+    ((edits.is_later(name, position) || !saved_somewhere(row.id)) &&
+      edits.edit_of(name) >= row.work.edits.edit_of(name));
   const is_changed = (name: string) =>
-    !!own(form_record._changed, name.replace(/\.$/, '')) || lists.includes(name);
-  const pick = (names: string[]) => Object.fromEntries(names.map(name => [name, values[name]]));
-  row.store(pick(happened.filter(name => !is_changed(name))));
-  const changed = happened.filter(is_changed);
-  if (changed.length) row.set_values(pick(changed));
+    Object.hasOwn(editable, name) &&
+    (!!own(form_record._changed, name.replace(/\.$/, '')) || lists.includes(name));
+  const happened = Object.entries(field.cleanValues(all, true)).filter(
+    ([name]) => name !== 'id' && has_happened(name),
+  );
+  const changed = Object.fromEntries(happened.filter(([name]) => is_changed(name)));
+  row.store(without(Object.fromEntries(happened), changed));
+  if (Object.keys(changed).length) row.set_values(changed);
+  row.work.edits.take_over(
+    edits,
+    happened.map(([name]) => name),
+  );
 }
 
 /**
  * The server hasn't answered the form's last edit yet, and the form may be gone by then: the row gets the answer,
- * such as the price of another product, as long as it still is about its values.
+ * such as the price of another product.
  */
-function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
-  const { edits, on_change } = form_record.work;
-  const { position } = edits;
-  const answer = form_record.answered().then(() => {
-    const rows = field.getRecords();
-    const target = shown_record(row);
-    const asked = on_change?.names ?? [];
-    if (!rows.includes(target) || asked.some(name => target.get_value(name) !== form_record.get_value(name)))
-      return;
-    write_edits(target, form_record, field.cleanValues(form_record.get_all_values()), position);
-  });
-  row.note_script(answer);
+async function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
+  const is_answered = await form_record.answered();
+  const target = shown_record(row);
+  if (field.getRecords().includes(target) && field.flushed.get(form_record) !== given_up) {
+    runInAction(() => pass_on(field, form_record, target));
+    target.work.unanswered ??= form_record.work.unanswered;
+  }
+  return is_answered;
 }
+
+/** Of a form that was left without being confirmed: nothing of it goes to the list any more. */
+const given_up = Number.POSITIVE_INFINITY;
 
 export function flush_open_form(field: One2ManyField) {
   const modals = field.list_screen?.current_modals ?? [];
@@ -228,10 +258,11 @@ export function take_open_form(field: One2ManyField, record: DataRecord) {
     row_changes: row ? row._changed : {},
     list_changed: field.list_screen!.data._changed,
   };
-  field.unconfirmed = { ...before, row: field._stash_to_list_record(record) };
+  field.unconfirmed = { ...before, form_record: record, row: field._stash_to_list_record(record) };
 }
 
 export interface Unconfirmed {
+  form_record: DataRecord;
   row: DataRecord;
   /** False for a row that the form has added. */
   values: RecordValues | false;
@@ -244,6 +275,7 @@ function take_back(field: One2ManyField) {
   const { unconfirmed: before, list_screen } = field;
   field.unconfirmed = undefined;
   if (!before || !list_screen) return;
+  field.flushed.set(before.form_record, given_up);
   const { row, values } = before;
   if (!field.getRecords().includes(row) || !has_changes(row)) return;
   runInAction(() => {

@@ -1,5 +1,6 @@
 import { _isComputingDerivation, action, computed, observable, observableRef } from 'mobx';
 import { environment } from '../../expr/environment';
+import type { Question } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
@@ -160,8 +161,8 @@ export class One2ManyField extends Many2OneField {
     return undefined;
   }
   /** The list as the server proposes it. What was typed since it was asked stays. */
-  @action take_rows(rows: readonly RecordValues[], sent?: readonly RecordValues[]) {
-    list.take_rows(this, rows, sent);
+  @action take_rows(rows: readonly RecordValues[], question: Question = {}) {
+    list.take_rows(this, rows, question);
   }
   override has_value(record?: DataRecord): boolean {
     if (record && !(this.initialized && this.is_bound_to(record))) {

@@ -6,6 +6,7 @@ import { tell_failure } from '../../session/failures';
 import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
+import { before_save } from '../record/before-save';
 import type { Record } from '../record/record';
 import { latest_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
@@ -112,11 +113,15 @@ export function execute_with(
 export async function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
   const { screen } = action;
   let records = chosen_records(action, given.records);
-  if (records.some(record => record.is_answer_due)) {
-    // What the server makes of the latest edits belongs to them.
+  const override = !given.bypass_override && own(screen.actions_map, action.name);
+  // What the server makes of the latest edits belongs to them. A row goes into its list with all that a save waits for.
+  const waiting = records.flatMap(
+    record => (override ? before_save(record) : record.is_answer_due && record.answered()) || [],
+  );
+  if (waiting.length) {
     action.toogleSingleRecordProcessing(true);
     try {
-      await Promise.all(records.map(record => record.answered()));
+      if ((await Promise.all(waiting)).includes(false)) return false;
     } finally {
       action.toogleSingleRecordProcessing(false);
     }
@@ -129,7 +134,6 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
     return false;
   }
 
-  const override = !given.bypass_override && own(screen.actions_map, action.name);
   if (override) return action.validate_records(records) && override(records, screen);
 
   if (action.scripts.validation) {

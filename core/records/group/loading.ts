@@ -194,7 +194,7 @@ function put_typed(record: Record) {
 function put_back(group: RecordGroup, edited: Map<Record, number>) {
   for (const [record, position] of edited) {
     if (saved_somewhere(record.id)) {
-      const names = Object.keys(record._changed).filter(name => record.work.edits.is_later(name, position));
+      const names = Object.keys(record._changed).filter(name => record.work.edits.edit_of(name) > position);
       const row = group.get_record_by_id(record.id);
       if (row !== record) row?.adopt_edits(record, names);
     } else if (!group.single_record) {

@@ -36,6 +36,10 @@ export interface RecordWork {
   on_change?: PendingRequest;
   /** Runs while scripts that follow an edit may still change values. */
   scripts?: Promise<unknown>;
+  /** Runs while another record of the same row, such as its form, has to hand on what the server answers. */
+  late?: Promise<unknown>;
+  /** Edits whose answer was lost. */
+  unanswered?: PendingRequest['asked'];
   /** Of a record that nobody has saved yet: the latest save. */
   saving?: SaveTurn;
   /** Files on their way to the server, whose ids will join the values. */

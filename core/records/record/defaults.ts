@@ -57,7 +57,7 @@ export async function set_default_values(record: Record, pivot_values: unknown[]
   }
 
   const wanted = edits.without_later(values, asked_at);
-  record.take_values(wanted);
+  record.take_values(wanted, asked_at);
   void record.extend_values(
     record.field_with_defaults.map(field => field.name).filter(name => Object.hasOwn(wanted, name)),
   );
@@ -108,7 +108,7 @@ function from_parent(parent: Record, template: string): unknown {
   return found === path && !Object.hasOwn(values, path) ? undefined : found;
 }
 
-export function run_default_on_change(record: Record, names: string[]): Promise<void> | undefined {
+export function run_default_on_change(record: Record, names: string[]): Promise<unknown> | undefined {
   const triggers = names.filter(name => record.screen.needs_server_on_change?.(name) ?? true);
   return triggers.length ? record.server_on_change(triggers, { silent: true }) : undefined;
 }

@@ -1,4 +1,5 @@
-import type { RecordValues } from '../types';
+import { own } from '../by-name';
+import type { ChangeMap, RecordValues } from '../types';
 import type { Record } from './record';
 
 /** Values of the record itself; the rows of its lists count apart. */
@@ -15,28 +16,67 @@ export const is_record_dirty = (record: Record): boolean => has_changes(record) 
 
 const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
 
-/** What the user has edited, in order: an older answer of the server must not overwrite it. */
-export class EditLog {
-  private count = 0;
-  private readonly last = new Map<string, number>();
+/** One clock for all records, so that an edit of a row and one of its form or its parent can be told apart. */
+let clock = 0;
+export const now = () => clock;
+/** An act that is later than all edits so far, and earlier than those to come. */
+export const next_moment = () => ++clock;
 
+/**
+ * What has happened to a record's values, and the edit that each of them goes back to: its own if it was typed, else the
+ * one that a script or the server has answered to. A value yields only to what goes back to a later edit.
+ */
+export class EditLog {
+  private latest = 0;
+  private readonly written = new Map<string, number>();
+  private readonly edits = new Map<string, number>();
+  /** What the server has filled in, by the names of the fields that it was asked about. */
+  private readonly filled = new Map<string, readonly string[]>();
+
+  /** When something happened last; 0 for a record that nobody has typed into. */
   get position(): number {
-    return this.count;
+    return this.latest;
   }
-  note(names: string[]) {
-    this.count++;
-    for (const name of names) this.last.set(name, this.count);
+  /** Without an edit that they go back to, the values were typed. */
+  note(names: readonly string[], edit?: number) {
+    this.latest = ++clock;
+    for (const name of names) {
+      this.written.set(name, clock);
+      this.edits.set(name, edit ?? clock);
+      this.filled.delete(name);
+    }
   }
-  /** What the server makes of an edit belongs to it. Without one these are mere defaults. */
-  note_answer(names: string[]) {
-    if (this.count) this.note(names);
+  /** What the server has made of an edit. While there is none these are mere defaults, and no work to lose. */
+  note_answer(names: readonly string[], edit: number, asked: readonly string[] = []) {
+    if (this.latest) clock++;
+    for (const name of names.map(field_of)) {
+      this.edits.set(name, edit);
+      this.filled.set(name, asked);
+      if (this.latest) this.written.set(name, clock);
+    }
+    if (this.latest) this.latest = clock;
+  }
+  /** Values that come from another record of the same row go back to the same edits. */
+  take_over(other: EditLog, names: readonly string[]) {
+    for (const name of names.map(field_of)) {
+      this.edits.set(name, other.edit_of(name));
+      const asked = other.filled.get(name);
+      if (asked) this.filled.set(name, asked);
+    }
+  }
+  edit_of(name: string, otherwise = 0): number {
+    return this.edits.get(field_of(name)) ?? otherwise;
+  }
+  /** Read-only values, too, that follow from one of these. */
+  filled_by(changed: ChangeMap): string[] {
+    const follows = ([, asked]: [string, readonly string[]]) => asked.some(name => own(changed, name));
+    return [...this.filled].filter(follows).map(([name]) => name);
   }
   is_later(name: string, position: number): boolean {
-    return (this.last.get(field_of(name)) ?? 0) > position;
+    return (this.written.get(field_of(name)) ?? 0) > position;
   }
-  /** The values less those edited after the position, companions included. */
-  without_later(values: RecordValues, position: number): RecordValues {
-    if (this.count === position) return values;
-    return Object.fromEntries(Object.entries(values).filter(([name]) => !this.is_later(name, position)));
+  /** The values less those that go back to a later edit, companions included. */
+  without_later(values: RecordValues, edit: number): RecordValues {
+    return Object.fromEntries(Object.entries(values).filter(([name]) => this.edit_of(name) <= edit));
   }
 }

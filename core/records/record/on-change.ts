@@ -1,89 +1,177 @@
 import { Failure, is_lost, tell_failure } from '../../session/failures';
 import { object_with } from '../../session/reading';
 import { write } from '../../session/writing';
+import { BinaryValue } from '../holders/binary-value';
 import type { RecordValues } from '../types';
+import { now } from './edits';
 import type { Record } from './record';
+import { edits_behind } from './values';
 
 const is_row = object_with<RecordValues>({});
 
 /** How long a save may take, and what it waits for, in milliseconds: as long as gateways wait as well. */
 export const save_patience = 60_000;
 
+/** Names of changed fields, each with the edit that it goes back to. */
+type Asked = ReadonlyMap<string, number>;
+
 export interface PendingRequest {
-  names: string[];
+  /** What is not answered yet. */
+  asked: Asked;
   silent: boolean;
-  /** What the user edits after this point is newer than the answer. */
-  edits_at: number;
-  /** A save waits for it: what the user sees is what must be stored. */
-  done: Promise<void>;
+  /** False when the user was told that no answer came. A save waits for it: what is seen is what must be stored. */
+  done: Promise<boolean>;
 }
 
 /** A newer request takes over the names of the open one, whose answer is then ignored. */
-export async function server_on_change(record: Record, names: string[], silent: boolean): Promise<void> {
+export function server_on_change(
+  record: Record,
+  names: readonly string[],
+  silent: boolean,
+): Promise<boolean> {
+  const { edits } = record.work;
+  return ask(record, new Map(names.map(name => [name, edits.edit_of(name, now())])), silent);
+}
+
+function ask(record: Record, asked: Asked, silent: boolean): Promise<boolean> {
   const { work } = record;
   const open = work.on_change;
   const request: PendingRequest = {
-    names: open ? [...new Set([...open.names, ...names])] : names,
+    asked: new Map([...(open?.asked ?? []), ...asked]),
     silent: silent && (open?.silent ?? true),
-    edits_at: work.edits.position,
-    done: Promise.resolve(),
+    done: Promise.resolve(true),
   };
   work.on_change = request;
-  request.done = ask(record, request);
-  await request.done;
+  request.done = answer_to(record, request);
+  return request.done;
 }
 
-async function ask(record: Record, request: PendingRequest): Promise<void> {
+const less = (asked: Asked, names: readonly string[]): Asked =>
+  new Map([...asked].filter(([name]) => !names.includes(name)));
+
+async function answer_to(record: Record, request: PendingRequest): Promise<boolean> {
   const { screen, work } = record;
-  const values = record.get_all_values();
-  const body = { view_id: screen.id, values, changed_fields: request.names };
-  const { silent } = request;
-  const options = { silent, if_lost: 'caller', patience: save_patience } as const;
-  const answer = await write(screen, 'POST', '/data/on_change', body, is_row, options);
-  if (work.on_change !== request) return;
+  let { asked } = request;
+  // The price of a product that was chosen in another form of this row, for one.
+  if (work.late) await work.late;
+  while (asked.size && work.on_change === request) {
+    const values = record.get_all_values();
+    const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
+    const options = { silent: request.silent, if_lost: 'caller', patience: save_patience } as const;
+    const answer = await write(screen, 'POST', '/data/on_change', body, is_row, options);
+    if (work.on_change !== request) break;
+    if (answer instanceof Failure) return fail(record, request, answer);
+
+    const first = Math.min(...asked.values());
+    const last = Math.max(...asked.values());
+    const in_doubt = edits_behind(record, answer).filter(edit => first < edit && edit <= last);
+    if (in_doubt.length) {
+      // It may answer to an edit from before that value was typed, or to one from after: only asking apart tells.
+      asked = new Map([...asked].filter(([, edit]) => edit < Math.min(...in_doubt)));
+      continue;
+    }
+    const names = [...asked.keys()];
+    asked = less(request.asked, names);
+    request.asked = asked;
+    if (!asked.size) work.on_change = undefined;
+    if (work.unanswered) work.unanswered = less(work.unanswered, names);
+    record.apply_server_on_change(work.edits.without_later(answer, last), {
+      sent: values,
+      asked: names,
+      edit: last,
+    });
+  }
+  return true;
+}
+
+function fail(record: Record, { asked, silent }: PendingRequest, failure: Failure): boolean {
+  const { screen, work } = record;
   work.on_change = undefined;
-  if (!(answer instanceof Failure))
-    record.apply_server_on_change(work.edits.without_later(answer, request.edits_at), values);
-  // Offline nobody expects it, and saving works on the device.
-  else if (is_lost(answer) && !silent && !screen.connection.offline_mode) tell_failure(screen, 'repeat');
-}
-
-/** Until no script runs and no request is open: a newer one may have taken over. */
-export async function answered(record: Record): Promise<void> {
-  const { work } = record;
-  while (work.scripts || work.on_change) await (work.scripts ?? work.on_change?.done);
-}
-
-/** A script that saves the record itself would wait for its own end. */
-const longest_wait = 3000;
-
-export function note_script({ work }: Record, running: Promise<unknown>) {
-  let timer: ReturnType<typeof setTimeout>;
-  const too_long = new Promise(resolve => {
-    timer = setTimeout(resolve, longest_wait);
-  });
-  const scripts = Promise.race([Promise.all([work.scripts, running]), too_long]).finally(() => {
-    clearTimeout(timer);
-    if (work.scripts === scripts) work.scripts = undefined;
-  });
-  work.scripts = scripts;
+  // Offline nobody expects an answer, and saving works on the device.
+  if (silent || failure.kind === 'ended' || screen.connection.offline_mode) return true;
+  if (is_lost(failure)) {
+    work.unanswered = new Map([...(work.unanswered ?? []), ...asked]);
+    tell_failure(screen, 'repeat');
+  }
+  return false;
 }
 
 /**
- * Another record takes this one's place, and its values: the answer is for that one too. A save of this one may
- * be waiting for its own.
+ * Before a save, edits are asked about once more whose answer was lost. What can't be answered then either is saved as it
+ * is shown, which the user has been told.
  */
-export function hand_over(record: Record, heir: Record) {
-  const open = record.work.on_change;
-  if (open) void server_on_change(heir, open.names, open.silent);
+export function ask_again(record: Record) {
+  const { work } = record;
+  if (work.unanswered?.size) void ask(record, work.unanswered, true);
 }
 
-export function apply_answer(record: Record, answer: RecordValues) {
+/** Edits up to this one have been given up, and with them what the server still has to say about them. */
+export function drop_requests(record: Record, until: number) {
+  const { work } = record;
+  const open = work.on_change;
+  work.unanswered = undefined;
+  work.on_change = undefined;
+  const asked = new Map([...(open?.asked ?? [])].filter(([, edit]) => edit > until));
+  if (open && asked.size) void ask(record, asked, open.silent);
+}
+
+/** Until nothing is open: a newer request may have taken over. False when an answer was lost meanwhile. */
+export async function answered({ work }: Record): Promise<boolean> {
+  let all = true;
+  while (work.scripts || work.late || work.on_change) {
+    const answers = await Promise.all([work.scripts, work.late, work.on_change?.done]);
+    if (answers.includes(false)) all = false;
+  }
+  return all;
+}
+
+/** Keeps a promise in the record's work until it has ended, together with those that are there. */
+function keep({ work }: Record, name: 'scripts' | 'late', running: Promise<unknown>) {
+  const all = Promise.all([work[name], running])
+    .then(answers => !answers.includes(false))
+    .finally(() => {
+      if (work[name] === all) work[name] = undefined;
+    });
+  work[name] = all;
+}
+export const note_script = (record: Record, running: Promise<unknown>) => keep(record, 'scripts', running);
+/** Values are on their way here that answer to edits in another record of the same row. */
+export const note_late = (record: Record, coming: Promise<unknown>) => keep(record, 'late', coming);
+
+export function adopt_edits(record: Record, former: Record, names: readonly string[]) {
+  if (!names.length) return;
+  const typed: RecordValues = {};
+  // The related objects of a relation go along.
+  for (const name of names.flatMap(name => [name, `${name}.`])) {
+    if (!Object.hasOwn(former._values, name)) continue;
+    const value = former.get_value(name);
+    if (value instanceof BinaryValue) value.record = record;
+    typed[name] = value;
+  }
+  record.set_values(typed);
+  record.work.edits.take_over(former.work.edits, names);
+  // The answer is for this record too. A save of the former one may be waiting for its own.
+  const { on_change: open, unanswered } = former.work;
+  if (open) void ask(record, open.asked, open.silent);
+  else record.work.unanswered ??= unanswered;
+}
+
+/** What the server was asked, and the latest edit that its answer belongs to. */
+export interface Question {
+  /** The values that it knew. */
+  sent?: RecordValues;
+  asked?: readonly string[];
+  edit?: number;
+}
+
+export function apply_answer(record: Record, answer: RecordValues, { asked, edit = now() }: Question) {
+  const names = Object.keys(answer);
   record.store(answer);
-  const writable = Object.keys(answer).filter(name => {
-    const field = record.get_field(name);
-    return field && !field.readonly;
-  });
-  record.mark_changed(writable);
-  record.work.edits.note_answer(Object.keys(answer));
+  record.mark_changed(
+    names.filter(name => {
+      const field = record.get_field(name);
+      return field && !field.readonly;
+    }),
+  );
+  record.work.edits.note_answer(names, edit, asked);
 }

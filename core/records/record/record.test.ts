@@ -78,6 +78,113 @@ test('what the user has typed since the request is not overwritten', async () =>
   expect(fresh._values).toEqual({ id: -1, name: 'Typed', price: 3 });
 });
 
+const product_and_price = [
+  { name: 'product', type: 'integer' },
+  { name: 'price', type: 'float' },
+  { name: 'note' },
+];
+type Step = [name: string, value: Json, is_asked?: boolean];
+
+test.each<[string, Step[], Json, number, string[][]]>([
+  [
+    'typed after the product was chosen, it stays',
+    [
+      ['product', 2, true],
+      ['price', 80.25, true],
+    ],
+    { price: 92.5 },
+    80.25,
+    [['product'], ['product', 'price'], ['product'], ['price']],
+  ],
+  [
+    'that nobody asks about, it stays when something else is asked about',
+    [
+      ['product', 2, true],
+      ['price', 80.25],
+      ['note', 'x', true],
+    ],
+    { price: 92.5 },
+    80.25,
+    [['product'], ['product', 'note'], ['product'], ['note']],
+  ],
+  [
+    'typed before another product was chosen, it gives way',
+    [
+      ['price', 80.25, true],
+      ['product', 2, true],
+    ],
+    { price: 92.5 },
+    92.5,
+    [['price'], ['price', 'product']],
+  ],
+])('a price %s', async (_case, steps, of_product, expected, questions) => {
+  const { record, asked } = with_record({ id: 3 }, { fields: product_and_price });
+  for (const [name, value, is_asked] of steps) {
+    record.set_value(name, value);
+    if (is_asked) void record.server_on_change([name]);
+  }
+  const save = record.save();
+  const is_question = ({ path }: Json) => path === '/data/on_change';
+  // The oldest answer comes last.
+  for (let at = 1; at < asked.filter(is_question).length; at++) {
+    const names = asked[at]!.args.changed_fields;
+    await asked[at]!.answer(names.includes('product') ? of_product : { amount: 1 });
+  }
+  await asked[0]!.answer({ price: 1 });
+  expect(asked.filter(is_question).map(({ args }) => args.changed_fields)).toEqual(questions);
+  expect(asked.at(-1)!.args.values[3]).toMatchObject({ product: 2, price: expected });
+  await asked.at(-1)!.answer({ 3: { id: 3 } });
+  await save;
+});
+
+test('rows that the server makes of an earlier edit take nothing from what was typed into them since', async () => {
+  const { record, asked, lines } = with_lines();
+  const row = lines.addRecord({ values: { id: 1, name: 'a', price: 5 } });
+  record.set_value('lines_of', 1);
+  void record.server_on_change(['party']);
+  row.set_value('price', 8);
+  void record.server_on_change(['lines']);
+  const proposed = { lines: [{ id: 1, name: 'by party', price: 6 }] };
+  await asked[1]!.answer(proposed);
+  expect(asked[2]!.args.changed_fields).toEqual(['party']);
+  await asked[2]!.answer(proposed);
+  expect([row.get_value('name'), row.get_value('price')]).toEqual(['by party', 8]);
+});
+
+test('late defaults keep out nothing that a choice has brought', async () => {
+  const { data, asked } = plain_screen({ fields: [{ name: 'party' }, { name: 'seller' }, { name: 'date' }] });
+  const record = data.addRecord();
+  record.set_value('party', 'Ana');
+  void record.server_on_change(['party']);
+  await asked[0]!.answer([{ seller: 'nobody', date: 'today' }]);
+  await asked[1]!.answer({ seller: 'Bea' });
+  expect(record._values).toMatchObject({ party: 'Ana', seller: 'Bea', date: 'today' });
+});
+
+test('a save goes on only when an edit could be asked about, or was asked about twice in vain', async () => {
+  const { record, asked, snacks } = with_record({ id: 3 }, { fields: product_and_price });
+  record.set_value('product', 2);
+  void record.server_on_change(['product']);
+  const first = record.save();
+  await asked[0]!.answer({ error: 'retry' });
+  expect([await first, asked.length, snacks.length]).toEqual([false, 1, 1]);
+  const second = record.save();
+  await asked[1]!.answer({ price: 92.5 });
+  expect(asked[2]!.args.values[3]).toEqual({ id: 3, product: 2, price: 92.5 });
+  await asked[2]!.answer({ error: 'Not now' });
+  await second;
+
+  // A server that can't answer must not keep anybody from saving.
+  record.set_value('product', 4);
+  void record.server_on_change(['product']);
+  await asked[3]!.answer({ error: 'retry' });
+  const third = record.save();
+  await asked[4]!.answer({ error: 'retry' });
+  expect(asked[5]!.path).toBe('/data/save');
+  await asked[5]!.answer({ 3: { id: 3 } });
+  expect(await third).toBeTruthy();
+});
+
 test('new records take defaults from the server, the parent, keywords and the context', async () => {
   const parent = plain_screen({ id: 2 });
   parent.screen.active_record = parent.data.addRecord({ values: { id: 9, name: 'Order 9' } });
@@ -186,6 +293,24 @@ test('a changed list of children goes with its parent until it was saved: whole,
   expect(send().sent).toBeUndefined();
 });
 
+test('of a child row goes what was changed, and what the server has made of it', async () => {
+  const fields = [
+    { name: 'quantity', type: 'integer' },
+    { name: 'price', type: 'float' },
+    { name: 'amount', type: 'float', readonly: true },
+    { name: 'rank', type: 'integer', readonly: true },
+  ];
+  const rows = plain_screen({ id: 8, model: 'line', fields });
+  const { record, asked, screen } = with_lines();
+  Object.assign(screen.fields[0]!, { list_screen: rows.screen });
+  const row = rows.data.addRecord({ values: { id: 1, quantity: 2, price: 21, amount: 42, rank: 1 } });
+  row.set_value('quantity', 7);
+  void row.server_on_change(['quantity']);
+  await rows.asked[0]!.answer({ amount: 147 });
+  void record.save();
+  expect(asked[0]!.args.values[3].lines).toEqual([{ id: 1, quantity: 7, amount: 147 }]);
+});
+
 test.each<[string, Json, Json]>([
   ['named in the answer', [4, 7, 8, 9], [7, 4, 8, 9]],
   ['that the answer does not tell apart', [4, 7, 8, 9, 10], [7, 4]],
@@ -289,6 +414,20 @@ test.each([
   await asked[0].answer([{ id: 3, name: 'Server', price: 2 }]);
   await reload;
   expect([record.get_value('name'), record.get_value('price'), record._changed]).toEqual([name, 2, changed]);
+});
+
+test('edits that are given up take the answers to them along', async () => {
+  const { record, asked } = with_record(
+    { id: 3, product: 1, price: 5 },
+    { fields: product_and_price, type: 'form' },
+  );
+  record.set_value('product', 2);
+  void record.server_on_change(['product']);
+  const reload = record.reload_values();
+  await asked[1]!.answer([{ id: 3, product: 1, price: 5 }]);
+  await reload;
+  await asked[0]!.answer({ price: 92.5 });
+  expect([record.get_value('price'), record._changed, record.is_answer_due]).toEqual([5, {}, false]);
 });
 
 test('a record that can not be read again keeps what was typed', async () => {

@@ -39,10 +39,10 @@ export class Record extends RecordData {
     this.set_values({ [name]: value });
   }
   /** Values that nobody typed, such as defaults: marked and told like any change, but no edit of the user. */
-  @action take_values(given: RecordValues) {
+  @action take_values(given: RecordValues, edit = 0) {
     this.store(given);
     const names = Object.keys(given);
-    this.work.edits.note_answer(names);
+    this.work.edits.note_answer(names, edit);
     const fields = names.filter(name => this.isField(name));
     this.mark_changed(fields);
     // A new row is saved with its list although nobody typed into it. A form's blank record is no work to lose.
@@ -52,7 +52,7 @@ export class Record extends RecordData {
   }
   /** Takes over what was typed into another record of the same row, as changes still to be saved. */
   @action adopt_edits(former: Record, names = Object.keys(former._changed)) {
-    values.adopt_edits(this, former, names);
+    on_change.adopt_edits(this, former, names);
   }
   @action set_values(given: RecordValues, one2many = false, force = false) {
     values.set_values(this, given, one2many, force);
@@ -152,24 +152,32 @@ export class Record extends RecordData {
 
   // Answers and defaults of the server
 
-  server_on_change(names: string[], options: { silent?: boolean } = {}): Promise<void> {
+  server_on_change(names: string[], options: { silent?: boolean } = {}): Promise<unknown> {
     return on_change.server_on_change(this, names, options.silent ?? false);
   }
   get is_answer_due(): boolean {
-    return !!(this.running?.on_change || this.running?.scripts);
+    const { on_change: open, scripts, late } = this.running ?? {};
+    return !!(open || scripts || late);
   }
   /** A save waits for what a script does after an edit. */
   note_script(running: Promise<unknown>) {
     on_change.note_script(this, running);
   }
-  /** Once the server has answered the latest edits. */
-  answered(): Promise<void> {
+  /** Values are on their way that the server answers to edits in another record of this row, such as its form. */
+  note_late(coming: Promise<unknown>) {
+    on_change.note_late(this, coming);
+  }
+  /** About edits whose answer was lost. */
+  ask_again() {
+    if (this.running) on_change.ask_again(this);
+  }
+  /** Once the server has answered the latest edits. False when it could not. */
+  answered(): Promise<boolean> {
     return on_change.answered(this);
   }
-  /** `sent` is what the server answered to. */
-  @action apply_server_on_change(answer: RecordValues, sent?: RecordValues) {
-    on_change.apply_answer(this, answer);
-    values.hand_rows(this, answer, sent);
+  @action apply_server_on_change(answer: RecordValues, question: on_change.Question = {}) {
+    on_change.apply_answer(this, answer, question);
+    values.hand_rows(this, answer, question);
   }
   get_parent_defaults(parent?: Record): RecordValues {
     return defaults.get_parent_defaults(this, parent);
@@ -177,7 +185,7 @@ export class Record extends RecordData {
   setDefaultValues(pivot_values: unknown[] = []): Promise<void> {
     return defaults.set_default_values(this, pivot_values);
   }
-  run_default_on_change(names: string[]): Promise<void> | undefined {
+  run_default_on_change(names: string[]): Promise<unknown> | undefined {
     return defaults.run_default_on_change(this, names);
   }
   getDefaultValues(pivot_values: unknown[] = []): Promise<unknown> {

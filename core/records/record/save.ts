@@ -11,10 +11,10 @@ import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
-import { BinaryValue } from '../holders/binary-value';
 import { dialog_parent } from '../parent';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
+import { before_save } from './before-save';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
 import { is_free_to_save, left_if_lost } from './lost-save';
@@ -24,15 +24,15 @@ import type { Record } from './record';
 import { map_new_records, note_saved, server_id } from './replacing';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
 import { in_turn, type SaveTurn, taken_now } from './turns';
-import { embedded_list, embeds } from './values';
+import { embedded_list, embeds, names_to_save } from './values';
 import { rows_to_save } from './waiting-rows';
 
 /**
- * Of a row that the server has only what was changed: somebody else may have changed the rest. New rows go
- * without the attachments that nobody has touched: they are large.
+ * Of a row that the server has only what was changed and what followed from it: somebody else may have changed the
+ * rest. New rows go without the attachments that nobody has touched: they are large.
  */
 export function get_o2m_save_values(record: Record): RecordValues {
-  if (saved_somewhere(record.id)) return record.get_changed_values();
+  if (saved_somewhere(record.id)) return values_to_save(record, names_to_save(record));
   const values = record.get_values();
   for (const { name, type } of record.screen.fields) {
     if (type === 'attachment' && !own(record._changed, name)) delete values[name];
@@ -40,8 +40,11 @@ export function get_o2m_save_values(record: Record): RecordValues {
   return values;
 }
 
-export function get_changed_values(record: Record): RecordValues {
-  const values = record.get_values(Object.keys(record._changed));
+export const get_changed_values = (record: Record): RecordValues =>
+  values_to_save(record, Object.keys(record._changed));
+
+function values_to_save(record: Record, names: string[]): RecordValues {
+  const values = record.get_values(names);
   for (const { name } of field_index(record.screen).of_type('one2many')) {
     if (Object.hasOwn(values, name)) values[name] = rows_to_save(values[name]);
   }
@@ -113,24 +116,6 @@ export function validate_childs(record: Record): boolean {
   return !results.includes(false);
 }
 
-/**
- * What a save must wait for, here, in the lists that go along and in their open forms: files that are still
- * being read or uploaded, and answers to the latest edits. Without those a line would be stored at the price of another.
- */
-function unfinished(record: Record): Promise<unknown>[] {
-  const pending: Promise<unknown>[] = Object.values(record._values).flatMap(value => {
-    return value instanceof BinaryValue && value.reading ? [value.reading] : [];
-  });
-  pending.push(...(record.work.uploads ?? []));
-  if (record.is_answer_due) pending.push(record.answered());
-  const forms = (record.group ? record.group.o2m_fields : [])
-    .filter(field => embeds(field, record))
-    .flatMap(field => field.open_screens.slice(1))
-    .flatMap(({ active_record }) => active_record || []);
-  const childs = Object.values(record.get_changed_childs_records()).flat();
-  return [...pending, ...[...forms, ...childs].flatMap(unfinished)];
-}
-
 /** A save that was done. */
 export interface SavedRecord {
   /** The stored row by the id that was sent. */
@@ -166,10 +151,8 @@ async function post(
   if (work.lost?.kind === 'found') return take({ [record.id]: work.lost.row }, work.lost.lists);
   const doubt = doubt_for_device(record, save_action);
   if (work.lost && !doubt && !(await is_free_to_save(record, work.lost, save_action))) return false;
-  // People type on while the save waits.
-  for (let pending = unfinished(record); pending.length; pending = unfinished(record)) {
-    if ((await Promise.all(pending)).includes(false)) return false;
-  }
+  const waiting = before_save(record);
+  if (waiting && !(await waiting)) return false;
   if (is_session_over(screen) || !record.validate()) return false;
 
   const custom_path = save_action?.custom_path;

@@ -1,3 +1,4 @@
+import { script_caller } from '../../expr/scripts/caller';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
@@ -9,7 +10,7 @@ import type { RecordGroup } from '../record-group';
 import { is_same_record } from '../same-record';
 import type { RecordValues } from '../types';
 import { field_index, is_one2many } from './field-index';
-import { hand_over } from './on-change';
+import type { Question } from './on-change';
 import type { Record } from './record';
 import { note_changed } from './waiting-rows';
 
@@ -19,27 +20,21 @@ export interface RawOptions {
   only_template_values?: boolean;
 }
 
-export function set_values(record: Record, given: RecordValues, one2many: boolean, force: boolean) {
+/** The edit that a script answers to which is writing just now: what was typed since is not its to change. */
+const edit_of_script = (): number | undefined => {
+  const edit = script_caller();
+  return typeof edit === 'number' ? edit : undefined;
+};
+
+export function set_values(record: Record, values: RecordValues, one2many: boolean, force: boolean) {
+  const edit = edit_of_script();
+  const given = edit === undefined ? values : record.work.edits.without_later(values, edit);
   record.store(given);
   if (one2many && record.group) {
     const lists = new Map(record.group.o2m_fields.map(field => [field.name, field]));
     for (const [name, value] of Object.entries(given)) lists.get(name)?.set_value(value, record);
   }
   record.set_changed(Object.keys(given), force);
-}
-
-export function adopt_edits(record: Record, former: Record, names: string[]) {
-  if (!names.length) return;
-  const typed: RecordValues = {};
-  // The related objects of a relation go along.
-  for (const name of names.flatMap(name => [name, `${name}.`])) {
-    if (!Object.hasOwn(former._values, name)) continue;
-    const value = former.get_value(name);
-    if (value instanceof BinaryValue) value.record = record;
-    typed[name] = value;
-  }
-  record.set_values(typed);
-  hand_over(former, record);
 }
 
 export function strict_set_values(record: Record, given: RecordValues) {
@@ -50,7 +45,7 @@ export function strict_set_values(record: Record, given: RecordValues) {
 export function set_changed(record: Record, names: string[], force: boolean) {
   const entered = force ? names : names.filter(name => record.isField(name));
   if (entered.length) {
-    record.work.edits.note(entered);
+    record.work.edits.note(entered, edit_of_script());
     record.mark_changed(entered);
     forget_refusals(record, entered);
     if (record.group) {
@@ -100,8 +95,14 @@ export function get_all_values(record: Record): RecordValues {
   for (const [name, childs] of Object.entries(get_childs_records(record))) {
     result[name] = childs.map(child => child.get_all_values());
   }
-  note_changed(result, Object.keys(record._changed));
+  note_changed(result, names_to_save(record));
   return result;
+}
+
+/** What was changed, and what the server has made of it, also where nobody can type it. */
+export function names_to_save(record: Record): string[] {
+  const filled = record.work.edits.filled_by(record._changed).filter(name => record.isField(name));
+  return [...new Set([...Object.keys(record._changed), ...filled])];
 }
 
 export function get_raw_values(record: Record, options: RawOptions): RecordValues {
@@ -153,19 +154,52 @@ export function get_childs_records(record: Record): { [field_name: string]: read
   return result;
 }
 
-/**
- * Rows that the server proposes go to the list that shows them, which a value of the record would not reach. `sent`
- * is what the server knew.
- */
-export function hand_rows(record: Record, given: RecordValues, sent?: RecordValues) {
-  for (const field of field_index(record.screen).of_type('one2many').filter(is_one2many)) {
-    const rows = own(given, field.name);
-    if (!Array.isArray(rows) || !rows.every(isRecord)) continue;
-    if (!field.initialized || !field.is_bound_to(record)) continue;
-    const known = sent?.[field.name];
-    field.take_rows(rows, Array.isArray(known) ? known : undefined);
+/** Rows that the server proposes for the lists that show them. */
+function proposed_rows(record: Record, given: RecordValues): [One2ManyField, RecordValues[]][] {
+  return field_index(record.screen)
+    .of_type('one2many')
+    .filter(is_one2many)
+    .flatMap((field): [One2ManyField, RecordValues[]][] => {
+      const rows = own(given, field.name);
+      const is_shown = field.initialized && field.is_bound_to(record);
+      return is_shown && Array.isArray(rows) && rows.every(isRecord) ? [[field, rows]] : [];
+    });
+}
+
+/** They go to the list, which a value of the record would not reach. */
+export function hand_rows(record: Record, given: RecordValues, question: Question = {}) {
+  for (const [field, rows] of proposed_rows(record, given)) {
+    field.take_rows(rows, question);
     record.discard_field_edit(field.name, undefined);
   }
+}
+
+/** Of files and computed values: what is sent of them. */
+const plain = (value: unknown): unknown =>
+  value instanceof BinaryValue || value instanceof NewCalculatedValue ? value.get_value() : value;
+const is_equal = (one: unknown, other: unknown) =>
+  one === other || JSON.stringify(one) === JSON.stringify(other);
+
+/** The values that are others than those shown. */
+export function news_in(record: Record, given: RecordValues): RecordValues {
+  return Object.fromEntries(
+    Object.entries(given).filter(([name, value]) => !is_equal(plain(record.get_value(name)), value)),
+  );
+}
+
+/** The edits that the values go back to which these would change, in the record and in the rows of its lists. */
+export function edits_behind(record: Record, given: RecordValues): number[] {
+  const lists = proposed_rows(record, given);
+  const names = Object.keys(news_in(record, given)).filter(
+    name => !lists.some(([field]) => field.name === name),
+  );
+  const of_rows = lists.flatMap(([field, rows]) =>
+    rows.flatMap(values => {
+      const row = field.getRecords().find(({ id }) => id === values.id);
+      return row ? edits_behind(row, values) : [];
+    }),
+  );
+  return [...names.map(name => record.work.edits.edit_of(name)), ...of_rows];
 }
 
 /** The rows that a one-to-many field shows now. */

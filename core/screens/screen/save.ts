@@ -1,3 +1,4 @@
+import { before_save } from '../../records/record/before-save';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
 import { succeeded } from '../../session/answers';
@@ -24,6 +25,7 @@ async function keep_edits(screen: Screen): Promise<unknown> {
   const { active_record: record, field_instance } = screen;
   if (!record || !field_instance || !is_one2many(field_instance))
     return screen.save_active_record({ with_childs: true });
+  if ((await before_save(record)) === false) return false;
   return record.validate() && field_instance.confirmForm([record], screen.id);
 }
 
