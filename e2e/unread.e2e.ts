@@ -47,7 +47,11 @@ journey('lines and lists that could not be read are not "none"', async ({ page, 
   await page.getByText("The server can't be reached").first().waitFor();
   expect(await page.getByText('0 Results').count()).toBe(0);
   await mend_list();
-  await page.getByText(/^[1-9]\d* Results/).filter({ visible: true }).first().waitFor();
+  await page
+    .getByText(/^[1-9]\d* Results/)
+    .filter({ visible: true })
+    .first()
+    .waitFor();
 
   const mend = await fail(page, '/data/get', 'model=sale.line&');
   await page.getByText('S-0002 -').click();
