@@ -24,6 +24,14 @@ test.each([
   expect(performance.now() - begun).toBeLessThan(1000);
 });
 
+test.each(['1(**', '*a_', '1(_'])('emphases that nobody closes, as in %s, hold nothing up', part => {
+  const text = part.repeat(5000);
+  const begun = performance.now();
+  const tokens = read_markdown(`**first**\n\n${text.slice(0, shown_at_once)}`);
+  expect(performance.now() - begun).toBeLessThan(500);
+  expect(tokens[0]).toMatchObject({ tokens: [{ type: 'strong' }] });
+});
+
 test('a page of bars makes no table of millions of cells', () => {
   const read = (columns: number, rows: number) =>
     read_markdown(`${'|a'.repeat(columns)}|\n${'|-'.repeat(columns)}|\n${'|\n'.repeat(rows)}`)[0]!.type;

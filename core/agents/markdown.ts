@@ -6,7 +6,30 @@ const deepest = 10;
 /** Rows are filled up to the width of the table: a page of bars would make millions of cells. */
 const most_cells = 2000;
 
+/**
+ * An emphasis that nobody closes is looked for up to the end of its paragraph: thousands of them would hold the app for
+ * seconds. After so many letters in vain the rest of a text keeps its stars.
+ */
+const most_searched = 200_000;
+
 class BoundedTokenizer extends Tokenizer {
+  private searched = 0;
+
+  private search<T>(text: string, look: () => T | undefined): T | undefined {
+    if (this.searched > most_searched) return undefined;
+    const found = look();
+    if (!found) this.searched += text.length;
+    return found;
+  }
+  override emStrong(text: string, masked: string, before?: string) {
+    // Most letters begin none, and most underscores stand within a name.
+    if (!/^[*_]/.test(text) || (text[0] === '_' && /[^\W_]/.test(before ?? ''))) return undefined;
+    return this.search(text, () => super.emStrong(text, masked, before));
+  }
+  override del(text: string, masked: string, before?: string) {
+    if (!text.startsWith('~')) return undefined;
+    return this.search(text, () => super.del(text, masked, before));
+  }
   override table(text: string) {
     const [, , columns = '', rows = ''] = this.rules.block.table.exec(text) ?? [];
     const cells = columns.split('|').length * rows.split('\n').length;
