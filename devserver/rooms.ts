@@ -71,6 +71,9 @@ export class Rooms {
     if (!room || (user && !this.may_see(room, user))) throw not_found('No such room');
     return room;
   }
+  kind_of(uuid: unknown): string {
+    return this.room(uuid).kind;
+  }
   /** Whoever sees a record sees its rooms. */
   private may_see(room: Room, user: User) {
     return room.kind !== 'standalone' || room.participants.has(user.id);

@@ -23,6 +23,7 @@ journey('an agent is asked with a file, answered, and its plan approved', async 
   await (await chooser).setFiles({ name: 'late.csv', mimeType: 'text/csv', buffer: Buffer.from('a,b') });
   await say(page, 'Ask me about the stock');
   await page.getByText('Session attachments (1)').waitFor();
+  await page.getByLabel('Sending…').waitFor({ state: 'detached' });
 
   // The connection is lost while the agent works: what it did meanwhile comes afterwards.
   await page.context().setOffline(true);

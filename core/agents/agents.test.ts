@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connection, server, until, with_server } from '../screens/testing';
-import { snackTexts } from '../session/testing';
+import { signedIn, snackTexts } from '../session/testing';
 import type { AgentManager } from './manager/manager';
+import { as_followed, isSessionRunStale } from './sessions';
 import { StandaloneAgentManager } from './standalone-manager';
 import { fast_clock, texts } from './testing';
-import type { AgentDefinition } from './types';
+import { groupChatEntries, groupTurnActivity } from './transcript';
+import type { AgentDefinition, AgentSessionDetail } from './types';
 
 with_server();
 
@@ -22,8 +24,8 @@ const managers: AgentManager[] = [];
 afterEach(() => {
   for (const made of managers.splice(0)) made.dispose();
 });
-function make(options = {}) {
-  const made = new StandaloneAgentManager(agent, connection, options);
+function make(options = {}, of = connection) {
+  const made = new StandaloneAgentManager(agent, of, options);
   made.clock = fast_clock;
   managers.push(made);
   return made;
@@ -362,6 +364,83 @@ test('an automatic action runs once, however often it arrives', () => {
   const entry = { id: 'a1', content_type: 'user_action', action_type: 'client_action', method_name: 'beep' };
   for (let time = 0; time < 3; time++) manager._on_event({ ...entry, automatic: true });
   expect(count).toBe(1);
+});
+
+test('steps that are numbered anew, calls that are stored twice and times without a zone change nothing', async () => {
+  const rita = await signedIn(server.url, 'rita@example.com');
+  const of_rita = make({}, rita);
+  const shown = (of: AgentManager) =>
+    groupTurnActivity(groupChatEntries(of.entries)).map((item, place) =>
+      item.type === 'turn_activity'
+        ? `${item.group_key} ${item.running}`
+        : (item.group_key ?? ('id' in item ? item.id : place)),
+    );
+  await of_rita.submit('hello');
+  await idle(of_rita);
+  await of_rita.submit('delegate it');
+  await idle(of_rita);
+  const followed = shown(of_rita);
+  expect(new Set(followed).size).toBe(followed.length);
+  expect(followed.join()).not.toContain('true');
+  const again = make({ session_uuid: of_rita.session_uuid }, rita);
+  await again.start_session();
+  expect(shown(again)).toEqual(followed);
+
+  const { child_session_uuid } = again.entries.find(entry => entry.child_session_uuid)!;
+  const detail = await again._get_session_detail(child_session_uuid!);
+  const calls = as_followed(detail as AgentSessionDetail).filter(({ tool }) => tool);
+  expect(calls).toMatchObject([{ status: 'completed' }]);
+});
+
+test('who follows a session knows that it is alive, and at its end what it has changed', async () => {
+  await manager.submit('now');
+  const session = server.world.agents.find({ id: 1 } as never, manager.session_uuid);
+  session.record.last_activity_at = '2026-03-01T10:00:00.000Z';
+  await manager.start_session();
+  await manager.sessions_store.refresh_touched(manager.session_uuid);
+  server.world.agents.pace = 100;
+  await manager.submit('write a note');
+  await until(() => manager.session_metadata?.runtime_status === 'running');
+  expect(isSessionRunStale(manager.session_metadata)).toBe(false);
+  await idle();
+  await until(() => manager.sessions_store.touched_records.length, 'the touched records');
+
+  server.world.agents.pace = 20;
+  await manager.submit('a plan, please');
+  await until(() => manager.awaiting_human);
+  await until(() => manager.plan_refs[0]?.status === 'proposed', 'the plan to wait for a review');
+  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 1 });
+  await manager.on_entry_click({ ...find('hitl_approval')!, hitl_action: 'approve' });
+  await until(() => manager.plan_refs[0]!.status === 'completed', 'the plan to be completed');
+});
+
+test('what a stopped run has left open is not shown as work for ever', async () => {
+  await manager.submit('now');
+  const call = { type: 'feedback', id: 'c1', tool: 'read', tool_usage_id: 'c1', status: 'ongoing' };
+  manager._on_event({ type: 'status_change', runtime_status: 'running' });
+  manager._on_event(call);
+  manager._on_event({ id: 'a1', role: 'assistant', content: 'Half an ans', status_state: 'working' });
+  manager._on_event({ type: 'status_change', runtime_status: 'idle' });
+  expect(manager.entries.slice(-2)).toMatchObject([{ status: 'cancelled' }, { status_state: 'done' }]);
+});
+
+test('a session that was deleted elsewhere is a fresh conversation, with what was written for it', async () => {
+  await manager.submit('now');
+  const uuid = manager.session_uuid!;
+  await until(() => manager.session_metadata!.title, 'the session to have a name');
+  const other = make({ session_uuid: uuid });
+  server.world.agents.remove(server.world.agents.find({ id: 1 } as never, uuid));
+  await other.start_session();
+  expect([other.load_failed, texts(other)]).toEqual([false, [agent.presentation_message]]);
+  expect(await other._get_session_detail(uuid)).toEqual({ session: null, conversation: [] });
+
+  await manager.submit('hello');
+  await until(() => !manager.session_uuid, 'the session to be given up');
+  expect(texts(manager)).toEqual([agent.presentation_message, 'hello']);
+  await manager.resend_entry(last());
+  await idle();
+  expect(manager.session_uuid).not.toBe(uuid);
+  expect(last().content).toContain('Shall I go through them');
 });
 
 test('a session leaves the list when the server has archived it, not before', async () => {

@@ -1,4 +1,4 @@
-import type { ConversationEntry } from './types';
+import type { ConversationEntry, SessionEvent } from './types';
 
 type Entries = readonly ConversationEntry[];
 
@@ -25,17 +25,15 @@ export function merge_entry(entries: Entries, entry: ConversationEntry): Entries
 }
 
 /** The same for a whole conversation that was read at once. */
-export function join_calls(entries: Entries): Entries {
+export function join_rows<T extends ConversationEntry | SessionEvent>(rows: readonly T[]): T[] {
   const places = new Map<string, number>();
-  const joined: ConversationEntry[] = [];
-  for (const entry of entries) {
-    const call = entry.tool_usage_id;
-    const at = call ? places.get(call) : undefined;
-    if (at !== undefined) joined[at] = { ...joined[at], ...entry };
-    else {
-      if (call) places.set(call, joined.length);
-      joined.push(entry);
-    }
+  const joined: T[] = [];
+  for (const row of rows) {
+    const keys = [row?.tool_usage_id && `call ${row.tool_usage_id}`, row?.id && `row ${row.id}`];
+    const known = keys.map(key => (key ? places.get(key) : undefined)).find(place => place !== undefined);
+    const place = known ?? joined.length;
+    joined[place] = known === undefined ? row : { ...joined[place], ...row };
+    for (const key of keys) if (key) places.set(key, place);
   }
   return joined;
 }

@@ -14,6 +14,8 @@ interface RunOwner {
   readonly connection: Connection;
   readonly loading: boolean;
   readonly clock?: Clock;
+  /** When something has happened last. */
+  _on_activity?(moment: string): void;
 }
 
 interface EventBusOptions {
@@ -104,6 +106,9 @@ export class AgentEventBus {
   }
 
   private take(events: readonly SessionEvent[]) {
+    const moments = events.flatMap(({ timestamp }) => timestamp || []).sort();
+    // Those without a time have only just happened.
+    this.agent_manager._on_activity?.(moments.at(-1) ?? new Date().toISOString());
     for (const event of events) {
       const { type, status, timestamp } = event;
       if (timestamp && timestamp > (this.last_event_timestamp ?? '')) this.last_event_timestamp = timestamp;

@@ -88,6 +88,10 @@ export const read_detail = ({ session, conversation }: AgentSessionDetail): Agen
   session: read_sessions([session])[0] ?? null,
   conversation: read_entries(conversation),
 });
+/** What a session that was deleted holds. */
+export const no_session: AgentSessionDetail = { session: null, conversation: [] };
+/** The server doesn't know it any more: reading it again can't help. */
+export const is_gone = (answer: unknown) => answer instanceof Failure && answer.status === 404;
 export const read_tasks = (rows: unknown) =>
   sound_rows<BackgroundTaskRecord>(rows, ['uuid', 'name', 'status', 'cancel_reason', 'error_message']);
 export const read_rooms = (rows: unknown) =>

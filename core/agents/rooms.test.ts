@@ -182,6 +182,68 @@ test("a record's rooms are waited for: no second room is made beside them", asyn
   expect(texts(fresh)).toEqual(['one', 'two']);
 });
 
+test('two people who begin to talk about one record do so in one room', async () => {
+  const anchor = { kind: 'record', view_id: 21, record_id: 7 };
+  const of_ana = manager_of(connection, anchor);
+  const of_ben = manager_of(ben.connection, anchor);
+  await Promise.all([of_ana.load_sessions(), of_ben.load_sessions()]);
+  await of_ana.send('one');
+  await of_ben.send('two');
+  await until(() => texts(of_ana).length === 2, 'both to read both');
+  expect(texts(of_ben)).toEqual(['one', 'two']);
+});
+
+test('what waits goes out with the first sign of the server or the network, not when its pause is over', async () => {
+  // Only polls go on: nobody lives to see the end of a pause.
+  const setTimer = (run: () => void, delay: number) => setTimeout(run, delay === 3000 ? 20 : 1e6);
+  ana.clock = { ...fast_clock, setTimer };
+  const uuid = ana.active_session_uuid;
+  ana.switch_session(null);
+  ana.switch_session(uuid);
+  const arrived = () => texts(ben).length;
+  server.world.faults.add({ path: '*/messages', drop: 'before' });
+  await ana.send('one');
+  expect(ana.entries[0]).toMatchObject({ delivery: 'waiting' });
+  server.world.faults.clear();
+  await until(() => arrived() === 1, 'the first message');
+
+  connection.setOfflineMode(true);
+  await ana.send('two');
+  ana.dispose();
+  connection.setOfflineMode(false);
+  await until(() => arrived() === 2, 'the second message');
+});
+
+test('a message on its way is told from one that has arrived', async () => {
+  server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100, times: 1 });
+  const sent = ana.send('one');
+  expect(ana.entries[0]).toMatchObject({ delivery: 'sending' });
+  await sent;
+  expect(ana.entries[0]!.delivery).toBeUndefined();
+});
+
+test('where all people have one role, their names tell who speaks, and what is new', async () => {
+  const rita = manager_of(await signedIn(server.url, 'rita@example.com'), {
+    kind: 'record',
+    view_id: 21,
+    record_id: 3,
+  });
+  const of_ben = manager_of(ben.connection, rita.anchor);
+  await Promise.all([rita.load_sessions(), of_ben.load_sessions()]);
+  await rita.send('I do');
+  await until(() => texts(of_ben).length === 2);
+  await of_ben.send('Thanks');
+  await until(() => texts(rita).length === 3);
+  const people = rita.entries.map(({ role, author_name }) => [role, author_name]);
+  expect(people).toEqual([
+    ['assistant', 'Ben Tanaka'],
+    ['user', 'Rita Moss'],
+    ['assistant', 'Ben Tanaka'],
+  ]);
+  const reader = { id: 8 } as Parameters<typeof server.world.rooms.inbox>[0];
+  await expect.poll(() => server.world.rooms.unread(reader, 21, [3])).toEqual([]);
+});
+
 test('closed while a list or a message is under way, a room is followed no more', async () => {
   ben.dispose();
   server.world.faults.add({ path: '/chat/inbox', delay: 60, times: 1 });

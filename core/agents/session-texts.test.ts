@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { time_of } from './clock';
 import { boundLabel, deleteConfirmMessage, formatRelative } from './session-texts';
+import { isSessionRunStale } from './sessions';
 
 test.each([
   ['', ''],
@@ -28,4 +30,21 @@ test('what a session hangs on, and what its deletion ends', () => {
     'Delete this session permanently? It has 1 background task(s) running or waiting; deleting it will cancel them.',
   );
   expect(deleteConfirmMessage(tasks('done'))).toBe('Delete this session permanently?');
+});
+
+test('a time without a zone is UTC, wherever it is read', () => {
+  const zone = process.env.TZ;
+  process.env.TZ = 'America/New_York';
+  const moment = new Date(Date.now() - 60_000).toISOString();
+  for (const last_activity_at of [
+    moment,
+    moment.slice(0, -1),
+    moment.slice(0, 19),
+    moment.slice(0, 19).replace('T', ' '),
+  ]) {
+    expect(formatRelative(last_activity_at)).toBe('1m ago');
+    expect(isSessionRunStale({ uuid: 'a', runtime_status: 'running', last_activity_at })).toBe(false);
+  }
+  expect(time_of('2026-03-10T10:00:00+02:00')).toBe(Date.UTC(2026, 2, 10, 8));
+  process.env.TZ = zone;
 });

@@ -1,3 +1,4 @@
+import { time_of } from './clock';
 import { isActiveTask } from './sessions';
 import type { AgentSessionRecord, BackgroundTaskRecord } from './types';
 
@@ -6,7 +7,7 @@ const same: Translate = text => text;
 
 /** "5m ago"; a date from the seventh day on. */
 export function formatRelative(timestamp?: string | null, translate = same): string {
-  const time = timestamp ? Date.parse(timestamp) : Number.NaN;
+  const time = time_of(timestamp);
   if (Number.isNaN(time)) return '';
   const ago = (text: string, count: number) => translate(text).replace('{count}', String(count));
   const minutes = Math.floor((Date.now() - time) / 60_000);

@@ -48,6 +48,7 @@ export class AgentSessionsStore {
   bound_record_id: number | null;
   chat_only: boolean;
   private readonly loads = latestOnly();
+  private touched_session: string | undefined;
   private readonly touched_loads = latestOnly();
 
   constructor(connection: Connection, options: SessionsStoreOptions = {}) {
@@ -201,9 +202,14 @@ export class AgentSessionsStore {
     return null;
   }
 
+  /** Those that somebody has asked for, once more. */
+  async refresh_shown(uuid: string): Promise<void> {
+    if (this.touched_session === uuid) await this.refresh_touched(uuid);
+  }
   async refresh_touched(uuid?: string | null): Promise<readonly TouchedRecord[]> {
     if (!uuid) return [];
     const is_latest = this.touched_loads();
+    this.touched_session = uuid;
     runInAction(() => (this.touched_loading = true));
     const answer = await ask(this.connection, `${path_of(uuid)}/touched_records`, {}, are_touched);
     const found =

@@ -1,5 +1,8 @@
 import { sound_rows } from '../session/rows';
+import { time_of } from './clock';
+import { join_rows } from './entries';
 import type {
+  AgentSessionDetail,
   AgentSessionRecord,
   BackgroundTaskRecord,
   ConversationEntry,
@@ -29,7 +32,7 @@ export const tasksSignature = (tasks?: readonly BackgroundTaskRecord[] | null): 
 /** A session that claims to run but has been silent for too long: stopping it has to be forced. */
 export function isSessionRunStale(session?: AgentSessionRecord | null, threshold = 300_000): boolean {
   if (session?.runtime_status !== 'running' || !session.last_activity_at) return false;
-  return Date.now() - Date.parse(session.last_activity_at) > threshold;
+  return Date.now() - time_of(session.last_activity_at) > threshold;
 }
 
 const is_stored_prompt = (item: SessionEvent) => !item.type && item.role === 'user';
@@ -87,6 +90,28 @@ export function normalizeReloadEntries(conversation?: readonly SessionEvent[] | 
     entries.push(entry);
   }
   return entries;
+}
+
+/** Rows that only say what an agent is at. */
+const PASSING = new Set(['thinking', 'retrying', 'retrying_empty', 'nested_delegate']);
+
+export const without_passing = (entries: readonly ConversationEntry[]) =>
+  entries.filter(({ status }) => !PASSING.has(status ?? ''));
+
+/** Nothing goes on after the end of a run, though a server may not have said so of each call and each text. */
+export const at_rest = (entries: readonly ConversationEntry[]) =>
+  without_passing(entries).map(entry => {
+    if (entry.status === 'ongoing') return { ...entry, status: 'cancelled' };
+    return entry.status_state === 'working' ? { ...entry, status_state: 'done' } : entry;
+  });
+
+/** A stored session as those see it who have followed it: each call and each text once, as they are by now. */
+export function as_followed(
+  { session, conversation }: Partial<AgentSessionDetail>,
+  normalize: (rows: readonly SessionEvent[]) => ConversationEntry[] = normalizeReloadEntries,
+): ConversationEntry[] {
+  const entries = normalize(join_rows(conversation ?? []));
+  return isWorkingStatus(session?.runtime_status) ? entries : at_rest(entries);
 }
 
 /** The plans that a session or room knows, and those its transcript names, in the order of their ids. */

@@ -31,7 +31,7 @@ export class StandaloneAgentManager extends AgentManager {
     return !!this.bound_model && this.bound_record_id !== null;
   }
 
-  protected override get wanted_session() {
+  override get wanted_session() {
     return this._preset_session_uuid ?? super.wanted_session;
   }
   override get_session_query(): SessionQuery {

@@ -1,3 +1,4 @@
+import { time_of } from './clock';
 import type {
   ActivityStep,
   ChatDisplayItem,
@@ -85,11 +86,25 @@ function delegation_group({ number, start, inner, close, superseded }: Delegatio
   };
 }
 
+/** Steps may be numbered anew with each turn: a key that comes again gets a number of its own. */
+function unique_keys() {
+  const last = new Map<string, number>();
+  return (key: string) => {
+    let number = (last.get(key) ?? 0) + 1;
+    while (number > 1 && last.has(`${key}:${number}`)) number++;
+    last.set(key, number);
+    if (number === 1) return key;
+    last.set(`${key}:${number}`, 1);
+    return `${key}:${number}`;
+  };
+}
+
 /** Gathers an agent's activity rows into delegations and steps. Everything else stays as it is. */
 export function groupChatEntries(entries?: readonly ConversationEntry[] | null): ChatDisplayItem[] {
   const { opened, consumed } = find_delegations(entries ?? []);
   const rows = (entries ?? []).filter(row => row && !consumed.has(row));
   const items: ChatDisplayItem[] = [];
+  const unique = unique_keys();
   for (let at = 0; at < rows.length; at++) {
     const row = rows[at];
     const run = opened.get(row);
@@ -98,7 +113,7 @@ export function groupChatEntries(entries?: readonly ConversationEntry[] | null):
     else if (is_feedback(row) && step) {
       const first = at;
       while (at + 1 < rows.length && in_step(rows[at + 1], step)) at++;
-      items.push(step_item(step, rows.slice(first, at + 1)));
+      items.push(step_item(step, rows.slice(first, at + 1), unique));
     } else items.push(row);
   }
   return items;
@@ -107,11 +122,15 @@ export function groupChatEntries(entries?: readonly ConversationEntry[] | null):
 const in_step = (row: ConversationEntry, step: string) =>
   is_feedback(row) && row.turn_step_id === step && !is_delegation_start(row);
 
-function step_item(step: string, rows: ConversationEntry[]): ConversationEntry | FeedbackGroup {
+function step_item(
+  step: string,
+  rows: ConversationEntry[],
+  unique: (key: string) => string,
+): ConversationEntry | FeedbackGroup {
   if (rows.length === 1 && rows[0].tool) return rows[0];
   return {
     type: 'feedback_group',
-    group_key: step,
+    group_key: unique(step),
     turn_step_id: step,
     thought_entry: rows.find(row => !row.tool && row.thought) ?? null,
     tools: rows.filter(row => row.tool),
@@ -124,10 +143,11 @@ class Segment {
   hoisted: ChatDisplayItem[] = [];
   first: string | null = null;
   last: string | null = null;
+  private readonly unique = unique_keys();
 
   add(key: string, tools: ConversationEntry[]) {
     if (!tools.length) return;
-    this.steps.push({ key, tools });
+    this.steps.push({ key: this.unique(key), tools });
     for (const { timestamp } of tools) {
       if (!timestamp) continue;
       if (this.first === null || timestamp < this.first) this.first = timestamp;
@@ -169,13 +189,14 @@ const hands_back = (item: ChatDisplayItem) =>
 /** Turns what `groupChatEntries` gives into what a transcript shows: blocks of tool calls between messages. */
 export function groupTurnActivity(items?: readonly ChatDisplayItem[] | null): ChatDisplayItem[] {
   const shown: ChatDisplayItem[] = [];
+  const unique = unique_keys();
   let segment = new Segment();
   let block_key = '';
 
   const close = (to_user = false) => {
     if (!segment.steps.length) return; // nothing is held back without a step
     if (to_user) segment.drop_running();
-    if (segment.steps.length) shown.push(segment.block(block_key));
+    if (segment.steps.length) shown.push(segment.block(unique(block_key)));
     for (const item of segment.hoisted) shown.push(item);
     segment = new Segment();
     block_key = '';
@@ -186,7 +207,7 @@ export function groupTurnActivity(items?: readonly ChatDisplayItem[] | null): Ch
   };
   const say = (thought: ConversationEntry, key: string | number) => {
     close();
-    shown.push({ ...thought, type: 'narration', group_key: `nar:${key}` });
+    shown.push({ ...thought, type: 'narration', group_key: unique(`nar:${key}`) });
   };
   const hoist = (item: ChatDisplayItem) => {
     if (segment.steps.length) segment.hoisted.push(item);
@@ -220,7 +241,7 @@ export function groupTurnActivity(items?: readonly ChatDisplayItem[] | null): Ch
 /** "59s", "2m 5s", "1h 0m"; null for less than a second or without two times. */
 export function formatActivityDuration(start?: string | null, end?: string | null): string | null {
   if (!start || !end) return null;
-  const span = Date.parse(end) - Date.parse(start);
+  const span = time_of(end) - time_of(start);
   if (!Number.isFinite(span) || span < 1000) return null;
   const seconds = Math.round(span / 1000);
   const minutes = Math.floor(seconds / 60);

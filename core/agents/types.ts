@@ -42,10 +42,10 @@ export interface ConversationEntry {
   author_name?: string;
   tool_used?: string;
   /**
-   * Only on one's own entries that have not reached the server. "waiting": it is sent by itself as soon as the server
-   * can be reached. "failed": it is offered again through `resend_entry`.
+   * Only on one's own entries that have not reached the server. "sending": it is on its way. "waiting": it is sent by
+   * itself as soon as the server can be reached. "failed": it is offered again through `resend_entry`.
    */
-  delivery?: 'waiting' | 'failed';
+  delivery?: 'sending' | 'waiting' | 'failed';
 
   // Rooms.
   db_id?: number | null;

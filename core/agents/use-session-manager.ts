@@ -43,24 +43,14 @@ export function useSessionManager(options: SessionColumnOptions, is_seen = true)
 
   const { session_uuid, session_metadata } = manager;
   const { uuid } = options.session;
+  // Also where the one that was to be opened had been deleted.
   useEffect(() => {
-    if (!uuid && session_uuid) latest.current.onSessionCreated?.(session_uuid, manager.session_metadata);
+    if (session_uuid && session_uuid !== uuid)
+      latest.current.onSessionCreated?.(session_uuid, manager.session_metadata);
   }, [uuid, session_uuid, manager]);
 
   useEffect(() => {
     if (session_metadata) latest.current.onSessionChange?.(session_metadata);
   }, [session_metadata]);
-
-  // The server names a session after its first prompt.
-  const is_unnamed = !!session_uuid && !session_metadata?.title && !manager.generating;
-  useEffect(() => {
-    if (!is_unnamed || !is_seen) return;
-    in_background(
-      manager._get_session_detail(session_uuid).then(detail => {
-        const named = detail ? detail.session : null;
-        if (named?.title && named.uuid === manager.session_uuid) manager.set_session_metadata(named);
-      }),
-    );
-  }, [manager, is_unnamed, session_uuid, is_seen]);
   return manager;
 }

@@ -142,6 +142,7 @@ export const chat_spanish: Record<string, string> = {
   "You can't message a background task. It reports to the agent; ask the agent if you want to change something.":
     'No puede escribir a una tarea en segundo plano. Informa al agente: pídale a él los cambios.',
   "The conversation couldn't be loaded": 'No se pudo cargar la conversación',
+  'Sending…': 'Enviando…',
   'Waiting for the connection…': 'Esperando la conexión…',
   'Not sent. Press to try again.': 'No enviado. Pulse para intentarlo de nuevo.',
   'Your answers': 'Sus respuestas',

@@ -1,10 +1,18 @@
-import type { ChatController, ChatEntryClick, ConversationEntry, SessionEvent } from '../../core';
+import type {
+  AgentSessionRecord,
+  ChatController,
+  ChatEntryClick,
+  ConversationEntry,
+  SessionEvent,
+} from '../../core';
 import type { Beside } from './entries/beside';
 import type { CopyText } from './use-chat-copy';
 
-/** How cards read what happens in the sessions of other agents. False, where the server doesn't know the session. */
+/** How cards read what happens in the sessions of other agents. False, where that could not be read. */
 export interface SessionReaders {
-  fetchSession?: (uuid: string) => Promise<{ conversation?: SessionEvent[] } | false>;
+  fetchSession?: (
+    uuid: string,
+  ) => Promise<{ session?: AgentSessionRecord | null; conversation?: SessionEvent[] } | false>;
   fetchSessionEvents?: (uuid: string, since?: string | null) => Promise<{ events?: SessionEvent[] } | false>;
 }
 

@@ -224,6 +224,7 @@ export const AgentSessionsDashboard = observer(() => {
           onArchive={archive}
           onDelete={remove}
           onSessionChange={changed => store.update_session(changed)}
+          onSessionCreated={(_uuid, created) => store.add_session(created)}
           onOpenSession={open}
         />
       );

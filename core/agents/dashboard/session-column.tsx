@@ -86,7 +86,9 @@ export const DashboardSessionColumn = observer((props: DashboardSessionColumnPro
   const connection = useContext(SessionContext);
   const app = useContext(AppContext);
   const manager = useSessionManager(props);
-  useSessionHeartbeat(connection, session.uuid);
+  // None or another one, where the session of the list had been deleted.
+  const { wanted_session: uuid } = manager;
+  useSessionHeartbeat(connection, uuid);
   const { session_metadata: known, plan_panel } = manager;
   const { BasePrompt, TouchedRecordsList } = web_components;
   return (
@@ -100,18 +102,18 @@ export const DashboardSessionColumn = observer((props: DashboardSessionColumnPro
       >
         <div style={{ flex: 1, minWidth: 0 }}>
           <div style={{ display: 'flex', alignItems: 'center', gap: 8 }}>
-            <b style={cut}>{known?.title || session.title || 'New conversation'}</b>
+            <b style={cut}>{known?.title || (uuid && session.title) || 'New conversation'}</b>
             <SessionStatusBadge session={known ?? session} />
           </div>
           <div style={{ ...muted, ...cut }}>
             {known?.agent_name || session.agent_name || agent?.name || 'Agent'} · {boundLabel(session)}
           </div>
         </div>
-        <Tool label="Archive" path={archive_path} onClick={() => onArchive?.(session.uuid)} />
+        <Tool label="Archive" path={archive_path} onClick={() => onArchive?.(uuid)} />
         <Tool
           label="Delete"
           path={delete_path}
-          onClick={() => window.confirm(deleteConfirmMessage(manager)) && onDelete?.(session.uuid)}
+          onClick={() => window.confirm(deleteConfirmMessage(manager)) && onDelete?.(uuid)}
         />
         <Tool label="Close column" path={cross_path} onClick={() => onClose?.(session.uuid)} />
       </header>

@@ -158,7 +158,7 @@ async function look_for_outcome(
     }
     if (!told) tell_failure(manager, 'unreachable');
     told = true;
-    await pause(manager.clock, delay);
+    await pause(manager.clock, delay, manager.connection);
   }
   if (!told && is_wanted()) tell_failure(manager, 'repeat');
   return plain_answer(failure);

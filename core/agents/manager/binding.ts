@@ -2,17 +2,14 @@ import { runInAction } from 'mobx';
 import { Failure, plain_answer } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { write } from '../../session/writing';
-import { join_calls } from '../entries';
 import { AgentEventBus } from '../event-bus';
-import { is_detail, is_session } from '../reading';
-import { path_of } from '../sessions';
+import { is_detail, is_session, no_session } from '../reading';
+import { as_followed, path_of } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
 import { session_key } from '../unsent/keys';
 import { AgentRun } from './agent-run';
 import type { AgentManager, SessionQuery } from './manager';
 import { chosen_settings, restore_choices, send_later_choices } from './settings';
-
-const no_session: AgentSessionDetail = { session: null, conversation: [] };
 
 /** The newest active session of the agent and binding. */
 export async function find_session(manager: AgentManager): Promise<AgentSessionDetail | false> {
@@ -167,7 +164,7 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
   const detail = given && 'session' in given ? given : { session: given, conversation: [] };
   const { session } = detail;
   if (session?.uuid) bind(manager, session);
-  const read = join_calls(manager._normalize_reload_entries(detail.conversation ?? []));
+  const read = as_followed(detail, rows => manager._normalize_reload_entries(rows));
   if (read.length) {
     manager.transcript = read;
     manager.unsent.arrived(read);
@@ -185,11 +182,19 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
 export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
   const { session, conversation } = detail;
   runInAction(() => {
+    if (!session) return begin_anew(manager);
     manager.set_session(detail);
-    if (!session) return;
     follow_from(manager, max_timestamp(conversation) ?? session.last_activity_at);
     manager.run.follow(session.runtime_status);
   });
+}
+
+/** There is no session, or no longer. What was written for it belongs to the next one. */
+function begin_anew(manager: AgentManager) {
+  const written = manager.unsent;
+  if (!manager.is_new) manager.detach_session();
+  manager.set_session(no_session);
+  manager.unsent.take_over(written);
 }
 
 function follow_from(manager: AgentManager, initial_since?: string | null) {

@@ -1,12 +1,12 @@
 import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
+import { time_of } from '../clock';
 import { change_entry, client_id, merge_entry } from '../entries';
+import { at_rest, without_passing } from '../sessions';
 import type { ConversationEntry, SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import type { AgentManager } from './manager';
 import { is_client_prompt } from './prompts';
-
-const TRANSIENT = new Set(['thinking', 'retrying', 'retrying_empty', 'nested_delegate']);
 
 /** Entries without an id of the server get one here; the server knows nothing of it. */
 const local_prefix = 'evt';
@@ -54,21 +54,28 @@ function run_automatically(manager: AgentManager, entry: ConversationEntry, give
 }
 
 export function remove_transient_entries(manager: AgentManager) {
-  const kept = manager.transcript.filter(entry => !TRANSIENT.has(entry.status ?? ''));
+  const kept = without_passing(manager.transcript);
   if (kept.length < manager.transcript.length) manager.transcript = kept;
 }
 
 export function handle_runtime_status(manager: AgentManager, { type, runtime_status }: SessionEvent) {
   if (type !== 'status_change') return;
   if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
-  if (!manager.run.hear(runtime_status)) return;
-  end_run(manager);
-  if (manager.is_background_task_session) in_background(manager._refresh_task_session());
+  const has_ended = manager.run.hear(runtime_status);
+  if (has_ended) end_run(manager);
+  if (has_ended || manager.awaiting_human) in_background(manager._refresh_task_session());
+}
+
+/** Something has happened in the session: it is alive, whatever it may be silent about afterwards. */
+export function note_activity(manager: AgentManager, moment: string) {
+  const session = manager.session_metadata;
+  if (session && !(time_of(moment) <= time_of(session.last_activity_at)))
+    manager.session_metadata = { ...session, last_activity_at: moment };
 }
 
 export function end_run(manager: AgentManager) {
   runInAction(() => {
-    remove_transient_entries(manager);
+    manager.transcript = at_rest(manager.transcript);
     manager.run.status = 'idle';
   });
 }

@@ -1,14 +1,23 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { PickedFile } from '../../fields/types';
 import type { Connection } from '../../session/connection/connection';
-import type { Failure } from '../../session/failures';
+import { Failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask } from '../../session/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
-import { is_detail, is_events, is_sessions, or_false, read_detail, read_entries } from '../reading';
+import {
+  is_detail,
+  is_events,
+  is_gone,
+  is_sessions,
+  no_session,
+  or_false,
+  read_detail,
+  read_entries,
+} from '../reading';
 import { hasActiveTasks, normalizeReloadEntries, path_of } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
 import type { BackgroundTaskWatcher, TasksAnswer } from '../task-watcher';
@@ -75,7 +84,7 @@ export class AgentManager extends Conversation implements ChatController {
   /** Set by the view: opens another session. */
   on_open_session: ((uuid: string, path: string) => unknown) | undefined;
   _bg_watcher: BackgroundTaskWatcher | null = null;
-  private _sessions_store: AgentSessionsStore | undefined;
+  _sessions_store: AgentSessionsStore | undefined;
 
   // Bookkeeping of the modules beside this class.
   /** The session that was chosen, also while it could not be read. */
@@ -118,7 +127,7 @@ export class AgentManager extends Conversation implements ChatController {
 
   // What follows from the state.
   /** The session that the conversation belongs to, also while it is being read. */
-  protected get wanted_session(): string | null {
+  get wanted_session(): string | null {
     return this.session_uuid ?? this._chosen_session;
   }
   get is_new(): boolean {
@@ -240,6 +249,9 @@ export class AgentManager extends Conversation implements ChatController {
   @action _on_event(event: SessionEvent) {
     events.on_event(this, event);
   }
+  @action _on_activity(moment: string) {
+    events.note_activity(this, moment);
+  }
   @action _handle_runtime_status_event(event: SessionEvent) {
     events.handle_runtime_status(this, event);
   }
@@ -278,10 +290,11 @@ export class AgentManager extends Conversation implements ChatController {
   _create_session(query: SessionQuery): Promise<AgentSessionRecord | Failure> {
     return binding.create_session(this, query);
   }
-  /** False when it could not be read; it never rejects. */
+  /** False when it could not be read, without a session where it was deleted; it never rejects. */
   async _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
-    const answer = or_false(await ask(this.connection, path_of(uuid), {}, is_detail));
-    return answer && read_detail(answer);
+    const answer = await ask(this.connection, path_of(uuid), {}, is_detail);
+    if (is_gone(answer)) return no_session;
+    return !(answer instanceof Failure) && read_detail(answer);
   }
   async _get_session_events(
     uuid: string,

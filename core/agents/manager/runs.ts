@@ -126,12 +126,16 @@ async function look_for_run(
     const detail = await manager._get_session_detail(uuid);
     if (!is_wanted()) break;
     if (detail) {
+      if (!detail.session) {
+        take_over(manager, detail);
+        break;
+      }
       if (!holds_prompt(detail, attempt.own.id)) return 'missing';
       take_over(manager, detail);
       return { status: isWorkingStatus(detail.session?.runtime_status) ? 'queued' : 'done' };
     }
     if (delay === 2000) tell_failure(manager, 'unreachable');
-    await pause(manager.clock, delay);
+    await pause(manager.clock, delay, manager.connection);
   }
   return new Failure('unreachable');
 }
@@ -149,7 +153,10 @@ async function finish(manager: AgentManager, attempt: Attempt, answer: unknown) 
     !(await has_ended(manager, attempt));
   if (!is_latest()) return;
   manager.run.latest = undefined;
-  if (!goes_on) end_run(manager);
+  if (goes_on) return;
+  end_run(manager);
+  // A refusal may mean that the session was deleted.
+  if (!attempt.is_lost) in_background(manager._refresh_task_session());
 }
 
 /**
@@ -197,7 +204,7 @@ async function check_end(manager: AgentManager, uuid: string) {
   const is_wanted = () =>
     manager.session_uuid === uuid && !manager._closed && !manager.loading && !is_session_over(manager);
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
-    await pause(manager.clock, delay);
+    await pause(manager.clock, delay, manager.connection);
     const detail = is_wanted() && (await manager._get_session_detail(uuid));
     if (!detail || !is_wanted()) continue;
     take_over(manager, detail);

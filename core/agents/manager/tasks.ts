@@ -1,10 +1,12 @@
 import { environment } from '../../expr/environment';
+import { in_background } from '../../session/background';
 import { ask, is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { is_tasks, or_false, read_tasks } from '../reading';
 import { BackgroundTaskWatcher, type TasksAnswer } from '../task-watcher';
+import { take_over } from './binding';
 import type { AgentManager } from './manager';
 
 export async function fetch_background_tasks(manager: AgentManager): Promise<TasksAnswer | false | null> {
@@ -55,15 +57,28 @@ export function open_background_coordinator(manager: AgentManager) {
 
 const rereads = 5;
 
-/** The record of a task's own session is a little behind the end of its run. */
+/**
+ * What a turn has changed in the session's record: its name, its plans, and the records that were touched. That of a
+ * task's own session is a little behind the end of its run.
+ */
 export async function refresh_task_session(manager: AgentManager, attempt = 0): Promise<void> {
-  const uuid = manager.session_uuid;
-  if (!uuid) return;
+  const { session_uuid: uuid, run } = manager;
+  if (!uuid || manager._closed || is_session_over(manager)) return;
+  const { news } = run;
+  if (!attempt) in_background(manager._sessions_store?.refresh_shown(uuid));
   const detail = await manager._get_session_detail(uuid);
   if (manager.session_uuid !== uuid || manager._closed) return;
-  if (detail && detail.session?.uuid === uuid) manager.set_session_metadata(detail.session);
-  const status = (detail ? detail.session?.background_task : manager.background_task_info)?.status;
-  if ((status !== 'queued' && status !== 'running') || attempt >= rereads) return;
+  const session = detail && detail.session;
+  if (detail && !session) return take_over(manager, detail);
+  // An event that came meanwhile knows better whether the session runs.
+  const { runtime_status, last_activity_at } = manager.session_metadata ?? {};
+  if (session)
+    manager.set_session_metadata(
+      news === run.news ? session : { ...session, runtime_status, last_activity_at },
+    );
+  const status = (session ? session.background_task : manager.background_task_info)?.status;
+  const is_behind = !detail || status === 'queued' || status === 'running';
+  if (!is_behind || attempt >= rereads) return;
   await pause(manager.clock, 2000);
   if (manager.session_uuid === uuid) await refresh_task_session(manager, attempt + 1);
 }

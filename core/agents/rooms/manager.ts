@@ -34,7 +34,7 @@ import { handleViewLinkAction } from '../view-links';
 import { ChatEventBus } from './event-bus';
 import { place_in_inbox, tell_removal } from './membership';
 import type { RoomMessage } from './outbox';
-import { search_mentions, search_users } from './people';
+import { as_colleague, is_from_others, names_of_others, search_mentions, search_users } from './people';
 import { Seen } from './seen';
 
 const capabilities: ChatCapabilities = {
@@ -89,8 +89,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private closed = false;
   private rooms_read = false;
   private posts = 0;
-  private load: Promise<unknown> | undefined;
   private new_room: Promise<ChatRoomSession | Failure> | undefined;
+  private first_room: Promise<string | undefined> | undefined;
   private readonly loads = latestOnly();
   private readonly seen = new Seen(this);
 
@@ -119,6 +119,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   @computed get active_session(): ChatRoomSession | null {
     return this.sessions.find(({ uuid }) => uuid === this.active_session_uuid) ?? null;
+  }
+  @computed override get entries(): readonly ConversationEntry[] {
+    const others = names_of_others(this.active_session?.participants, this.connection);
+    return super.entries.map(entry => (others.has(entry.author_name ?? '') ? as_colleague(entry) : entry));
   }
   get capabilities(): ChatCapabilities {
     return capabilities;
@@ -183,12 +187,15 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @action _on_poll(failure?: Failure) {
     this.loading_session = false;
     this.load_failed = !!failure;
-    if (!failure) this.seen.settle();
-    else if (failure.kind === 'refused') in_background(this.look_for_room());
+    if (!failure) {
+      this.seen.settle();
+      // The server answers: what waits for it needs to wait no longer.
+      this.unsent_store.go_on();
+    } else if (failure.kind === 'refused') in_background(this.look_for_room());
   }
   _on_messages(messages: readonly ConversationEntry[]) {
     this.merge_messages(messages);
-    if (messages.some(({ role }) => role !== 'user')) this.seen.arrived();
+    if (messages.some(message => is_from_others(message, this.connection))) this.seen.arrived();
   }
   /** The view tells whether the newest message is on the screen. Without a view, all that arrives counts as read. */
   @action set_at_newest(at_newest: boolean) {
@@ -254,7 +261,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   /** The rooms of the anchor. One of them is active: the first, unless another has been chosen. */
   load_sessions(): Promise<readonly ChatRoomSession[]> {
     if (!this.active_session_uuid && !this.rooms_read) this.loading_session = true;
-    const load = this.read_list('/chat/rooms', this.list_params, rooms => {
+    return this.read_list('/chat/rooms', this.list_params, rooms => {
       this.rooms_read = true;
       const active = rooms.find(({ uuid }) => uuid === this.active_session_uuid);
       if (this.active_session && !active) tell_removal(this.connection);
@@ -262,8 +269,6 @@ export class ChatRoomManager extends Conversation implements ChatController {
       this.sync_record_unread();
       if (rooms.length && !(active && this.event_bus)) this.activate((active ?? rooms[0]).uuid);
     });
-    this.load = load;
-    return load;
   }
 
   /** The user's rooms. None becomes active by itself; an open one stays, unless the user is no longer in it. */
@@ -418,7 +423,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
       ...(context && { context }),
     };
     const entry = { id, db_id: null, kind: 'human', role: 'user', content, content_type: 'text' };
-    const echo = { ...entry, timestamp, cursor_ts: timestamp };
+    // As the server calls the author, where it does: their messages stand together.
+    const { author_name } = this.transcript.findLast(known => !is_from_others(known, this.connection)) ?? {};
+    const echo = { ...entry, ...(author_name && { author_name }), timestamp, cursor_ts: timestamp };
     const message = new OwnMessage<RequestArgs>(id, body, [echo], this.event_bus?.last_since);
     this.unsent.add(message);
     const answer = await this.deliver(message);
@@ -449,17 +456,26 @@ export class ChatRoomManager extends Conversation implements ChatController {
     }
   }
 
-  /** Rooms that are being read are waited for: the message must not start a second room beside them. */
   private async room_for_message(): Promise<string | undefined> {
     if (this.active_session_uuid) return this.active_session_uuid;
-    if (this.anchor_kind !== 'standalone') {
-      if (this.loading_sessions) await this.load;
-      if (!this.active_session_uuid && (!this.rooms_read || this.load_failed)) await this.load_sessions();
-      if (this.active_session_uuid) return this.active_session_uuid;
-      if (this.load_failed || !this.rooms_read) {
+    this.first_room ??= this.find_or_make_room().finally(() => {
+      this.first_room = undefined;
+    });
+    return this.first_room;
+  }
+  /** Somebody else may have begun to talk about the same since the rooms were read: one conversation is enough. */
+  private async find_or_make_room(): Promise<string | undefined> {
+    if (this.anchor_kind !== 'standalone' && !this.new_room) {
+      const answer = await ask(this.connection, '/chat/rooms', this.list_params, is_rooms);
+      if (answer instanceof Failure) {
+        runInAction(() => (this.load_failed = true));
         tell_failure(this, 'unreachable');
         return undefined;
       }
+      const [found] = (this.sessions = read_rooms(answer));
+      this.rooms_read = true;
+      if (found && !this.active_session_uuid) this.activate(found.uuid);
+      if (this.active_session_uuid) return this.active_session_uuid;
     }
     const room = await this.one_room();
     return room instanceof Failure ? undefined : room.uuid;

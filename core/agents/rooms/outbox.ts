@@ -25,7 +25,8 @@ const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}/me
  * same id, which the server stores once. This goes on after the conversation was closed, until the session ends.
  */
 export class Outbox {
-  private readonly busy = new Set<string>();
+  /** Rooms whose messages are on their way, each with what ends its pause. */
+  private readonly busy = new Map<string, () => void>();
   /** Who waits for the first try. */
   private readonly waiting = new Map<RoomMessage, (answer: unknown) => void>();
 
@@ -52,8 +53,9 @@ export class Outbox {
     void this.work(room, clock);
     return answer;
   }
-  /** With what still waits in the room. */
+  /** With what still waits in the room, at once: the server can be reached. */
   go_on(room: string, clock = real_clock) {
+    this.busy.get(room)?.();
     void this.work(room, clock);
   }
 
@@ -64,7 +66,7 @@ export class Outbox {
 
   private async work(room: string, clock: Clock): Promise<void> {
     if (this.busy.has(room)) return;
-    this.busy.add(room);
+    this.busy.set(room, () => undefined);
     try {
       await this.send_all(room, clock);
     } finally {
@@ -86,7 +88,10 @@ export class Outbox {
         // One lost answer alone is looked after at once.
         if (message.status === 'sending') tell_failure(this.store, 'unreachable');
         this.hold_up(room);
-        await pause(clock, Math.min(2000 * 2 ** pauses++, 30_000));
+        await Promise.race([
+          pause(clock, Math.min(2000 * 2 ** pauses++, 30_000), this.store.connection),
+          new Promise<void>(resolve => this.busy.set(room, resolve)),
+        ]);
         // Nothing is looked for as the next person.
         if (is_session_over(this.store)) return;
       }

@@ -1,8 +1,9 @@
+import { sameId } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/failures';
 import { ask, type Shape } from '../../session/reading';
 import { sound_rows } from '../../session/rows';
-import type { ChatUser, MentionSuggestion } from '../types';
+import type { ChatUser, ConversationEntry, MentionSuggestion } from '../types';
 
 const is_list: Shape<ChatUser[]> = Array.isArray;
 
@@ -13,6 +14,29 @@ async function ask_named(connection: Connection, path: string, args: { query?: s
   return sound_rows<ChatUser>(answer, ['name', 'email'])
     .map(user => ({ ...user, name: user.name || user.email || '' }))
     .filter(({ name }) => name);
+}
+
+const me = ({ user_context }: Connection) => (user_context ? user_context.base_values : {});
+
+/** Servers may give every person's message the role "user". Whose it is, the name of its author tells. */
+export const is_from_others = ({ role, author_name }: ConversationEntry, connection: Connection) =>
+  role !== 'user' || (!!author_name && author_name !== me(connection).name);
+
+/** The names of those who take part beside the reader. */
+export function names_of_others(people: readonly ChatUser[] | undefined, connection: Connection) {
+  const { id, name } = me(connection);
+  const others = (people ?? []).filter(user => !sameId(user.id, id) && user.name !== name);
+  return new Set(others.map(user => user.name));
+}
+
+const shown = new WeakMap<ConversationEntry, ConversationEntry>();
+
+/** A colleague's message as such, however the server calls it. */
+export function as_colleague(entry: ConversationEntry): ConversationEntry {
+  if (entry.role !== 'user' && entry.kind === 'human') return entry;
+  const known = shown.get(entry) ?? { ...entry, role: 'assistant', kind: 'human' };
+  shown.set(entry, known);
+  return known;
 }
 
 export const search_users = (connection: Connection, query: string): Promise<ChatUser[]> =>

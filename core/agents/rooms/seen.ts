@@ -6,6 +6,7 @@ import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { is_messages, or_false } from '../reading';
 import type { ChatRoomManager } from './manager';
+import { is_from_others } from './people';
 
 const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}`;
 
@@ -52,11 +53,15 @@ export class Seen {
       const options = { silent: true, if_lost: 'caller' } as const;
       if (may_tell && !is_lost(await write(manager, 'POST', `${path_of(room)}/read`, {}, is_done, options)))
         return;
-      await pause(manager.clock, delay);
+      await pause(manager.clock, delay, manager.connection);
       if (is_over()) return;
       const args = since ? { since } : {};
       const news = or_false(await ask(manager.connection, `${path_of(room)}/messages`, args, is_messages));
-      if (is_over() || (news && news.messages.some(message => message?.role !== 'user'))) return;
+      if (
+        is_over() ||
+        (news && news.messages.some(message => message && is_from_others(message, manager.connection)))
+      )
+        return;
       may_tell = !!news;
     }
   }

@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
 import { SESSION_STORAGE_KEY } from '../../session/storage';
@@ -191,10 +191,13 @@ test('a message that waits for the network is not looked for as the next person'
   room.dispose();
   const { token } = connection;
   connection.token = 'of somebody else';
-  const reads = () => server.world.requests.filter(({ path }) => path.endsWith('/messages')).length;
-  const before = reads();
+  // What was begun before may still be on its way to the server: what counts is what leaves from now on.
+  await new Promise(resolve => setTimeout(resolve));
+  const requests = vi.spyOn(globalThis, 'fetch');
   await new Promise(resolve => setTimeout(resolve, 300));
-  expect(reads()).toBe(before);
+  const reads = requests.mock.calls.filter(([address]) => String(address).includes('/messages'));
+  requests.mockRestore();
+  expect(reads).toEqual([]);
   connection.token = token;
   server.world.faults.clear();
 });

@@ -90,7 +90,7 @@ export class OwnMessage<Body extends object = object> {
 
   get shown(): ConversationEntry[] {
     const { status } = this;
-    const delivery = status === 'waiting' || status === 'failed' ? status : undefined;
+    const delivery = status === 'sent' ? undefined : status;
     return this.entries.map((entry, index) => (delivery && !index ? { ...entry, delivery } : entry));
   }
   /** It has arrived, or its text belongs to the composer again. */

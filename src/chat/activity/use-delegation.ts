@@ -4,10 +4,10 @@ import {
   type ConversationEntry,
   type DelegationActivity,
   type DelegationGroup,
-  normalizeReloadEntries,
   reduceDelegationActivity,
   summarizeDelegationActivity,
 } from '../../../core';
+import { as_followed } from '../../../core/agents/sessions';
 import { in_foreground, poll_in_foreground } from '../../host/app-state';
 import type { SessionReaders } from '../types';
 
@@ -61,7 +61,7 @@ export function useLiveActivity(
 }
 
 interface LoadedTranscript {
-  entries?: ConversationEntry[];
+  entries?: readonly ConversationEntry[];
   loading: boolean;
   failed: boolean;
   /** After a failure. */
@@ -106,7 +106,7 @@ export function useSessionTranscript(
           ? { uuid, entries, loading: false, failed: true }
           : {
               uuid,
-              entries: normalizeReloadEntries(answer.conversation),
+              entries: as_followed(answer),
               loading: false,
               failed: false,
             },

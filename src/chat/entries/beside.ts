@@ -8,12 +8,12 @@ export interface Beside {
   answer?: string | null;
 }
 
-const own = 'user';
+const is_own = ({ type, role }: Partial<ConversationEntry>) => !type && role === 'user';
 
-/** Who said it, for what people say; nobody else's name is left out. */
-function person({ type, role, kind, author_name }: Partial<ConversationEntry> = {}): string | undefined {
-  if (type || !role) return undefined;
-  return role === own ? own : kind === 'human' ? `by ${author_name}` : undefined;
+/** Who said it, for what people say. A server may give the same role to all of them. */
+function person(row: Partial<ConversationEntry> = {}): string | undefined {
+  const { type, role, kind, author_name = '' } = row;
+  return !type && role && (is_own(row) || kind === 'human') ? `${role} ${author_name}` : undefined;
 }
 
 /** `newer` is the way to newer items: 1 where the list begins with the oldest, else -1. */
@@ -24,6 +24,6 @@ export function beside(items: readonly ChatDisplayItem[], at: number, newer: 1 |
   const continues = !!who && who === person(rows[at - newer]);
   if (content_type !== 'hitl_question' || status !== 'done') return { continues };
   let place = at + newer;
-  while (rows[place] && person(rows[place]) !== own) place += newer;
+  while (rows[place] && !is_own(rows[place])) place += newer;
   return { continues, answer: rows[place]?.content };
 }

@@ -115,6 +115,11 @@ function UserBubble({ entry, continues, copyToClipboard, onResend, onDiscard }: 
         text={entry.content}
         onCopy={() => copyToClipboard?.(entry.content)}
       />
+      {entry.delivery === 'sending' ? (
+        <View role="img" aria-label={translate('Sending…')} style={styles.sending}>
+          <Icon name="schedule" size={12} color={colors.text.muted} />
+        </View>
+      ) : null}
       {entry.delivery === 'waiting' ? (
         <Text style={[typography.caption, { color: colors.text.muted }]}>
           {translate('Waiting for the connection…')}
@@ -166,9 +171,9 @@ function DrawnEntry(props: DefaultChatEntryProps) {
     );
   }
   if (role === 'user') return <UserBubble {...props} />;
-  if (entry.kind === 'human' && content_type === 'text')
-    return <ColleagueBubble {...{ entry, copyToClipboard }} continues={props.continues} />;
   if (CARD_CONTENT_TYPES.has(content_type ?? '')) return <AssistantContent {...props} />;
+  if (entry.kind === 'human')
+    return <ColleagueBubble {...{ entry, copyToClipboard }} continues={props.continues} />;
   const can_copy = content_type === 'md' && !!content;
   return (
     <View style={styles.entry}>
@@ -208,6 +213,8 @@ const styles = StyleSheet.create({
   colleague: { marginLeft: 36 },
   own: { alignSelf: 'flex-end', alignItems: 'flex-end', width: '88%', maxWidth: 420 },
   row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
+  // In a corner: most messages arrive at once, and must not move those around them.
+  sending: { position: 'absolute', right: 6, bottom: 4 },
   unsent: { flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.lg, rowGap: spacing.xs },
   label: { ...typography.labelSmall, fontWeight: '600' },
   working: { ...typography.body, fontStyle: 'italic', flex: 1 },

@@ -5,6 +5,7 @@ import {
   resolveHitlQuestionSteps,
 } from '../../../core/agents/question-steps';
 import { palette } from '../../ui/tokens';
+import { beside } from './beside';
 import { resolveCategory, resolveFileType } from './file-types';
 
 test.each([
@@ -20,6 +21,21 @@ test.each([
 ])('the kind of a file: %s (%s)', (name, type, category, label) => {
   expect(resolveCategory(name, type)).toBe(category);
   expect(resolveFileType(name, type, palette).subLabel).toBe(label);
+});
+
+test('only messages of one person stand together, whatever their role', () => {
+  const say = (role: string, author_name?: string, kind = 'human') => ({ role, kind, author_name });
+  const rows = [
+    say('user', 'Ana'),
+    say('user', 'Ana'),
+    say('user', 'Ben'),
+    say('assistant', 'Ben'),
+    say('assistant', 'Ben'),
+    say('assistant', 'Operations', 'agent'),
+    say('assistant', 'Operations', 'agent'),
+  ];
+  const together = rows.map((_row, place) => !!beside(rows, place, 1).continues);
+  expect(together).toEqual([false, true, false, false, true, false, false]);
 });
 
 const numbered = 'Before I start:\n1. How many?\r\n\n2) By when?\n  any day works\n5.';

@@ -40,13 +40,15 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
   });
 
   const { session_metadata } = manager;
-  useMobileSessionHeartbeat(connection, focused ? session.uuid : null);
+  // None or another one, where the session of the list had been deleted.
+  const { wanted_session: uuid } = manager;
+  useMobileSessionHeartbeat(connection, focused ? uuid : null);
 
   const name = session_metadata?.agent_name || session.agent_name || agent?.name || 'Agent';
   const ask_to_delete = () =>
     alert(deleteConfirmMessage(manager, translate), name, [
       { text: translate('Cancel'), style: 'cancel' },
-      { text: translate('Delete'), style: 'destructive', onPress: () => onDelete(session.uuid) },
+      { text: translate('Delete'), style: 'destructive', onPress: () => onDelete(uuid) },
     ]);
 
   const header = (
@@ -59,7 +61,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
             numberOfLines={1}
             style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
           >
-            {session_metadata?.title || session.title || translate('New conversation')}
+            {session_metadata?.title || (uuid && session.title) || translate('New conversation')}
           </Text>
           <SessionStatusBadge
             session={session_metadata ?? (session as AgentSessionRecord)}
@@ -70,12 +72,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
           {name} · {translate(boundLabel(session))}
         </Text>
       </View>
-      <IconButton
-        name="archive"
-        color="muted"
-        label={translate('Archive')}
-        onPress={() => onArchive(session.uuid)}
-      />
+      <IconButton name="archive" color="muted" label={translate('Archive')} onPress={() => onArchive(uuid)} />
       <IconButton name="delete-outline" color="muted" label={translate('Delete')} onPress={ask_to_delete} />
     </View>
   );

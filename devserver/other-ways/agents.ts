@@ -1,0 +1,59 @@
+import type { Session } from '../agents/agents.ts';
+import type { Call, Values } from '../http.ts';
+import type { OtherWays } from './index.ts';
+
+const session_of = ({ world, session, params }: Call) => world.agents.find(session.user, params.uuid);
+
+/** UTC, without saying so. */
+const moment = (time: unknown) => (typeof time === 'string' ? time.replace(/Z$/, '') : time);
+const record = (given: Values): Values => ({ ...given, last_activity_at: moment(given.last_activity_at) });
+
+/** Steps are numbered from 1 in each turn. */
+function steps_of({ events }: Session): Map<string, string> {
+  const numbers = new Map<string, string>();
+  let last = 0;
+  for (const { type, turn_step_id: step } of events) {
+    if (type === 'user_message') last = 0;
+    else if (step && !numbers.has(step)) numbers.set(step, String(++last));
+  }
+  return numbers;
+}
+
+function event_for(session: Session) {
+  const steps = steps_of(session);
+  const row = (given: Values): Values => ({
+    ...given,
+    timestamp: moment(given.timestamp),
+    ...(given.turn_step_id && { turn_step_id: steps.get(given.turn_step_id) }),
+    ...(given.entry && { entry: row(given.entry) }),
+    ...(given.entries && { entries: given.entries.map(row) }),
+  });
+  return row;
+}
+
+/** All that happened, as it happened: a call is there twice, once begun and once done, and so is what passes. */
+const history = ({ events, conversation }: Session): Values[] =>
+  events.flatMap(event => {
+    const { type, entry, timestamp } = event;
+    if (type === 'turn_result') return event.entries;
+    if (type !== 'user_message') return event;
+    // Files of a prompt are no events.
+    const files = conversation.filter(row => row.attachment_id && row.id.startsWith(`${entry.id}_`));
+    const passing = { type: 'feedback', status: 'thinking', thought: 'Thinking…', timestamp };
+    return [event, ...files, { ...passing, id: `thinking_${entry.id}` }];
+  });
+
+export const agents: OtherWays = {
+  'GET /ai/sessions': ({ sessions }) => ({ sessions: sessions.map(record) }),
+  'POST /ai/sessions': record,
+  'PATCH /ai/sessions/:uuid': record,
+  'GET /ai/sessions/:uuid': (answer, call) => {
+    const session = session_of(call);
+    return { session: record(answer.session), conversation: history(session).map(event_for(session)) };
+  },
+  'GET /ai/sessions/:uuid/events': ({ events }, call) => ({
+    events: events
+      .map(event_for(session_of(call)))
+      .filter(({ timestamp }: Values) => !call.args.since || timestamp > call.args.since),
+  }),
+};
