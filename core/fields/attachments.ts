@@ -124,10 +124,13 @@ export class AttachmentsHandler {
   /** Sends the file once the network is back. `is_lost`: it may have arrived already. */
   put_aside(file: PickedFile, record: DataRecord, related_field: FieldId, is_lost: boolean): Promise<void> {
     const { name, type, data } = file;
+    const title = record.get_value('rec_name') || record.mobile_record_title || `#${record.id}`;
+    const field = this.screen.get_field_by_id(related_field);
     return files_aside(this.screen.connection).add({
       name,
       path: this.record_path('add', record),
       body: { view: this.screen.view.id, related_field, name, type, data },
+      place: [title, field?.description].filter(Boolean).join(' · '),
       list_path: `/attachment/list/${this.screen.view.id}/${JSON.stringify([record.id])}`,
       is_lost,
     });

@@ -36,6 +36,40 @@ test('a photo that is put aside while another one goes out is sent, too', async 
   expect(stored).toEqual(expect.arrayContaining(['first.jpg', 'second.jpg']));
 });
 
+const other_photo = (name: string) => {
+  const taken = photo(name);
+  return { ...taken, body: { ...taken.body, data: 'data:image/jpeg;base64,BBBBBBBB' }, is_lost: true };
+};
+const photos = (name: string) =>
+  server.world.db.all('attachment').filter(({ filename }) => filename === name).length;
+
+test('photos of one name are told apart: the new one goes out, the one that has arrived does not', async () => {
+  const connection = await signedIn(server.url);
+  const aside = files_aside(connection);
+  for (const file of [
+    photo('attachment.jpeg'),
+    other_photo('attachment.jpeg'),
+    other_photo('attachment.jpeg'),
+  ]) {
+    await aside.add(file);
+    await vi.waitFor(() => expect(aside.files).toHaveLength(0));
+  }
+  expect([photos('attachment.jpeg'), connection.notifications.dialog_queue]).toEqual([2, []]);
+});
+
+test('where the server tells nothing but names, people see which photo is meant', async () => {
+  const connection = await signedIn(server.url, 'rita@example.com');
+  const aside = files_aside(connection);
+  await aside.add(photo('unsure.jpeg'));
+  await vi.waitFor(() => expect(aside.files).toHaveLength(0));
+  await aside.add({ ...other_photo('unsure.jpeg'), place: 'Café Ola · Photo' });
+  const { dialog_queue } = connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1));
+  expect(dialog_queue[0]!.message).toMatch(
+    /unsure\.jpeg.*Café Ola · Photo.*<img src="data:image\/jpeg;base64,BBBB/,
+  );
+});
+
 test('files that the device could not give are read by the next session', async () => {
   const connection = await signedIn(server.url);
   const aside = files_aside(connection);

@@ -1,4 +1,5 @@
 import { observable, reaction, runInAction } from 'mobx';
+import { escape_text } from '../expr/common/html-scanner';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure, Unsent } from './failures';
@@ -6,6 +7,7 @@ import { type Document, type Documents, file_name, read_document } from './offli
 import { ask_person } from './questions';
 import { ask, is_done, is_id, list_of, object_with, type Shape } from './reading';
 import { Retry } from './retry';
+import { is_same_file } from './same-file';
 import { begin_in_session, is_session_over } from './session-owner';
 import { translated } from './translated';
 import type { RequestArgs } from './types';
@@ -18,6 +20,8 @@ interface FileAside {
   name: string;
   path: string;
   body: RequestArgs;
+  /** The record and the field for which it is, as people call them. Absent in those of older versions. */
+  place?: string;
   /** Tells which files the record has. */
   list_path: string;
   /** It may have arrived. */
@@ -25,6 +29,11 @@ interface FileAside {
 }
 
 const are_rows = list_of(object_with<{ [name: string]: unknown }>({}));
+const picture_of = ({ name, body: { data } }: FileAside) =>
+  typeof data === 'string' && data.startsWith('data:image/')
+    ? `<img src="${escape_text(data)}" alt="${escape_text(name)}" style="max-width: 100%; max-height: 240px">`
+    : '';
+
 /** The new file's id, or its description. */
 const is_taken: Shape<unknown> = (answer): answer is unknown => is_id(answer) || is_done(answer);
 
@@ -143,7 +152,14 @@ class FilesAside {
     if (file.is_lost) {
       const rows = await ask(this.connection, file.list_path, {}, are_rows, { server_only: true });
       if (is_session_over(this) || (rows instanceof Failure && rows.kind !== 'refused')) return false;
-      if (rows instanceof Failure || rows.some(row => Object.values(row).includes(file.name))) {
+      const { name, body } = file;
+      const sent = { name, data: String(body.data ?? ''), field: body.related_field };
+      const same = rows instanceof Failure ? [undefined] : rows.map(row => is_same_file(row, sent));
+      if (same.includes(true)) {
+        await this.discard(file);
+        return true;
+      }
+      if (same.includes(undefined)) {
         const question = 'The file {name} may have reached the server already. Send it again?';
         this.ask_about(file, question, 'Send again', "No, it's there");
         return true;
@@ -171,15 +187,16 @@ class FilesAside {
       this.send();
     };
     const { connection } = this;
-    const message = translated(connection.locale, question, { name: file.name });
+    const lines = [translated(connection.locale, question, { name: file.name }), detail, file.place ?? ''];
+    const text = lines.map(line => line && `<p>${escape_text(line)}</p>`).join('');
     ask_person(
       connection,
-      detail ? `${message}\n${detail}` : message,
+      text + picture_of(file),
       [
         [again, 'primary', send_again],
         [discard, 'transparent_border', () => this.discard(file)],
       ],
-      { once: true },
+      { html: true, once: true },
     );
   }
 }

@@ -16,7 +16,11 @@ function add({ world }: Call, values: Values, place?: Place): Row {
   return world.db.insert('attachment', { ...content, ...place, filename: name });
 }
 
-const shown = ({ data: _data, ...row }: Row) => ({ ...row, rec_name: row.filename ?? row.name });
+const shown = ({ data, ...row }: Row) => ({
+  ...row,
+  ...(data && { size: Buffer.from(data, 'base64').length }),
+  rec_name: row.filename ?? row.name,
+});
 
 function of_view({ params, args }: Call): Place {
   return {

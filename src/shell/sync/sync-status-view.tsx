@@ -47,9 +47,10 @@ const WaitingWork = observer(({ status }: { status: SyncStatus }) => {
             : null}
         </Pressable>
       ))}
-      {files.map(({ key, name }) => (
+      {files.map(({ key, name, place }) => (
         <View key={key} style={[styles.line, { borderColor: colors.border.subtle }]}>
           <Text style={[typography.body, { color: colors.text.primary }]}>{name}</Text>
+          {place ? text(place, colors.text.muted) : null}
         </View>
       ))}
     </View>

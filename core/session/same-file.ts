@@ -1,0 +1,41 @@
+import { isRecord, sameId } from './answers';
+
+/** A file as it was sent. Its content is a data URL. */
+export interface SentFile {
+  name: string;
+  data: string;
+  field?: unknown;
+}
+
+function bytes_in(data: string): number {
+  const content = data.slice(data.indexOf(',') + 1);
+  return (content.length * 3) / 4 - (/=*$/.exec(content)?.[0].length ?? 0);
+}
+
+const is_number = (value: unknown) => value !== '' && Number.isFinite(Number(value));
+
+/** Of the field on which it hangs, where the server tells that by its id. */
+function hangs_elsewhere(row: { [name: string]: unknown }, field: unknown): boolean {
+  const given = row.field ?? row.related_field;
+  const place = isRecord(given) ? given.id : given;
+  return !!place && !!field && is_number(place) && is_number(field) && !sameId(place, field);
+}
+
+/**
+ * Whether a file in a record's list is this one; undefined where the list tells too little. All photos of a camera may
+ * have the same name.
+ */
+export function is_same_file(
+  row: { [name: string]: unknown },
+  { name, data, field }: SentFile,
+): boolean | undefined {
+  if (!Object.values(row).includes(name) || hangs_elsewhere(row, field)) return false;
+  const [size] = Object.entries(row).flatMap(([key, value]) =>
+    /size|bytes|length/i.test(key) && typeof value === 'number' && value > 0 ? value : [],
+  );
+  if (!size) return undefined;
+  const sent = bytes_in(data);
+  if (size === sent) return true;
+  // It may be told in kilobytes.
+  return [1000, 1024].some(unit => Math.abs(size - sent / unit) <= 1) ? undefined : false;
+}
