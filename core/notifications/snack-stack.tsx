@@ -1,5 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef } from 'react';
+import { uptime } from '../session/clock';
 import { NotificationContext } from '../session/contexts';
 import type { SnackLevel, SnackNotification } from '../session/snacks';
 import { plain_button } from './buttons';
@@ -26,7 +27,7 @@ function Progress({ snack }: { snack: SnackNotification }) {
   useEffect(() => {
     const duration = snack.timeout || 0;
     const run = bar.current?.animate([{ width: '100%' }, { width: '0%' }], { duration, fill: 'forwards' });
-    const counted = snack.timer === null ? 0 : Date.now() - snack.started_at;
+    const counted = snack.timer === null ? 0 : uptime() - snack.started_at;
     if (run) run.currentTime = duration - snack.remaining + counted;
     return () => run?.cancel();
   }, [snack]);

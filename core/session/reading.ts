@@ -65,6 +65,8 @@ export interface AskOptions {
    * still wanted.
    */
   again?: () => unknown;
+  /** See `DispatchOptions`. */
+  context?: string;
   /** Somebody waits for it: a failure shows, the server's refusal too. Never for polls and what loads by itself. */
   tell?: boolean;
 }
@@ -75,10 +77,19 @@ export async function ask<T>(
   path: string,
   args: RequestArgs | null | undefined,
   fits: Shape<T>,
-  { cached = false, reset_cache, blob = false, abort, server_only, again, tell = false }: AskOptions = {},
+  {
+    cached = false,
+    reset_cache,
+    blob = false,
+    abort,
+    server_only,
+    context,
+    again,
+    tell = false,
+  }: AskOptions = {},
 ): Promise<T | Failure> {
   const session = this_session(connection);
-  const options = { fits, reset_cache, server_only, silent: true };
+  const options = { fits, reset_cache, server_only, context, silent: true };
   const answer = await connection
     .dispatch('GET', path, { ...args }, false, cached, blob, abort, options)
     .catch((error: unknown) => {

@@ -77,7 +77,9 @@ export class ScreenGroup {
     context?: ScreenContext,
     type_override: string | false = false,
   ): Screen | false {
-    if (this.connection.offline_mode && !this.connection.offlineAvailable(view.id)) return false;
+    // A form that comes whole asks nothing of the server.
+    const asks = initialize_fields || initialize_actions || initialize_data;
+    if (asks && this.connection.offline_mode && !this.connection.offlineAvailable(view.id)) return false;
 
     const key = view.custom_id || view.id;
     const type = type_override || view.type;

@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef, observableShallow } from 'mobx';
 import type { ComponentType } from 'react';
+import { uptime } from './clock';
 import { new_uuid } from './uuid';
 
 export type SnackLevel = 'success' | 'info' | 'warning' | 'error';
@@ -99,7 +100,7 @@ export class SnackNotification {
 
   start() {
     if (this.persistant || this.timer !== null || this.leaving) return;
-    this.started_at = Date.now();
+    this.started_at = uptime();
     this.timer = setTimeout(() => {
       this.timer = null;
       this.remove();
@@ -109,7 +110,7 @@ export class SnackNotification {
   pause() {
     if (this.timer === null) return;
     this.stop_timer();
-    this.remaining = Math.max(0, this.remaining - (Date.now() - this.started_at));
+    this.remaining = Math.max(0, this.remaining - (uptime() - this.started_at));
   }
 
   @action bump() {

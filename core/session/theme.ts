@@ -59,10 +59,12 @@ export class Theme {
   tooltip_templates: TooltipTemplate[] = [];
   private readonly loads = latestOnly();
   private under_way: { from: string | false; load: Promise<Theme> } | undefined;
-  private readonly retry = new Retry();
+  private readonly retry: Retry;
   private disposed = false;
 
-  constructor(readonly connection: Connection) {}
+  constructor(readonly connection: Connection) {
+    this.retry = new Retry(undefined, connection);
+  }
 
   start() {
     this.disposed = false;
@@ -101,8 +103,13 @@ export class Theme {
 
   private async load_and_apply(): Promise<Theme> {
     const is_latest = this.loads();
+    let is_found = false;
     try {
-      const values = await this.load(is_latest);
+      const values = await this.load(is_latest, found => {
+        // Its pictures and the rest may take long, or not be there without network.
+        if (is_latest() && this.default) this.setTheme(found);
+        is_found = true;
+      });
       if (!is_latest()) return this;
       this.retry.stop();
       this.setDefault(false);
@@ -110,19 +117,24 @@ export class Theme {
     } catch {
       if (!is_latest()) return this;
       // What the server has given before stays.
-      if (this.default) this.setTheme(default_values);
+      if (this.default && !is_found) this.setTheme(default_values);
       if (!this.disposed) this.retry.later(() => this.getTheme());
     }
     return this;
   }
 
-  private async load(is_latest: () => boolean): Promise<ThemeValues> {
+  private async load(
+    is_latest: () => boolean,
+    on_values: (values: ThemeValues) => void,
+  ): Promise<ThemeValues> {
     const in_page = environment() === 'web';
     const host = in_page ? globalThis.location.host : '';
     const path = '/theme/host_theme';
     const theme = await ask_or_reject(this.connection, path, { host }, is_theme, { cached: true });
     if (!theme || !is_id(theme.id)) return default_values;
     const theme_id = theme.id;
+    const values = withDefaultThemeValues(theme);
+    on_values(values);
 
     const logo = await this.get_file('/theme_logo', theme_id);
     if (!is_latest()) return default_values;
@@ -141,7 +153,7 @@ export class Theme {
       );
     }
     this.setTooltipTemplates(await this.getTooltipTemplates(theme_id));
-    return withDefaultThemeValues(theme);
+    return values;
   }
 
   private get_file(path: string, theme_id: number | string): Promise<unknown> {

@@ -22,9 +22,12 @@ const is_context = object_with<UserContextValues>({});
 const is_context_form = (answer: unknown): answer is { view: FormDefinition; appbar_info?: unknown } =>
   isRecord(answer) && isFormDefinition(answer.view);
 
-/** The id or code that a context value stands for: servers send a relation bare or as an object. */
+/** Servers send a relation bare or as an object. */
+const id_of = (value: unknown) => (isRecord(value) ? value.id : value);
+
+/** The id or code that a context value stands for, as text. */
 function context_key(value: unknown): string {
-  const key = isRecord(value) ? value.id : value;
+  const key = id_of(value);
   return key === null || key === undefined || key === false ? '' : String(key);
 }
 
@@ -74,14 +77,16 @@ export class UserContext {
   private updates_waiting = 0;
   /** What the server has been asked for and has not confirmed: people may be back at the value in force. */
   private wished: UserContextValues = {};
-  private readonly form_retry = new Retry();
-  private readonly terms_retry = new Retry();
+  private readonly form_retry: Retry;
+  private readonly terms_retry: Retry;
 
   constructor(
     readonly connection: Connection,
     readonly base_values: UserContextValues,
   ) {
     begin_in_session(this);
+    this.form_retry = new Retry(undefined, connection);
+    this.terms_retry = new Retry(undefined, connection);
     this.in_force = { ...base_values };
     this.view_editor = base_values.view_editor;
     this.chat_enabled = base_values.chat_enabled;
@@ -92,7 +97,7 @@ export class UserContext {
     this.lang = base_values.lang ?? null;
   }
 
-  /** Fetches the context form; until it is there, requests carry no context. */
+  /** Fetches the context form, which tells what of the context goes along with requests. */
   start() {
     // A server that is being restarted answers, too; one that has no such form goes on saying so.
     let answered = 0;
@@ -151,6 +156,17 @@ export class UserContext {
       if (field.has_value(record)) values[field.name] = record.get_value(field.name);
     }
     return values;
+  }
+
+  /** Goes with every request: work must not be filed for another company while the form is on its way. */
+  get sent_values(): RecordValues {
+    if (this.initialized) return this.get_all_values();
+    const known = server_values.map(([name]) => [name, id_of(this.in_force[name])] as const);
+    const { active_groups: groups } = this.in_force;
+    return {
+      ...Object.fromEntries(known.filter(([, id]) => id)),
+      ...(Array.isArray(groups) && groups.length && { active_groups: groups.map(id_of) }),
+    };
   }
 
   get_field(name: string): Field | undefined {

@@ -34,7 +34,7 @@ let last_id = 0;
 
 /** Answers what takes it away again. */
 export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
-  const toast: Toast = { type, text, duration, id: ++last_id, shown: Date.now() };
+  const toast: Toast = { type, text, duration, id: ++last_id, shown: performance.now() };
   runInAction(() => {
     const last = toasts.at(-1);
     // A refusal and what to do about it come together: one thing went wrong, so one notice says it.
@@ -67,7 +67,7 @@ export function clear_toasts() {
 /** On another page old news is only in the way. What has just been done, or is still under way, goes along. */
 export function leave_toasts_behind() {
   const old = toasts.filter(
-    ({ duration, shown }) => duration !== Number.POSITIVE_INFINITY && Date.now() - shown > settled,
+    ({ duration, shown }) => duration !== Number.POSITIVE_INFINITY && performance.now() - shown > settled,
   );
   runInAction(() => {
     for (const toast of old) toasts.remove(toast);

@@ -1,4 +1,5 @@
 import { in_background } from '../background';
+import { uptime } from '../clock';
 
 const first_pause = 1000;
 const longest_pause = 60_000;
@@ -27,12 +28,12 @@ export class Recovery {
   }
 
   note_failure() {
-    this.failed_at = Date.now();
+    this.failed_at = uptime();
   }
   /** The server has answered something. Those that it has just failed get a moment to say what they lack. */
   note_answer() {
     if (!this.failed_at || this.timer) return;
-    if (Date.now() - this.told_at > 2 * longest_pause) this.pause = first_pause;
+    if (uptime() - this.told_at > 2 * longest_pause) this.pause = first_pause;
     this.timer = setTimeout(() => this.tell(), this.pause);
     this.pause = Math.min(longest_pause, this.pause * 2);
   }
@@ -40,7 +41,7 @@ export class Recovery {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.failed_at = 0;
-    this.told_at = Date.now();
+    this.told_at = uptime();
     this.read_now();
     for (const listener of [...this.listeners]) listener();
   }

@@ -167,7 +167,7 @@ test('cached reads share a request, and a failure is asked again', async () => {
 });
 
 test('requests carry the token and the user context, and need an address', async () => {
-  connection.user_context = { initialized: true, get_all_values: () => ({ company: 2 }) } as any;
+  connection.user_context = { sent_values: { company: 2 } } as any;
   const args: any = { id: 1 };
   await connection.dispatch('POST', '/x', args);
   expect(args._user_context).toBe('{"company":2}');

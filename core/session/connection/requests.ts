@@ -33,6 +33,8 @@ export interface DispatchOptions {
   about?: SentRecords;
   /** A creation whose last answer got lost: finds what it may have left. The device asks before it sends it again. */
   doubt?: Clause[];
+  /** The setting in which waiting work was done, as it went along then: people may be in another one by now. */
+  context?: string;
   /** Ends the request. */
   abort?: AbortController;
 }
@@ -74,9 +76,8 @@ export async function dispatch(
   const headers = getHeaders(connection);
   const address = path ? getPath(connection, path) : false;
   const { user_context } = connection;
-  if (args && user_context && user_context.initialized) {
-    args._user_context = JSON.stringify(user_context.get_all_values());
-  }
+  const context = opts.context ?? (user_context && JSON.stringify(user_context.sent_values));
+  if (args && context) args._user_context = context;
   if (!address) return false;
 
   const reachable = await connection.checkConnection();

@@ -1,7 +1,7 @@
 import type { RecordValues } from '../../records/types';
 import { Failure } from '../failures';
 import { ask_about_twin } from '../questions';
-import { ask, list_of } from '../reading';
+import { ask, is_text, list_of } from '../reading';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
 import { type Document, documents_of, is_row, type PendingTransaction, read_document } from './documents';
@@ -17,16 +17,20 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
     const { _id, doubt, args } = transaction;
     if (!doubt || asked.has(_id) || !store.pending.has(_id)) continue;
     const { master_view: view_id } = store.pool.get(args.model);
+    const context = is_text(args._user_context) ? args._user_context : undefined;
     const search = { model: args.model, view_id, search: doubt, order: [['id', 'DESC']], limit: 1 };
-    const found = await ask(store.connection, '/data/get', search, list_of(is_row), { server_only: true });
+    const options = { server_only: true, context };
+    const found = await ask(store.connection, '/data/get', search, list_of(is_row), options);
     // Of what the next person may see, nothing follows.
     if (is_session_over(store) || (found instanceof Failure && found.kind !== 'refused'))
       throw new Error('The server could not be asked');
+    // People work for another company by now. They are asked when they are back.
+    if (!store.pending.has(_id)) continue;
     const twin = found instanceof Failure ? undefined : found[0];
     if (!twin && !(found instanceof Failure)) await release(store, _id);
     else {
       asked.add(_id);
-      ask_about(store, transaction, twin);
+      ask_about(store, transaction, asked, twin);
     }
   }
 }
@@ -39,9 +43,17 @@ async function release(store: Database, id: string) {
   });
 }
 
-function ask_about(store: Database, { _id, args }: PendingTransaction, twin?: RecordValues) {
+function ask_about(
+  store: Database,
+  { _id, args }: PendingTransaction,
+  asked: Set<string>,
+  twin?: RecordValues,
+) {
   const made = Object.values(args.values ?? {})[0].id;
-  const take_twin = () => twin?.id && take_as(store, _id, args.model!, made, twin.id);
+  const take_twin = () => {
+    if (store.pending.has(_id)) return twin?.id && take_as(store, _id, args.model!, made, twin.id);
+    asked.delete(_id);
+  };
   ask_about_twin(store.connection, twin?.id ? twin : undefined, () => release(store, _id), take_twin);
 }
 

@@ -1,3 +1,4 @@
+import { environment } from '../../expr/environment';
 import { isRecord } from '../answers';
 import type { Connection } from '../connection/connection';
 import type { OfflineArgs } from '../services';
@@ -36,6 +37,14 @@ export class KeptAnswers {
       this.known.delete(_id);
       throw error;
     }
+  }
+
+  /** What a session asks before its store is open. The next one may begin without network. */
+  async load_first_answers(connection: Connection): Promise<void> {
+    const args = { environment: environment() };
+    const terms = `/public/lang/${encodeURIComponent(connection.locale.lang)}/terms`;
+    for (const path of ['/user/context_view', terms])
+      await connection.dispatch('GET', path, { ...args }, false, true).catch(() => false);
   }
 
   /** A view that nobody opened yet must open offline all the same. */

@@ -177,10 +177,20 @@ export class Refusals {
       }
       await store.pending.clear(ids);
       store.views.forget('pending_transactions');
-      return copies.filter(({ id }) => !is_lasting(id));
+      const sent = all
+        .filter(({ _id }) => gone.has(_id))
+        .flatMap(({ args }) => Object.values(args?.values ?? {}));
+      return copies.map(({ model_, id }) => ({
+        model: model_,
+        id,
+        names: sent.filter(record => record.id === id).flatMap(Object.keys),
+      }));
     });
     await store.updatePendingTransactionQty();
-    for (const { model_, id } of changed) await store.pool.get(model_).getUpdatedRecords([id]);
+    for (const { model, id, names } of changed) {
+      if (!is_lasting(id)) await store.pool.get(model).getUpdatedRecords([id]);
+      await store.on_discarded(model, id, names);
+    }
     // What was done already may have waited for these.
     await store.getDoneTransactions();
   }

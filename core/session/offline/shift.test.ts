@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { theme } from '../../../devserver/api/theme';
 import { users } from '../../../devserver/data/users';
 import { type DevServer, startServer } from '../../../devserver/server';
 import '../..';
@@ -8,6 +9,7 @@ import type { SearchState, ViewDefinition } from '../../screens/types';
 import { files_aside } from '../files-aside';
 import { ScreenGroup } from '../screen-group';
 import { snackTexts } from '../testing';
+import { Theme } from '../theme';
 import { sign_out } from '../unsaved-work';
 import { unhurried } from './remote';
 import { Phone } from './testing';
@@ -122,6 +124,83 @@ test('a shift without network: at its end the server holds each thing once', asy
   await all_sent(phone);
 });
 
+test('what is discarded is nowhere any more, and the next record can be saved', async () => {
+  phone.network(false);
+  const made = (await save(phone, { id: -1, quantity: 3 }))[-1];
+  await save(phone, { id: 2, reference: '', remark: 'typed' });
+  const list = await open_view(50, [['id', 'in', [made.id, 2]]]);
+  const form = await open_view(51, [['id', '=', made.id]]);
+  const listed = (id: number) => list.data.get_record_by_id(id);
+  expect([shown(form).id, !!listed(made.id), listed(2)!.get_value('reference')]).toEqual([made.id, true, '']);
+
+  phone.network(true);
+  await press('Quantity: 3', 'Discard');
+  await press('Remark: typed', 'Discard');
+  await vi.waitFor(() => expect(listed(2)!.get_value('reference')).toBe('M-00002'), patience);
+  expect([listed(made.id), phone.store.pending.own]).toEqual([undefined, []]);
+  expect([shown(form).id, shown(form).get_value('quantity')]).not.toContain(made.id);
+  shown(form).set_values({ reference: 'NEXT', quantity: 4 });
+  await form.default_save_action!.execute([shown(form)]);
+  await vi.waitFor(() => expect(named('NEXT')).toMatchObject([{ quantity: 4 }]), patience);
+});
+
+test('an action that needs the network leaves no empty save behind', async () => {
+  phone.network(false);
+  const list = await open_view(50, [['id', 'in', [1, 2]]]);
+  await list.actions.find(({ name }) => name === 'check')!.execute([list.data.get_record_by_id(1)!]);
+  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining('this needs the network')]);
+  expect(phone.store.pending_transaction_qty).toBe(0);
+});
+
+test('a record that was made here has a name in pickers', async () => {
+  phone.network(false);
+  const { connection } = phone;
+  const args = { values: { '-1': { id: -1, name: 'Oat bran', price: 3 } }, model: 'product' };
+  await connection.dispatch('POST', '/data/save', args);
+  const form = await open_view(51);
+  const options: any = await connection.dispatch('GET', '/field/field_options', {
+    id: form.get_field_by_name('product')!.id,
+    search: [],
+  });
+  expect(options.filter(({ id }: any) => id < 0)).toMatchObject([{ rec_name: 'Oat bran' }]);
+});
+
+test('an app that starts without network works for the company of its last run, and has the rest when it is back', async () => {
+  const eva = users.find(({ id }) => id === 5)!;
+  const { companies } = eva;
+  eva.companies = [1, 2];
+  try {
+    const context = () => phone.connection.user_context || undefined;
+    await context()!.updateUserContext({ portal_company: 2 });
+    await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
+    await phone.store.populateModels();
+    await phone.close_app();
+    phone.connected = false;
+    await phone.open_app();
+    const look = new Theme(phone.connection);
+    look.start();
+    await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+    await vi.waitFor(() => expect(context()!.initialized).toBe(true), patience);
+    await vi.waitFor(() => expect(look.values.primary).toBe(theme.primary));
+    look.dispose();
+    await save(phone, { id: -1, reference: 'SECOND', quantity: 1 });
+    phone.network(true);
+    await vi.waitFor(() => expect(named('SECOND')).toMatchObject([{ company: 2 }]), patience);
+    // Without the form, too.
+    await phone.close_app();
+    server.world.faults.add({ path: '/user/context_view', drop: 'before' });
+    await phone.open_app();
+    await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+    expect(context()!.initialized).toBe(false);
+    await save(phone, { id: -1, reference: 'THIRD', quantity: 1 });
+    expect(named('THIRD')).toMatchObject([{ company: 2 }]);
+    phone.network(false);
+    await vi.waitFor(() => expect(context()!.initialized).toBe(true));
+  } finally {
+    eva.companies = companies;
+  }
+});
+
 test('what was refused is told with labels and values as people write them', async () => {
   phone.network(false);
   await save(phone, { id: 2, reference: '', date: '2026-03-09', direction: 'out', checked: true });
@@ -200,6 +279,45 @@ test('two devices of one person clear away only what is theirs', async () => {
     expect(rows.map(({ id }) => id).sort()).toEqual(
       [...named('DEVICE-0'), ...named('DEVICE-1')].map(({ id }) => id).sort(),
     );
+  }
+});
+
+test('a lost save is looked for in the company it was made for', async () => {
+  const eva = users.find(({ id }) => id === 5)!;
+  const { companies } = eva;
+  eva.companies = [1, 2];
+  try {
+    const { connection } = phone;
+    const context = connection.user_context || undefined;
+    await vi.waitFor(() => expect(context!.initialized).toBe(true));
+    const form = await open_view(51);
+    shown(form).set_values({ reference: 'LOST', quantity: 1 });
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    server.world.faults.add({ path: '*', drop: 'before' });
+    await form.default_save_action!.execute([shown(form)]);
+    expect([connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
+    server.world.faults.clear();
+    // The person has chosen the other company before anybody could ask the server.
+    const change = connection.dispatch.bind(connection);
+    vi.spyOn(connection, 'dispatch').mockImplementation(async (type, path, args, ...more) => {
+      const is_search = path === '/data/get' && JSON.stringify(args).includes('LOST');
+      if (is_search && context) await context.updateUserContext({ portal_company: 2 });
+      return change(type, path, args, ...more);
+    });
+    phone.network(true);
+    await vi.waitFor(() => expect(context!.portal_company).toBe(2), patience);
+    await phone.store.populateModels();
+    await phone.store.getDoneTransactions();
+    expect(named('LOST')).toHaveLength(1);
+    vi.restoreAllMocks();
+    await context!.updateUserContext({ portal_company: 1 });
+    await vi.waitFor(() => expect(phone.store.pending.own).toHaveLength(1), patience);
+    await press('"LOST". Is it this one?', "Yes, that's it");
+    await all_sent(phone);
+    expect(named('LOST')).toHaveLength(1);
+  } finally {
+    vi.restoreAllMocks();
+    eva.companies = companies;
   }
 });
 
@@ -290,7 +408,7 @@ test('signing out says what happens to work that waits, and the next person hear
 });
 
 test.each([
-  ['with an offline store', 'eva@example.com', 51, 1],
+  ['with an offline store', 'rita@example.com', 51, 1],
   ['without one', 'luis@example.com', 21, 1],
 ])(
   'a photo that was put aside %s goes out once, also after a restart',
@@ -331,13 +449,14 @@ test.each([
     // What the server refuses stays, too, until somebody gives it up.
     server.world.faults.add({ path: '/attachment/add/*', status: 400, error: 'Not now', times: 1 });
     await vi.waitFor(
-      () => expect(messages().join()).toContain('refused the file damage.jpg.\nNot now'),
+      () => expect(messages().join()).toMatch(/refused the file damage\.jpg\..*Not now/),
       patience,
     );
     await phone.close_app();
     server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
     await phone.open_app();
-    await press('may have reached the server', "No, it's there");
-    expect([stored().length, aside().length]).toEqual([1, 0]);
+    // Only where the server tells nothing but names somebody has to say it.
+    if (view === 51) await press('may have reached the server', "No, it's there");
+    await vi.waitFor(() => expect([stored().length, aside().length]).toEqual([1, 0]), patience);
   },
 );

@@ -1,5 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
+import type { RecordId } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../answers';
 import { in_background } from '../background';
 import type { ScreenGroup } from '../screen-group';
@@ -27,6 +29,43 @@ export function take_over_created(group: ScreenGroup | false, created: ReadonlyM
     take_over_created(screen.field_childs, created);
     take_over_created(screen.modal_childs, created);
   }
+}
+
+interface Discarded {
+  model: string;
+  id: RecordId;
+  /** The fields whose changes are given up. */
+  names: readonly string[];
+}
+
+/** One that was never made leaves every list and form. Others are shown as the server has them. */
+export async function take_back_discarded(group: ScreenGroup | false, discarded: Discarded): Promise<void> {
+  if (!group) return;
+  const { model, id, names } = discarded;
+  for (const screen of group.screens.values()) {
+    const shown = screen.model === model ? screen.loaded_records.filter(record => record.id === id) : [];
+    if (is_lasting(id)) take_out(screen, shown);
+    else
+      for (const record of shown) {
+        const kept = Object.entries(record._changed).filter(([name]) => !names.includes(name));
+        record._changed = Object.fromEntries(kept);
+        await record.reload_values({ keep_changes: true }).catch(() => {});
+      }
+    await take_back_discarded(screen.field_childs, discarded);
+    await take_back_discarded(screen.modal_childs, discarded);
+  }
+}
+
+function take_out(screen: Screen, records: readonly Record[]) {
+  if (!records.length) return;
+  runInAction(() => {
+    for (const record of records) screen.group_of(record).removeStored([record]);
+    if (!screen.single_record) return;
+    // The search that has led there finds nothing now.
+    screen.current_search = [];
+    screen.data.setChanged(false);
+    screen.set_active_record(screen.data.addRecord());
+  });
 }
 
 /** Open forms of records that the device knows in part are read as a whole. Typed changes stay. */

@@ -80,6 +80,8 @@ export async function save_offline(
   for (const { id } of Object.values(request.args?.values ?? {})) {
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
   }
+  const unchanged = await unchanged_copies(store, model, request.args?.values ?? {});
+  if (unchanged) return unchanged;
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
   const args = { ...request.args, values };
   const shown = await with_links(store, model, values);
@@ -96,6 +98,17 @@ export async function save_offline(
     const rows = await model.marked(Object.values(saved).map(copy => as_row(copy)));
     return Object.fromEntries(rows.map(row => [sent_as.get(String(row.id)) ?? row.id, row]));
   });
+}
+
+/** Actions save their records first. Where nothing was changed there is nothing to send. */
+async function unchanged_copies(store: Database, model: Model, values: { [id: string]: StoredRow }) {
+  const records = Object.entries(values);
+  const has_changes = ([, record]: [string, StoredRow]) => Object.keys(record).some(name => name !== 'id');
+  if (records.some(([, { id }]) => id < 0 && !is_lasting(id)) || records.some(has_changes)) return undefined;
+  const copies = await store.copies(records.map(([, { id }]) => store.get_record_id(model.name, id)));
+  if (copies.length < records.length) return undefined;
+  const rows = await model.marked(copies.map(as_row) as StoredRow[]);
+  return Object.fromEntries(records.map(([key], at) => [key, rows[at]]));
 }
 
 async function take_back(store: Database, { id, rev }: Written, former?: PendingTransaction) {
@@ -117,6 +130,11 @@ async function with_links(store: Database, model: Model, values: { [id: string]:
         links[`${name}.`] = value ? await store.linked_record(field.target_model, value) : null;
     }
     result[id] = { ...record, ...links };
+    if (!is_lasting(record.id)) continue;
+    // The server names records. Until it has this one, pickers need a name, too.
+    const [copy] = await store.copies([store.get_record_id(model.name, record.id)]);
+    const { rec_name: _, ...all }: RecordValues = { ...copy, ...result[id] };
+    result[id].rec_name = store.title_of(model.name, all);
   }
   return result;
 }

@@ -31,13 +31,17 @@ export interface WaitingRecord {
 const route_of = (store: Database, model: string) =>
   store.connection.routes.find(({ id }) => sameId(id, store.pool.models[model]?.master_view));
 
+/** What names a record where its view has no title for it. */
+const naming_fields = ['name', 'number', 'code', 'reference'];
+
 /** As lists call it; an empty text where nothing in it is a name. */
 export function title_of(store: Database, model: string, values: RecordValues): string {
   const route = route_of(store, model);
   const view = route && (store.connection.getFullDefinitionById(route.id) ?? route);
   const title = view?.mobile_record_title ? filled_text(evalExpr(values, view.mobile_record_title)) : '';
+  const named = naming_fields.map(name => values[name]).find(value => value && typeof value === 'string');
   const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
-  return String(title.trim() || values.rec_name || values.name || first() || '');
+  return String(title.trim() || values.rec_name || named || first() || '');
 }
 const name_of = (store: Database, model: string, values: RecordValues) =>
   title_of(store, model, values) || `#${values.id}`;

@@ -22,14 +22,14 @@ interface CaptureButtonProps {
 const patience = 3000;
 
 async function take_picture(camera: CaptureButtonProps['camera']) {
-  const until = Date.now() + patience;
+  const until = performance.now() + patience;
   for (;;) {
     try {
       return await camera.current?.takePictureAsync({ quality: 0.9, exif: false, imageType: 'jpg' });
     } catch (error) {
       // iPhones tell a camera that isn't ready from an output that isn't.
       const is_early = /_NOT_READY$/.test(String((error as { code?: unknown }).code));
-      if (!is_early || Date.now() > until) throw error;
+      if (!is_early || performance.now() > until) throw error;
       await new Promise(resolve => setTimeout(resolve, 50));
     }
   }
