@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import {
   button,
   expect,
@@ -205,4 +205,39 @@ journey('what people do several times in a row follows their fingers', async ({ 
   const next = button(page, 'Next record');
   await press_twice(page, next, next);
   await expect.poll(() => field(page, 'Number').inputValue()).toBe(numbers[2]);
+});
+
+journey('what takes long is shown, and done once for all who press meanwhile', async ({ page, server }) => {
+  const { db, faults, requests } = server.world;
+  const ended = (control: Locator) =>
+    expect.poll(() => control.getAttribute('aria-busy'), { timeout: 10_000 }).toBe('false');
+  await sign_in(page, server.url);
+  await open_route(page, 'Products', 'Warehouse');
+  const [one, other] = db.all('product');
+  const stocks = () => [one!.stock, other!.stock];
+  const before = stocks();
+  for (const { name } of [one!, other!])
+    await page.getByRole('checkbox', { name: new RegExp(`^Select ${name}`) }).click();
+  const order = button(page, 'Order 100 more');
+  faults.add({ path: '/actions/classmethod', delay: 1500, times: 1 });
+  await order.click();
+  await expect.poll(() => order.getAttribute('aria-busy')).toBe('true');
+  await order.click();
+  await ended(order);
+  expect(stocks()).toEqual(before.map(stock => stock + 100));
+  await order.click();
+  await expect.poll(stocks).toEqual(before.map(stock => stock + 200));
+
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+  const menu = button(page, 'Actions');
+  faults.add({ path: '/actions/send_mail', delay: 2500, times: 1 });
+  for (const _press of [1, 2]) {
+    await menu.click();
+    await page.getByRole('option', { name: 'Send by e-mail' }).click();
+    await expect.poll(() => menu.getAttribute('aria-busy')).toBe('true');
+  }
+  await page.getByText('Sent to the customer').first().waitFor();
+  await ended(menu);
+  expect(requests.filter(({ path }) => path === '/actions/send_mail').length).toBe(1);
 });

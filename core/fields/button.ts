@@ -1,5 +1,6 @@
 import { action, computed, observable } from 'mobx';
 import type { Action } from '../records/action/action';
+import { is_under_way, one_run } from '../records/action/one-run';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
@@ -34,19 +35,42 @@ export class Button extends Field {
     this.button_variant = variant;
   }
 
+  /** What a press does, which needs its part of the definition. */
+  private get work(): (records: DataRecord[]) => unknown {
+    const { action, method, screen, workflow } = this;
+    if (this.action_type === 'action') {
+      if (!action) throw new Error(`The button ${this.name} has no action`);
+      return records => action.execute(records, false);
+    }
+    if (this.action_type === 'method') {
+      if (!method) throw new Error(`The button ${this.name} has no method`);
+      return records => screen?.run_method(method, records);
+    }
+    if (this.action_type === 'workflow') {
+      if (!workflow) throw new Error(`The button ${this.name} has no workflow`);
+      return records => screen?.run_actions_workflow(workflow, records);
+    }
+    return () => {};
+  }
+  private get press(): string {
+    return `${this.screen?.model} button ${this.id || this.name}`;
+  }
+  is_running(record: DataRecord): boolean {
+    const { action, screen } = this;
+    if (!screen) return false;
+    // After a question the action goes on by itself.
+    const goes_on = !!action && 'is_running' in action && action.is_running([record]);
+    return goes_on || is_under_way(screen, this.press, () => [record]);
+  }
+
+  /** A second press takes part in the first. */
   async execute(given: DataRecord | DataRecord[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
-    if (this.action_type === 'action') {
-      const { action } = this;
-      if (!action) throw new Error(`The button ${this.name} has no action`);
-      // Its own screens and dialogs show how far it is.
-      in_background(Promise.resolve(action.execute(records, false)));
-    } else if (this.action_type === 'method') {
-      if (!this.method) throw new Error(`The button ${this.name} has no method`);
-      await this.screen?.run_method(this.method, records);
-    } else if (this.action_type === 'workflow') {
-      if (!this.workflow) throw new Error(`The button ${this.name} has no workflow`);
-      await this.screen?.run_actions_workflow(this.workflow, records);
-    }
+    const { screen, work } = this;
+    const run = async () => work(records);
+    const running = screen ? one_run(screen, this.press, records, run) : run();
+    // An action's own screens and dialogs show how far it is.
+    if (this.action_type === 'action') in_background(running);
+    else await running;
   }
 }

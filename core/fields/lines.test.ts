@@ -306,6 +306,21 @@ test('a method that is run from the form of a new line saves the line with its o
   expect([created.quantity, row.id, form.is_dirty]).toEqual([6, created.id, false]);
 });
 
+test('"Save" pressed twice on a new line while the server answers its edit adds the line once', async () => {
+  const { form, field } = await open_draft();
+  const before = field.getRecords().length;
+  const member = field.openMemberForm() as Screen;
+  await until(() => member.default_save_action && member.active_record, 'a line form');
+  const row = member.active_record as Record;
+  await until(() => row.get_value('quantity') !== undefined, 'the defaults of a line');
+  server.world.faults.add({ path: '/data/on_change', delay: 80, times: 1 });
+  row.set_values({ product: 1 });
+  void row.server_on_change(['product']);
+  const press = () => (member.default_save_action as Action).execute();
+  await Promise.all([press(), press()]);
+  expect([field.getRecords().length, form.is_dirty]).toEqual([before + 1, true]);
+});
+
 test('what the server has against a line stands in its form', async () => {
   const { form, field } = await open_draft();
   const [first] = field.getRecords();

@@ -8,6 +8,7 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
+import { BusyMark, behind_mark } from './busy-mark';
 import { Pressable } from './pressable';
 import { type Colors, radii, spacing, typography, useTokens } from './tokens';
 
@@ -33,6 +34,8 @@ export interface ButtonProps {
   variant?: ButtonVariant | (string & {});
   size?: ButtonSize | (string & {});
   loading?: boolean;
+  /** Its work is under way; another press is allowed. */
+  busy?: boolean;
   disabled?: boolean;
   icon?: ReactNode;
   /** Replaces the title's own style. */
@@ -78,6 +81,7 @@ export function Button({
   variant = 'primary',
   size = 'md',
   loading = false,
+  busy = false,
   disabled = false,
   icon,
   button_style,
@@ -96,7 +100,7 @@ export function Button({
       role="button"
       aria-label={label ?? title}
       aria-disabled={off}
-      aria-busy={loading}
+      aria-busy={loading || busy}
       testID={testID}
       disabled={off}
       onPress={off ? undefined : onPress}
@@ -113,10 +117,18 @@ export function Button({
         style,
       ]}
     >
-      {lead ? <View style={title ? styles.lead : undefined}>{lead}</View> : null}
+      {lead ? <View style={[title && styles.lead, busy && behind_mark]}>{lead}</View> : null}
       {title ? (
-        <Text style={button_style ?? [typography.body, metric?.text, styles.title, { color }]}>{title}</Text>
+        <Text
+          style={[
+            button_style ?? [typography.body, metric?.text, styles.title, { color }],
+            busy && behind_mark,
+          ]}
+        >
+          {title}
+        </Text>
       ) : null}
+      {busy ? <BusyMark color={color} /> : null}
     </Pressable>
   );
 }

@@ -1,4 +1,5 @@
 import { type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'react-native';
+import { BusyMark, behind_mark } from './busy-mark';
 import { Icon, type IconProps } from './icon';
 import { Pressable, type PressableProps } from './pressable';
 import { type Colors, radii, useTokens } from './tokens';
@@ -10,6 +11,8 @@ export interface IconButtonProps extends Pick<PressableProps, 'repeats'> {
   color?: string;
   onPress?: () => void;
   disabled?: boolean;
+  /** Its work is under way; another press is allowed. */
+  busy?: boolean;
   style?: StyleProp<TextStyle>;
   /** Also takes over the room around the glyph. */
   containerStyle?: StyleProp<ViewStyle>;
@@ -35,6 +38,7 @@ export function IconButton({
   color,
   onPress,
   disabled = false,
+  busy = false,
   containerStyle,
   style,
   label,
@@ -47,6 +51,7 @@ export function IconButton({
       role="button"
       aria-label={label}
       aria-disabled={disabled}
+      aria-busy={busy}
       testID={testID}
       disabled={disabled}
       repeats={repeats}
@@ -59,7 +64,8 @@ export function IconButton({
         containerStyle,
       ]}
     >
-      <Icon name={name} size={size} color={glyphColor(colors, color)} style={style} />
+      <Icon name={name} size={size} color={glyphColor(colors, color)} style={[style, busy && behind_mark]} />
+      {busy ? <BusyMark color={glyphColor(colors, color)} /> : null}
     </Pressable>
   );
 }

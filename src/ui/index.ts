@@ -1,4 +1,5 @@
 /** The UI kit. */
+export * from './busy-mark';
 export * from './button';
 export * from './calendar';
 export * from './check-box';

@@ -11,7 +11,7 @@ import { map_new_records, replace_record } from '../record/replacing';
 import { SINGLE_RECORD_TYPES } from '../single-record';
 import type { ActionDefinition, RecordValues } from '../types';
 import * as change_data from './change-data';
-import { type ActionExtra, type ExecuteArguments, execute } from './execute';
+import { type ActionExtra, type ExecuteArguments, execute, is_running } from './execute';
 import * as files from './files';
 import * as links from './links';
 import * as methods from './server-methods';
@@ -25,7 +25,7 @@ interface ActionScripts {
 
 /**
  * One action of a screen, as the server describes it: a save, a link, a report, a call of a server method.
- * It keeps nothing between two runs.
+ * It keeps nothing between two runs. While one is under way, another on the same records takes part in it.
  */
 export class Action {
   static SINGLE_RECORD_TYPES = SINGLE_RECORD_TYPES;
@@ -221,6 +221,11 @@ export class Action {
       modal,
     };
     return execute(this, given);
+  }
+
+  /** Its button shows that it runs on the records that a press would take. */
+  is_running(records?: readonly Record[]): boolean {
+    return is_running(this, records);
   }
 
   private get selected(): readonly Record[] {

@@ -11,6 +11,7 @@ import type { Record } from '../record/record';
 import { latest_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
 import { deletion_subject } from './change-data';
+import { is_under_way, one_run } from './one-run';
 import * as steps from './steps';
 
 /** Options of a report or of a server method. */
@@ -89,7 +90,11 @@ function ask_first(action: Action, given: ExecuteArguments) {
   const deletes = action.type === 'delete_record';
   const message = deletes ? question + deletion_subject(action.screen, given.records ?? []) : question;
   const { connection } = action.screen;
-  ask_person(connection, message, [['OK', 'transparent_border', run]], { html: true, back: true });
+  ask_person(connection, message, [['OK', 'transparent_border', run]], {
+    html: true,
+    back: true,
+    once: true,
+  });
 }
 
 function chosen_records({ screen }: Action, given?: readonly Record[]): Record[] {
@@ -110,9 +115,34 @@ export function execute_with(
   return action.execute(records, false, false, false, initialize_callback, false, extra, modal);
 }
 
-export async function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
+/** These lead somewhere: where they lead and what follows is for each caller to say. */
+const leads_on = ({ type }: Action) => type === 'link' || type === 'sao_link';
+
+const what_is_done = ({ id, name, type, screen }: Action, bypass_override = false, extra: ActionExtra = []) =>
+  JSON.stringify([screen.model, type, id || name, bypass_override, options_in(extra)]);
+
+/** Whether the action runs on the records that it would take now. */
+export const is_running = (action: Action, given?: readonly Record[]): boolean =>
+  is_under_way(action.screen, what_is_done(action), () => chosen_records(action, given));
+
+export function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
+  const records = chosen_records(action, given.records);
+  if (leads_on(action)) return run_action(action, given, records, () => {});
+  const what = what_is_done(action, given.bypass_override, given.extra);
+  const saves = action.type === 'create_update' || action.default_save;
+  return one_run(action.screen, what, records, takes =>
+    run_action(action, given, latest_records(records), saves ? takes : () => {}),
+  );
+}
+
+async function run_action(
+  action: Action,
+  given: ExecuteArguments,
+  chosen: Record[],
+  takes: (records: readonly Record[]) => void,
+): Promise<unknown> {
   const { screen } = action;
-  let records = chosen_records(action, given.records);
+  let records = chosen;
   const override = !given.bypass_override && own(screen.actions_map, action.name);
   // What the server makes of the latest edits belongs to them. A row goes into its list with all that a save waits for.
   const waiting = records.flatMap(
@@ -134,6 +164,7 @@ export async function execute(action: Action, given: ExecuteArguments): Promise<
     return false;
   }
 
+  takes(records);
   if (override) return action.validate_records(records) && override(records, screen);
 
   if (action.scripts.validation) {

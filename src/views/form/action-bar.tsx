@@ -64,6 +64,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
             <Button
               key={action.id}
               title={action.rec_name}
+              busy={action.is_running()}
               icon={
                 action.button_icon ? (
                   <Icon name={action.button_icon} size={18} color={colors.text.inverse} />
@@ -99,6 +100,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           size={22}
           color="primary"
           label={translate('Actions')}
+          busy={options.some(action => action.is_running())}
           onPress={() => set_open(true)}
         />
       ) : null}

@@ -39,6 +39,7 @@ const FormButton = observer(
         title={field.description}
         variant={plain ? 'primary' : field.button_variant}
         disabled={!plain && readonly}
+        busy={field.is_running(record)}
         onPress={() => void run_button(field, record)}
         style={plain ? undefined : styles.stretched}
       />

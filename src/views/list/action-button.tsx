@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { BusyMark, behind_mark, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
 /** Whether a bar offers the action now. */
@@ -23,19 +23,24 @@ interface ActionButtonProps {
 export const ActionButton = observer(({ action, color, onPress, brief }: ActionButtonProps) => {
   const { colors } = useTokens();
   const tint = color || colors.primary;
+  const busy = action.is_running();
   return (
     <Pressable
       role="button"
       aria-label={action.rec_name}
+      aria-busy={busy}
       onPress={onPress}
       style={({ pressed }) => [styles.pill, pressed && { backgroundColor: colors.lightSelected }]}
     >
-      {action.button_icon ? <Icon name={action.button_icon} size={20} color={tint} /> : null}
+      {action.button_icon ? (
+        <Icon name={action.button_icon} size={20} color={tint} style={busy && behind_mark} />
+      ) : null}
       {brief && action.button_icon ? null : (
-        <Text numberOfLines={1} style={[typography.label, { color: tint }]}>
+        <Text numberOfLines={1} style={[typography.label, { color: tint }, busy && behind_mark]}>
           {action.rec_name}
         </Text>
       )}
+      {busy ? <BusyMark color={tint} /> : null}
     </Pressable>
   );
 });

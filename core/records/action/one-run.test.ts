@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import type { Button } from '../../fields/button';
+import type { Screen } from '../../screens/screen/screen';
+import type { SpreadsheetScreen } from '../../screens/spreadsheet';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { a_draft, active, open_sale, sale_list } from '../record/testing';
+import { Action } from './action';
+
+type Json = any;
+
+with_server();
+
+const named = (screen: Screen, name: string) => screen.actions.find(each => each.name === name) as Action;
+const asked = (path: string) => server.world.requests.filter(each => each.path.startsWith(path)).length;
+
+test.each<[string, string, (form: Screen) => { run(): Json; busy(): boolean }]>([
+  [
+    'a mail',
+    '/actions/send_mail',
+    form => {
+      const mail = new Action({ id: 901, name: 'mail', type: 'send_email' }, form);
+      return { run: () => mail.execute(), busy: () => mail.is_running() };
+    },
+  ],
+  [
+    'a server method',
+    '/actions/classmethod',
+    form => {
+      const discount = named(form, 'apply_discount');
+      return { run: () => discount.execute([active(form)]), busy: () => discount.is_running() };
+    },
+  ],
+  [
+    "a button's method",
+    '/actions/method/',
+    form => {
+      const button = form.fields.find(
+        ({ type, ...more }: Json) => type === 'button' && more.method,
+      ) as Button;
+      return { run: () => button.execute(active(form)), busy: () => button.is_running(active(form)) };
+    },
+  ],
+  [
+    'a transition',
+    '/workflow/21/run_transition/',
+    form => {
+      const [button] = form.workflow ? form.workflow.visible_buttons : [];
+      return { run: () => button!.execute(active(form)), busy: () => button!.is_running(active(form)) };
+    },
+  ],
+])(
+  '%s runs once, however often it is pressed meanwhile, and shows that it runs',
+  async (_case, path, make) => {
+    const form = await open_sale(a_draft().id);
+    const { run, busy } = make(form);
+    server.world.requests.length = 0;
+    server.world.faults.add({ path: `${path}*`, delay: 100, times: 1 });
+    const presses = [run(), run()];
+    expect(busy()).toBe(true);
+    await until(() => asked(path));
+    // Reading the record again makes another object of it.
+    await form.do_search(form.search_state);
+    await settled(form);
+    presses.push(run());
+    await Promise.all(presses);
+    await until(() => !busy(), 'the end of the run');
+    expect(asked(path)).toBe(1);
+  },
+);
+
+test('what is done with many records runs once, until it has ended', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  list.set_selected_record(list.data.records.slice(0, 3));
+  const mark = named(list, 'mark_urgent');
+  const press = () => mark.execute(undefined, false, true);
+  server.world.faults.add({ path: '/actions/classmethod', delay: 60, times: 1 });
+  const first = press();
+  await until(() => asked('/actions/classmethod'));
+  expect(mark.is_running()).toBe(true);
+  // Neither does the question come again.
+  await Promise.all([first, press(), mark.execute()]);
+  expect([asked('/actions/classmethod'), connection.notifications.dialog_queue, mark.is_running()]).toEqual([
+    1,
+    [],
+    false,
+  ]);
+  await press();
+  expect(asked('/actions/classmethod')).toBe(2);
+});

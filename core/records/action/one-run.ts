@@ -1,0 +1,75 @@
+import { type ObservableSet, observable, runInAction } from 'mobx';
+import type { Screen } from '../../screens/screen/screen';
+import type { Record } from '../record/record';
+import { latest_record, latest_records } from '../record/replacing';
+import { has_more, type Taken, taken_now } from '../record/turns';
+import { saved_somewhere } from '../record-ids';
+import { is_same_record } from '../same-record';
+
+interface Run {
+  what: string;
+  records: readonly Record[];
+  /** Of work that saves, from the moment on at which it takes along what was typed. */
+  taken?: Taken[];
+  done: Promise<unknown>;
+}
+
+/** They end with the screens of their session. */
+const all_runs = new WeakMap<object, ObservableSet<Run>>();
+
+function runs_of({ connection }: Screen): ObservableSet<Run> {
+  const session = connection.main_screen_group || connection;
+  const runs = all_runs.get(session) ?? observable.set<Run>([], { deep: false });
+  all_runs.set(session, runs);
+  return runs;
+}
+
+/** Reading a record again makes another object of it. */
+function are_same(former: readonly Record[], records: readonly Record[]): boolean {
+  if (former.length !== records.length) return false;
+  const identity = (record: Record) => (saved_somewhere(record.id) ? record.id : record);
+  const wanted = new Set(latest_records(former).map(identity));
+  return latest_records(records).every(record => wanted.has(identity(record)));
+}
+
+function find_run(screen: Screen, what: string, records: readonly Record[]): Run | undefined {
+  return [...runs_of(screen)].findLast(run => run.what === what && are_same(run.records, records));
+}
+
+/**
+ * Whether this is being done with these records: the button shows it. The records are only gathered where something of
+ * the kind runs: thousands may be selected.
+ */
+export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
+  [...runs_of(screen)].some(run => run.what === what && are_same(run.records, records()));
+
+/** Whether some of the records hold more than the run has taken along. */
+function leaves_out({ taken }: Run, records: readonly Record[]): boolean {
+  const covers = (record: Record) =>
+    taken!.some(each => is_same_record(latest_record(each.record), record) && !has_more(each, record));
+  return !!taken && !latest_records(records).every(covers);
+}
+
+/**
+ * Does one thing with the same records once at a time: who asks for it again meanwhile, by a second press, takes part
+ * in it. Work that saves is done once more for what was typed since it called `takes`.
+ */
+export function one_run<Result>(
+  screen: Screen,
+  what: string,
+  records: readonly Record[],
+  work: (takes: (records: readonly Record[]) => void) => Promise<Result>,
+): Promise<Result> {
+  const runs = runs_of(screen);
+  const former = find_run(screen, what, records);
+  if (former && !leaves_out(former, records)) return former.done as Promise<Result>;
+  const run = { what, records } as Run;
+  const begin = () =>
+    work(taken => {
+      run.taken = taken.map(taken_now);
+    });
+  const done = former ? former.done.then(begin, begin) : begin();
+  run.done = done.finally(() => runInAction(() => runs.delete(run)));
+  runInAction(() => runs.add(run));
+  return run.done as Promise<Result>;
+}
