@@ -382,12 +382,15 @@ test('steps that are numbered anew, calls that are stored twice and times withou
   const followed = shown(of_rita);
   expect(new Set(followed).size).toBe(followed.length);
   expect(followed.join()).not.toContain('true');
+  expect(followed.join()).toContain('del:');
   const again = make({ session_uuid: of_rita.session_uuid }, rita);
   await again.start_session();
   expect(shown(again)).toEqual(followed);
 
   const { child_session_uuid } = again.entries.find(entry => entry.child_session_uuid)!;
   const detail = await again._get_session_detail(child_session_uuid!);
+  const [card] = groupChatEntries(again.entries).filter(item => item.type === 'delegation_group');
+  expect(card).toMatchObject({ is_done: true, inner_entries: [{ thought: 'I read the price list.' }] });
   const calls = as_followed(detail as AgentSessionDetail).filter(({ tool }) => tool);
   expect(calls).toMatchObject([{ status: 'completed' }]);
 });
@@ -454,4 +457,18 @@ test('a session leaves the list when the server has archived it, not before', as
   server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', drop: 'after', times: 1 });
   await store.archive_session(manager.session_uuid!);
   await until(() => !store.sessions.length, 'the list to tell that it was done');
+});
+
+test('a run ends with whatever word the server has for it, and with its session', async () => {
+  await manager.submit('now');
+  manager._on_event({ type: 'status_change', runtime_status: 'running' });
+  manager._on_event({ type: 'status_change', runtime_status: 'completed' });
+  expect(manager.loading).toBe(false);
+
+  server.world.agents.pace = 60_000;
+  await manager.submit('write a note');
+  expect(manager.loading).toBe(true);
+  server.world.agents.remove(server.world.agents.find({ id: 1 } as never, manager.session_uuid));
+  await until(() => !manager.session_uuid, 'the session to be given up');
+  expect([manager.loading, texts(manager)]).toEqual([false, [agent.presentation_message]]);
 });

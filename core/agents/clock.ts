@@ -14,10 +14,15 @@ export const real_clock: Clock = {
   clearTimer: timer => clearTimeout(timer as ReturnType<typeof setTimeout>),
 };
 
+const moment = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d)?)(?:[.,](\d{1,3})\d*)?(.*)$/;
+
 /** A moment as servers write it: without a zone it is UTC. NaN where there is none. */
 export function time_of(text?: string | null): number {
-  const has_no_zone = /\d[T ]\d\d:\d\d(:\d\d([.,]\d+)?)?$/.test(text ?? '');
-  return Date.parse(has_no_zone ? `${text!.replace(' ', 'T')}Z` : (text ?? ''));
+  // Not every engine reads a blank, or microseconds.
+  const [, day, time, part = '0', zone] = moment.exec(text ?? '') ?? [];
+  if (!day) return Date.parse(text ?? '');
+  const seconds = time.length > 5 ? time : `${time}:00`;
+  return Date.parse(`${day}T${seconds}.${part.padEnd(3, '0')}${zone || 'Z'}`);
 }
 
 /** Ends early when the device has its network back, for those who wait for an answer on that connection. */

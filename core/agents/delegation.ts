@@ -1,6 +1,5 @@
+import { isEndStatus } from './sessions';
 import type { DelegationActivity, DelegationSummary, SessionEvent } from './types';
-
-const TERMINAL = new Set(['idle', 'error', 'cancelled', 'done', 'completed']);
 
 const nothing_yet: DelegationActivity = {
   cursor: null,
@@ -28,7 +27,7 @@ export function reduceDelegationActivity(
     if (type === 'turn_result') settled = true;
     else if (type === 'status_change') {
       if (runtime_status === 'running') settled = error = false;
-      else if (TERMINAL.has(runtime_status)) {
+      else if (isEndStatus(runtime_status)) {
         settled = true;
         error = runtime_status === 'error';
       }

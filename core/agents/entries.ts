@@ -16,10 +16,22 @@ export function client_id(prefix: string, letters = 7): string {
 const replaced = (entries: Entries, at: number, entry: ConversationEntry): Entries =>
   entries.map((old, index) => (index === at ? { ...old, ...entry } : old));
 
+/**
+ * The call that a row belongs to. To ask a colleague may be one as well: how that begins, goes on and ends are rows of
+ * their own.
+ */
+function call_of({ tool_usage_id, delegated, status }: ConversationEntry | SessionEvent): string | undefined {
+  if (!tool_usage_id || delegated) return undefined;
+  return status === 'delegating' || status === 'delegation_done'
+    ? `${tool_usage_id} ${status}`
+    : tool_usage_id;
+}
+
 /** A later row of the same call, or with the same id, takes the place of the earlier one. */
 export function merge_entry(entries: Entries, entry: ConversationEntry): Entries {
-  const { tool_usage_id, id } = entry;
-  let at = tool_usage_id ? entries.findIndex(old => old.tool_usage_id === tool_usage_id) : -1;
+  const { id } = entry;
+  const call = call_of(entry);
+  let at = call ? entries.findIndex(old => call_of(old) === call) : -1;
   if (at < 0 && id) at = entries.findIndex(old => old.id === id);
   return at < 0 ? [...entries, entry] : replaced(entries, at, entry);
 }
@@ -29,7 +41,8 @@ export function join_rows<T extends ConversationEntry | SessionEvent>(rows: read
   const places = new Map<string, number>();
   const joined: T[] = [];
   for (const row of rows) {
-    const keys = [row?.tool_usage_id && `call ${row.tool_usage_id}`, row?.id && `row ${row.id}`];
+    const call = row && call_of(row);
+    const keys = [call && `call ${call}`, row?.id && `row ${row.id}`];
     const known = keys.map(key => (key ? places.get(key) : undefined)).find(place => place !== undefined);
     const place = known ?? joined.length;
     joined[place] = known === undefined ? row : { ...joined[place], ...row };

@@ -6,7 +6,7 @@ import { is_session_over } from '../session/session-owner';
 import { write } from '../session/writing';
 import { type Clock, real_clock } from './clock';
 import { Polling } from './polling';
-import { is_events, read_entries } from './reading';
+import { is_events, is_gone, read_entries } from './reading';
 import type { SessionEvent } from './types';
 
 /** Whom the bus asks for: it polls while `loading` is set. */
@@ -16,6 +16,8 @@ interface RunOwner {
   readonly clock?: Clock;
   /** When something has happened last. */
   _on_activity?(moment: string): void;
+  /** The server doesn't know the session. */
+  _on_gone?(): void;
 }
 
 interface EventBusOptions {
@@ -102,6 +104,7 @@ export class AgentEventBus {
     if (!this.is_connected) return;
     const failed = answer instanceof Failure;
     this.set_status(failed ? 'error' : 'connected');
+    if (is_gone(answer)) this.agent_manager._on_gone?.();
     if (!failed && answer.events.length) runInAction(() => this.take(read_entries(answer.events)));
   }
 

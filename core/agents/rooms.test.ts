@@ -240,6 +240,11 @@ test('where all people have one role, their names tell who speaks, and what is n
     ['user', 'Rita Moss'],
     ['assistant', 'Ben Tanaka'],
   ]);
+  const luis = manager_of(await signedIn(server.url, 'luis@example.com'), rita.anchor);
+  await luis.load_sessions();
+  await luis.send('Me too');
+  await until(() => rita.entries.length === 4);
+  expect(rita.entries.at(-1)).toMatchObject({ role: 'assistant', author_name: 'Luis Ortega' });
   const reader = { id: 8 } as Parameters<typeof server.world.rooms.inbox>[0];
   await expect.poll(() => server.world.rooms.unread(reader, 21, [3])).toEqual([]);
 });

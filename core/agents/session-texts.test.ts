@@ -40,6 +40,7 @@ test('a time without a zone is UTC, wherever it is read', () => {
     moment,
     moment.slice(0, -1),
     moment.slice(0, 19),
+    moment.replace('Z', '456'),
     moment.slice(0, 19).replace('T', ' '),
   ]) {
     expect(formatRelative(last_activity_at)).toBe('1m ago');

@@ -17,10 +17,12 @@ export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid
 export const PLAN_VIEW_KEY = 'agent_plan';
 
 const WORKING = new Set(['running', 'waiting_for_human', 'waiting_for_subtask']);
+const ENDED = new Set(['idle', 'error', 'cancelled', 'done', 'completed']);
 const ACTIVE_TASK = new Set(['queued', 'running', 'waiting_parent', 'waiting_children']);
 const NO_ENTRIES = new Set(['status_change', 'background_task', 'turn_result']);
 
 export const isWorkingStatus = (status?: string | null): boolean => WORKING.has(status ?? '');
+export const isEndStatus = (status?: string | null): boolean => ENDED.has(status ?? '');
 export const isActiveTask = (task?: BackgroundTaskRecord | null): boolean =>
   ACTIVE_TASK.has(task?.status ?? '');
 export const hasActiveTasks = (tasks?: readonly BackgroundTaskRecord[] | null): boolean =>

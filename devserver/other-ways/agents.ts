@@ -4,8 +4,8 @@ import type { OtherWays } from './index.ts';
 
 const session_of = ({ world, session, params }: Call) => world.agents.find(session.user, params.uuid);
 
-/** UTC, without saying so. */
-const moment = (time: unknown) => (typeof time === 'string' ? time.replace(/Z$/, '') : time);
+/** UTC, without saying so, and to the microsecond. */
+const moment = (time: unknown) => (typeof time === 'string' ? time.replace(/Z$/, '000') : time);
 const record = (given: Values): Values => ({ ...given, last_activity_at: moment(given.last_activity_at) });
 
 /** Steps are numbered from 1 in each turn. */
@@ -24,6 +24,8 @@ function event_for(session: Session) {
   const row = (given: Values): Values => ({
     ...given,
     timestamp: moment(given.timestamp),
+    // To ask a colleague is one call, and all rows about it say so.
+    ...(given.child_session_uuid && { tool_usage_id: `ask ${given.child_session_uuid}` }),
     ...(given.turn_step_id && { turn_step_id: steps.get(given.turn_step_id) }),
     ...(given.entry && { entry: row(given.entry) }),
     ...(given.entries && { entries: given.entries.map(row) }),

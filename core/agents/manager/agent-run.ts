@@ -1,5 +1,5 @@
 import { action, observable } from 'mobx';
-import { isWorkingStatus } from '../sessions';
+import { isEndStatus, isWorkingStatus } from '../sessions';
 import type { OwnMessage } from '../unsent/written';
 import type { RunPrompt } from './prompts';
 
@@ -43,7 +43,7 @@ export class AgentRun {
   @action hear(told?: string): boolean {
     this.news++;
     const is_working = isWorkingStatus(told);
-    const is_end = told === 'idle' || told === 'error';
+    const is_end = isEndStatus(told);
     if (is_working) this.follow(told);
     if (this.latest && (is_working || is_end)) this.latest.end_told = is_end;
     // While a prompt is on its way, its request decides.

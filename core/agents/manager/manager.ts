@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { PickedFile } from '../../fields/types';
+import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
@@ -251,6 +252,9 @@ export class AgentManager extends Conversation implements ChatController {
   }
   @action _on_activity(moment: string) {
     events.note_activity(this, moment);
+  }
+  _on_gone() {
+    in_background(this._refresh_task_session());
   }
   @action _handle_runtime_status_event(event: SessionEvent) {
     events.handle_runtime_status(this, event);

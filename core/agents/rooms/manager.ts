@@ -34,7 +34,7 @@ import { handleViewLinkAction } from '../view-links';
 import { ChatEventBus } from './event-bus';
 import { place_in_inbox, tell_removal } from './membership';
 import type { RoomMessage } from './outbox';
-import { as_colleague, is_from_others, names_of_others, search_mentions, search_users } from './people';
+import { as_colleague, is_from_others, search_mentions, search_users, tell_colleagues } from './people';
 import { Seen } from './seen';
 
 const capabilities: ChatCapabilities = {
@@ -121,8 +121,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.sessions.find(({ uuid }) => uuid === this.active_session_uuid) ?? null;
   }
   @computed override get entries(): readonly ConversationEntry[] {
-    const others = names_of_others(this.active_session?.participants, this.connection);
-    return super.entries.map(entry => (others.has(entry.author_name ?? '') ? as_colleague(entry) : entry));
+    const entries = super.entries;
+    const is_colleague = tell_colleagues(entries, this.active_session?.participants, this.connection);
+    return entries.map(entry => (is_colleague(entry) ? as_colleague(entry) : entry));
   }
   get capabilities(): ChatCapabilities {
     return capabilities;

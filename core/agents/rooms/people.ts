@@ -22,11 +22,19 @@ const me = ({ user_context }: Connection) => (user_context ? user_context.base_v
 export const is_from_others = ({ role, author_name }: ConversationEntry, connection: Connection) =>
   role !== 'user' || (!!author_name && author_name !== me(connection).name);
 
-/** The names of those who take part beside the reader. */
-export function names_of_others(people: readonly ChatUser[] | undefined, connection: Connection) {
+/** Tells the messages of colleagues: of those who take part, and of those who have joined since the room was read. */
+export function tell_colleagues(
+  rows: readonly ConversationEntry[],
+  people: readonly ChatUser[] = [],
+  connection: Connection,
+) {
   const { id, name } = me(connection);
-  const others = (people ?? []).filter(user => !sameId(user.id, id) && user.name !== name);
-  return new Set(others.map(user => user.name));
+  const others = new Set(people.filter(user => !sameId(user.id, id)).map(user => user.name));
+  others.delete(name as string);
+  // The reader may go by another name there: then only the role tells.
+  const knows_reader = !!name && rows.some(({ author_name }) => author_name === name);
+  return ({ role, author_name }: ConversationEntry) =>
+    !!author_name && (others.has(author_name) || (knows_reader && role === 'user' && author_name !== name));
 }
 
 const shown = new WeakMap<ConversationEntry, ConversationEntry>();
