@@ -1,11 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { button, expect, journey, open_route, sign_in } from './harness.ts';
-
-async function choose_in_menu(page: Page, field: string, entry: string) {
-  await button(page, `More: ${field}`).click();
-  await page.getByRole('menuitem', { name: entry, exact: true }).click();
-}
+import { button, choose_in_menu, expect, journey, open_route, sign_in } from './harness.ts';
 
 async function open_sale(page: Page) {
   await open_route(page, 'Sales', 'Sales and customers');

@@ -61,6 +61,12 @@ export async function open_specimen(page: Page) {
   await field(page, 'Text line').waitFor();
 }
 
+/** What can be done with a field of a form, beside editing it. */
+export async function choose_in_menu(page: Page, label: string, entry: string) {
+  await button(page, `More: ${label}`).click();
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
 /** On a phone a press on a button takes no focus: what is being typed in keeps it. */
 export const press_as_on_a_phone = (page: Page) =>
   page.evaluate(() => {

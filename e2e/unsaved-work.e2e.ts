@@ -1,11 +1,13 @@
 import {
   button,
+  choose_in_menu,
   enter,
   expect,
   field,
   journey,
   open_menu,
   open_route,
+  open_specimen,
   pick,
   sign_in,
   the_bell,
@@ -121,6 +123,59 @@ journey('a dialog outlives a session that the server ends, too', async ({ page, 
   await expect.poll(() => field(page, 'Title').inputValue()).toBe('Stocktaking');
   await button(page, 'Save').click();
   await expect.poll(() => world.db.all('task').at(-1)!.title).toBe('Stocktaking');
+});
+
+journey('what is written on a sheet over the form outlives the session, too', async ({ page, server }) => {
+  const { world } = server;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await choose_in_menu(page, 'Total', 'New comment');
+  const sheet = page.getByRole('dialog', { name: 'New comment' });
+  await sheet.getByRole('textbox').fill('The customer expects');
+  world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  expect(await sheet.getByRole('textbox').inputValue()).toBe('The customer expects');
+  await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
+  await sheet.waitFor({ state: 'detached' });
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
+  await button(page, 'Next record').waitFor();
+  await button(page, 'Comments: Total').waitFor();
+
+  await open_specimen(page);
+  await button(page, 'Edit: Formatted text').click();
+  const text = page.getByRole('dialog').frameLocator('iframe').locator('[contenteditable=true]');
+  await text.fill('Written by');
+  world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  await button(page, 'Save').click();
+  await expect.poll(() => JSON.stringify(world.db.get('specimen', 1))).toContain('Written by');
+});
+
+journey('the back key leaves a form as its arrow does', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  const comment = field(page, 'Comment');
+  await comment.fill('Call back on Monday');
+  const question = page.getByRole('dialog');
+  await page.goBack();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await question.waitFor({ state: 'detached' });
+  expect(await comment.inputValue()).toBe('Call back on Monday');
+  await comment.blur();
+  await page.keyboard.press('Escape');
+  await question.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('S-0003 -').waitFor();
+  expect(server.world.db.get('sale', 2)!.comment).toBe('Call back on Monday');
+
+  await page.getByText('S-0003 -').click();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0003');
+  await page.goBack();
+  await page.getByText('S-0002 -').waitFor();
+  expect(await question.count()).toBe(0);
 });
 
 journey('a record that cannot be read is not taken for a new one', async ({ page, server }) => {

@@ -1,13 +1,20 @@
 import { expect, test } from 'vitest';
+import { users } from '../../devserver/data/users';
+import type { Domain } from '../expr/types';
 import type { One2ManyField } from '../fields/one2many/one2many';
+import { maybe_update_navigation_session } from '../records/action/links';
 import type { Record } from '../records/record/record';
 import { add_screen } from '../session/add-screen';
 import { ScreenGroup } from '../session/screen-group';
-import { ask_before_leaving, sign_out, unsaved_in } from '../session/unsaved-work';
+import { NoteCaptureHandler } from '../session/ui-handlers';
+import { ask_before_leaving, holds_unsaved, sign_out, unsaved_in } from '../session/unsaved-work';
+import type { UserContext } from '../session/user-context';
 import type { BoardScreen } from '../views/board/board';
 import type { Screen } from './screen/screen';
 import { connection, open_view, server, until, with_server } from './testing';
 import type { ViewDefinition } from './types';
+
+type Json = any;
 
 with_server();
 
@@ -45,6 +52,61 @@ test.each([
     expect(party().phone === '555').toBe(is_there);
   },
 );
+
+const messages = () => connection.notifications.snack_queue.map(({ message }) => message);
+const in_company = (company: number) => {
+  server.world.setting(users.find(({ email }) => email === 'ana@example.com')!).company = company;
+};
+
+test('interrupted work waits for its person, who finds the next record again', async () => {
+  const list = await open_view(connection, 20);
+  const [, second, third] = list.data.records;
+  const search = { current_search: [['id', '=', second!.id]] as Domain };
+  maybe_update_navigation_session(list, 21, false);
+  const form = await open_view(connection, 21, search);
+  expect((form.flip_session as Json)?.has_next()).toBe(true);
+  form.get_field_by_name('comment')!.set_value('Typed', shown(form));
+  connection.logout(true);
+
+  expect((await come_back('ben@example.com')).getScreen(21)).toBeUndefined();
+  connection.logout(false);
+  expect((await come_back('ana@example.com')).getScreen(21)).toBe(form);
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(server.world.db.get('sale', second!.id)!.comment).toBe('Typed');
+  form.request_flip('next');
+  await until(() => form.active_record && form.active_record.id === third!.id);
+});
+
+test('interrupted work comes back in its own company alone', async () => {
+  const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
+  type(form, '555');
+  connection.logout(true);
+  in_company(2);
+  const group = await come_back('ana@example.com');
+  expect([group.getScreen(11), holds_unsaved(connection)]).toEqual([undefined, true]);
+  expect(messages()).toContain('You have unsaved changes in another company.');
+  await (connection.user_context as UserContext).updateUserContext({ portal_company: 1 });
+  expect([group.getScreen(11), holds_unsaved(connection)]).toEqual([form, true]);
+  expect(messages()).toContain('Your unsaved changes are still here.');
+});
+
+test('a half-written comment is unsaved work, and outlives the session', async () => {
+  const note = new NoteCaptureHandler();
+  const host = () => new ScreenGroup(connection, false, false, {}, false, false, note);
+  host();
+  const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
+  note.open(form.get_field_by_name('phone')!, shown(form));
+  expect(holds_unsaved(connection)).toBe(false);
+  note.text = 'Calls back';
+  expect(holds_unsaved(connection)).toBe(true);
+  connection.logout(true);
+  note.close();
+  await until(() => connection.status === false);
+  const group = host();
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  expect(group.getScreen(11)).toBe(form);
+  expect(note).toMatchObject({ active: true, text: 'Calls back', record: form.active_record });
+});
 
 test('signing out asks about a dialog over the tile of a board, and saves it', async () => {
   const view = (await connection.ensureRouteDefinition(70)) as ViewDefinition;

@@ -23,7 +23,7 @@ import { NotificationManager } from './snacks';
 import { ThemeContextProvider } from './theme-provider';
 import type { ConnectionInfo } from './types';
 import { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
-import { anyScreenDirty } from './unsaved-work';
+import { holds_unsaved } from './unsaved-work';
 
 interface Children {
   children?: ReactNode;
@@ -154,7 +154,7 @@ export function AppContextProvider({
 function guardUnsavedChanges(connection: Connection) {
   if (typeof window === 'undefined' || typeof window.addEventListener !== 'function') return;
   const guard = (event: BeforeUnloadEvent) => {
-    if (!anyScreenDirty(connection.main_screen_group)) return;
+    if (!holds_unsaved(connection)) return;
     event.preventDefault();
     event.returnValue = '';
   };

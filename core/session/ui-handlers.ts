@@ -2,6 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption } from '../fields/types';
 import type { Record as DataRecord } from '../records/record/record';
+import type { Screen } from '../screens/screen/screen';
 
 /** An option as the host draws it: pressing it acts and closes the menu. */
 interface WiredOption extends ContextMenuOption {
@@ -85,4 +86,20 @@ class CaptureHandler {
 }
 
 export class AttachmentCaptureHandler extends CaptureHandler {}
-export class NoteCaptureHandler extends CaptureHandler {}
+
+/** The text is handed over while it is written: it is unsaved work like that of any field. */
+export class NoteCaptureHandler extends CaptureHandler {
+  @observable accessor text = '';
+  @observableRef accessor label: number | string | null = null;
+
+  @action override close() {
+    super.close();
+    this.text = '';
+    this.label = null;
+  }
+  /** The view whose record a half-written comment is about. */
+  get commented_screen(): Screen | undefined {
+    const screen = this.text.trim() && this.field ? this.field.layout_screen : undefined;
+    return screen?.root_screen;
+  }
+}

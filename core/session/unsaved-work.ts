@@ -7,6 +7,7 @@ import type { ScreenGroup } from './screen-group';
 import { session_services } from './services';
 import { renew_session } from './session-owner';
 import { translated } from './translated';
+import type { NoteCaptureHandler } from './ui-handlers';
 
 /**
  * What a person has changed and not saved: the one answer for leaving, refreshing, signing out, a session that the
@@ -25,11 +26,18 @@ const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
 export function unsaved_in(screen: Screen): Screen[] {
   try {
     const is_designed = !!screen.editor && screen.editor.pending_changes.size > 0;
-    return [...opened_in(screen), ...(is_designed || has_edits(screen) ? [screen] : [])];
+    const is_unsaved = is_designed || is_commented(screen) || has_edits(screen);
+    return [...opened_in(screen), ...(is_unsaved ? [screen] : [])];
   } catch {
     // The screen of a custom view has failed. What can't be read may be work, and must not hold anybody there.
     return [screen];
   }
+}
+
+/** Somebody is writing a comment on a record of this view, or of a dialog over it. */
+function is_commented(screen: Screen): boolean {
+  const note = screen.group?.note_capture_handler;
+  return !!note && note.commented_screen === screen;
 }
 
 function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
@@ -160,43 +168,93 @@ async function save_all(screens: readonly Screen[]): Promise<boolean> {
 
 // A session that the server ends.
 
+/** What somebody was typing when the server ended the session, with what they need to go on with it. */
 interface Work {
+  /** The person, on this server. */
   owner: string;
+  company: string;
   token: string;
   screens: Screen[];
+  /** Where each form stands in its list. */
+  places: Connection['navigation_sessions'];
+  comment?: Pick<NoteCaptureHandler, 'field' | 'record' | 'text' | 'label'>;
 }
 
-/** Who works on each connection, and what somebody was typing when the server ended the session. */
-const owners = new WeakMap<Connection, string>();
-const interrupted = new WeakMap<Connection, Work>();
+/** It waits for its person, whoever works here meanwhile, and is saved for the company that it was done for. */
+const interrupted = new WeakMap<Connection, Work[]>();
+
+function owner_of({ user_context, api_path }: Connection): string | undefined {
+  const id = user_context && user_context.base_values.id;
+  return id ? `${id} ${api_path}` : undefined;
+}
+
+/** What would be lost with the page. */
+export const holds_unsaved = (connection: Connection): boolean =>
+  anyScreenDirty(connection.main_screen_group) || !!interrupted.get(connection)?.length;
 
 /** The server has ended the session in the middle of somebody's work. Call it while the session still stands. */
 export function interrupt_work(connection: Connection) {
-  const owner = owners.get(connection);
+  const { user_context, main_screen_group: group, token, navigation_sessions } = connection;
+  const owner = owner_of(connection);
   // Dialogs come along with the screen that has opened them.
-  const screens = screens_of(connection.main_screen_group).filter(screen => unsaved_in(screen).length);
-  if (owner && screens.length) interrupted.set(connection, { owner, token: connection.token, screens });
+  const screens = screens_of(group).filter(screen => unsaved_in(screen).length);
+  if (!owner || !user_context || !group || !screens.length) return;
+  const note = group.note_capture_handler;
+  const { company } = user_context;
+  const lists = new Set(screens.map(({ view_group_info }) => view_group_info && String(view_group_info.id)));
+  const places = new Map([...navigation_sessions].filter(([list]) => lists.has(list)));
+  const work: Work = { owner, company, token, screens, places };
+  if (note && note.commented_screen) {
+    const { field, record, text, label } = note;
+    work.comment = { field, record, text, label };
+  }
+  interrupted.set(connection, [...(interrupted.get(connection) ?? []), work]);
 }
 
-/** What was interrupted is there again, edits and dialogs and all, if the same person has come back. */
-export function take_up_work(connection: Connection, user: number | undefined) {
-  const work = interrupted.get(connection);
-  interrupted.delete(connection);
-  if (!user) return;
+/** Somebody has signed in: what an earlier session of theirs has left goes on. */
+export function take_up_work(connection: Connection) {
+  if (!owner_of(connection)) return;
   session_services.unsent_of?.(connection).go_on();
   files_aside(connection).go_on();
-  const owner = `${user} ${connection.api_path}`;
-  owners.set(connection, owner);
-  const group = connection.main_screen_group;
-  if (work?.owner !== owner || !group) return;
-  renew_session(work.token, connection.token);
+  resume_work(connection);
+}
+
+/** What was interrupted is there again, edits and dialogs and all, once its person is back in its company. */
+export function resume_work(connection: Connection) {
+  const { user_context, main_screen_group: group } = connection;
+  const owner = owner_of(connection);
+  const all = interrupted.get(connection) ?? [];
+  const own = all.filter(work => work.owner === owner);
+  if (!own.length || !user_context || !group) return;
+  const key = (screen: Screen) => screen.view.custom_id || screen.id;
+  const is_taken = (screen: Screen) => {
+    const shown = group.screens.get(key(screen));
+    return !!shown && shown !== screen && unsaved_in(shown).length > 0;
+  };
+  const resumed = own.filter(
+    ({ company, screens }) => company === user_context.company && !screens.some(is_taken),
+  );
+  interrupted.set(
+    connection,
+    all.filter(work => !resumed.includes(work)),
+  );
   runInAction(() => {
-    for (const screen of work.screens) {
-      screen.group = group;
-      group.screens.set(screen.view.custom_id || screen.id, screen);
-      group.active_screen = screen;
+    for (const { token, screens, places, comment } of resumed) {
+      renew_session(token, connection.token);
+      for (const [list, place] of places) connection.navigation_sessions.set(list, place);
+      for (const screen of screens) {
+        screen.group = group;
+        group.screens.set(key(screen), screen);
+        group.active_screen = screen;
+      }
+      const note = group.note_capture_handler;
+      if (comment && note) Object.assign(note, comment, { active: true });
     }
   });
-  const message = translated(connection.locale, 'Your unsaved changes are still here.');
-  connection.notifications.addSnack({ message, level: 'info' });
+  const is_elsewhere = own.some(({ company }) => company !== user_context.company);
+  if (!resumed.length && !is_elsewhere) return;
+  const message = resumed.length
+    ? 'Your unsaved changes are still here.'
+    : 'You have unsaved changes in another company.';
+  connection.notifications.addSnack({ message: translated(connection.locale, message), level: 'info' });
 }

@@ -15,7 +15,7 @@ import { Retry } from './retry';
 import { begin_in_session, is_session_over } from './session-owner';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
 import type { ContextValue, UserContextValues } from './types';
-import { forget_screens, sign_out } from './unsaved-work';
+import { forget_screens, resume_work, sign_out } from './unsaved-work';
 import { write } from './writing';
 
 const is_context = object_with<UserContextValues>({});
@@ -108,6 +108,10 @@ export class UserContext {
     };
     const start = () => in_background(load());
     start();
+  }
+
+  get company(): string {
+    return context_key(this.portal_company);
   }
 
   get appbar_data(): string {
@@ -248,8 +252,10 @@ export class UserContext {
     if (is_session_over(this)) return;
     // A newer change that waits is the user's last word on the form.
     const is_last = this.updates_waiting <= 1;
+    const { company } = this;
     this.setValues(answer, is_last);
     if (is_last) this.search_active_screen();
+    if (company !== this.company) resume_work(connection);
   }
 
   /** The form's record has changed. */

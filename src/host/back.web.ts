@@ -3,10 +3,15 @@ const handlers: (() => boolean)[] = [];
 const is_window_open = () => !!document.querySelector('[aria-modal="true"]');
 const go_back = () => handlers.toReversed().some(handler => handler());
 
+/** An open window closes by the release of the same key: what lies below stays, and one that opens now does, too. */
+let is_pressed = false;
 function key_down(event: KeyboardEvent) {
-  if (event.key !== 'Escape' || event.defaultPrevented) return;
-  // An open window closes by the same key, and what lies below must stay.
-  if (!is_window_open() && go_back()) event.preventDefault();
+  if (event.key === 'Escape') is_pressed = !event.defaultPrevented && !is_window_open();
+}
+function key_up({ key }: KeyboardEvent) {
+  if (key !== 'Escape' || !is_pressed) return;
+  is_pressed = false;
+  go_back();
 }
 
 /**
@@ -28,6 +33,7 @@ function back_pressed() {
 export function on_back(handler: () => boolean): () => void {
   if (!handlers.length) {
     addEventListener('keydown', key_down);
+    addEventListener('keyup', key_up);
     addEventListener('popstate', back_pressed);
     if (!history.state?.inside) stand_guard();
   }
@@ -37,6 +43,7 @@ export function on_back(handler: () => boolean): () => void {
     if (place >= 0) handlers.splice(place, 1);
     if (handlers.length) return;
     removeEventListener('keydown', key_down);
+    removeEventListener('keyup', key_up);
     removeEventListener('popstate', back_pressed);
   };
 }

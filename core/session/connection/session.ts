@@ -146,7 +146,7 @@ export async function setSession(
     await connection.saveSessionToStorage(record).catch(logFailure);
     if (!is_current()) return;
     connection.setUserContext(context);
-    take_up_work(connection, context.id);
+    take_up_work(connection);
     if (works_offline && !opens_first) {
       await connection.setLocalDB(record.couch_db!, context);
       if (!is_current()) return;

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { observer } from 'mobx-react-lite';
+import { useContext, useEffect, useRef, useState } from 'react';
 import { StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
 import { NoteCaptureContext } from '../../../core';
 import { Failure } from '../../../core/session/failures';
@@ -24,16 +25,16 @@ const are_labels = list_of(object_with<CommentLabel>({ id: is_id }));
 const focus_delay = 100;
 
 /** A comment on a field: written, labelled, and stored with the record. */
-function NoteCapture({ field, record, close }: CaptureProps) {
+const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
+  const note = useContext(NoteCaptureContext);
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
   const translate = useTranslate();
   const input = useRef<TextInput>(null);
-  const [text, set_text] = useState('');
-  const [label, set_label] = useState<CommentLabel['id'] | null>(null);
   const [labels, set_labels] = useState<readonly CommentLabel[]>([]);
   const [saving, set_saving] = useState(false);
   const [error, set_error] = useState('');
+  const { text, label } = note;
   const body = text.trim();
   const about = field.metadata_scope.label;
 
@@ -85,14 +86,24 @@ function NoteCapture({ field, record, close }: CaptureProps) {
           placeholder={translate('Write a comment about {field}…').replace('{field}', () => about)}
           placeholderTextColor={colors.text.muted}
           value={text}
-          onChangeText={set_text}
+          onChangeText={next => {
+            note.text = next;
+          }}
           style={[
             styles.input,
             no_outline,
             { color: colors.text.primary, borderColor: colors.border.default },
           ]}
         />
-        {labels.length ? <LabelChips labels={labels} chosen={label} choose={set_label} /> : null}
+        {labels.length ? (
+          <LabelChips
+            labels={labels}
+            chosen={label}
+            choose={next => {
+              note.label = next;
+            }}
+          />
+        ) : null}
         {error ? (
           <Text role="alert" style={[typography.body, { color: colors.state.error.fg }]}>
             {error}
@@ -116,7 +127,7 @@ function NoteCapture({ field, record, close }: CaptureProps) {
       </View>
     </Overlay>
   );
-}
+});
 
 export const NoteCaptureBridge = bridge(NoteCaptureContext, NoteCapture);
 

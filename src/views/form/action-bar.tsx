@@ -7,7 +7,6 @@ import { known_to_server } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
-import { ask_before_leaving } from '../../../core/session/unsaved-work';
 import { RecordChatButton } from '../../chat/rooms/record-chat';
 import { useTranslate } from '../../shell/translate';
 import { Button, Icon, IconButton, Paper, Sideways, spacing, useTokens } from '../../ui';
@@ -15,8 +14,8 @@ import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
 import { useWayOutAfterDeletion } from './after-deletion';
 import { useAfterSave } from './after-save';
-import { give_up_edits } from './edits';
 import { RecordStepper } from './record-stepper';
+import { useWayOut } from './way-out';
 
 /** What can be done with the record of a form. Saving stands out; the rest waits in the menu. */
 export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
@@ -34,10 +33,9 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const options = record_actions(screen).filter(
     action => is_read && !action.floating_button && action.type !== 'delete_record',
   );
-  const back = () => in_background(screen.back_to_list());
   const after_save = useAfterSave(screen);
   const { run } = after_save;
-  const leave = () => ask_before_leaving(screen, back, () => give_up_edits(screen));
+  const leave = useWayOut(screen, after_save);
   const has_list = !screen.modal && !!screen.back_view_id;
   const has_chat =
     is_read &&
@@ -54,7 +52,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           size={24}
           color="primary"
           label={translate('Back to the list')}
-          onPress={() => after_save.go_on(leave, leave)}
+          onPress={leave}
         />
       ) : null}
       <RecordStepper screen={screen} after_save={after_save} />

@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { HtmlEditor } from '../../host/html-editor';
 import { HtmlFrame } from '../../host/html-frame';
@@ -15,11 +15,18 @@ const page_css = 'body{padding:8px 12px}p{margin:0}';
 export const HtmlField = observer(({ field, record, state_attrs, onChange }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const [editing, set_editing] = useState(false);
+  /** What the text was when its editor opened. */
+  const [former, set_former] = useState<string>();
   const value = field.get_value(record);
   const html = typeof value === 'string' ? value : '';
   const preview = (
-    <HtmlFrame html={html} label={field.description} css={page_css} min_height={100} max_height={500} />
+    <HtmlFrame
+      html={former ?? html}
+      label={field.description}
+      css={page_css}
+      min_height={100}
+      max_height={500}
+    />
   );
   if (state_attrs.readonly) return preview;
 
@@ -49,18 +56,16 @@ export const HtmlField = observer(({ field, record, state_attrs, onChange }: Pro
           variant="transparent_border"
           title={translate('Edit')}
           label={`${translate('Edit')}: ${field.description}`}
-          onPress={() => set_editing(true)}
+          onPress={() => set_former(html)}
         />
       </View>
       {preview}
-      {editing ? (
+      {former !== undefined ? (
         <EditorSheet
           title={field.description}
-          html={html}
-          onClose={text => {
-            if (text !== html) onChange(text);
-            set_editing(false);
-          }}
+          html={former}
+          onChange={onChange}
+          onClose={() => set_former(undefined)}
         />
       ) : null}
     </View>
@@ -70,18 +75,17 @@ export const HtmlField = observer(({ field, record, state_attrs, onChange }: Pro
 interface EditorProps {
   title: string;
   html: string;
-  onClose(html: string): void;
+  onChange(html: string): void;
+  onClose(): void;
 }
 
-/** Every way out hands the text over: nothing that was written is lost. */
-function EditorSheet({ title, html, onClose }: EditorProps) {
+/** The text is handed over while it is written: a session that ends, or a page that is closed, takes nothing away. */
+function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
   const translate = useTranslate();
-  const text = useRef(html);
-  const close = () => onClose(text.current);
   return (
-    <Overlay open animation="slide" align="bottom" label={title} onClose={close}>
+    <Overlay open animation="slide" align="bottom" label={title} onClose={onClose}>
       <View style={[styles.sheet, { height: height / 2, backgroundColor: colors.surface.raised }]}>
         <Text
           role="heading"
@@ -94,16 +98,14 @@ function EditorSheet({ title, html, onClose }: EditorProps) {
           html={html}
           label={title}
           accent={colors.primary}
-          onLeave={close}
+          onLeave={onClose}
           translate={translate}
-          onChange={next => {
-            text.current = next;
-          }}
+          onChange={onChange}
         />
         <Button
           variant="transparent"
           title="OK"
-          onPress={close}
+          onPress={onClose}
           button_style={[styles.ok, { color: colors.primary }]}
         />
       </View>
