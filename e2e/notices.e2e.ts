@@ -16,7 +16,7 @@ journey('a message stays in sight, and in reach, above a question that is open',
 
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   const question = page.getByRole('dialog');
-  await question.frameLocator('iframe').getByText('Delete for good?').waitFor();
+  await question.getByText('Delete for good?').waitFor();
   // A click goes to what lies on top.
   await message.click();
   await expect.poll(() => message.count()).toBe(0);

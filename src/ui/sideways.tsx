@@ -5,7 +5,7 @@ import { Icon } from './icon';
 /** Around a chip: as much room as a finger needs, and the chips stay as low as they look. */
 export const chip_room: ViewStyle = { minHeight: 44, justifyContent: 'center' };
 
-/** A row of buttons that scrolls sideways. An arrow at its end tells that there are more. */
+/** A row of buttons that scrolls sideways. An arrow at an end tells that there are more. */
 export function Sideways({
   color,
   ground,
@@ -19,11 +19,18 @@ export function Sideways({
   children: ReactNode;
 }) {
   const measured = useRef({ width: 0, content: 0, x: 0 });
+  const [before, set_before] = useState(false);
   const [more, set_more] = useState(false);
   const measure = (part: Partial<typeof measured.current>) => {
     const { width, content, x } = Object.assign(measured.current, part);
+    set_before(x > 8);
     set_more(width > 0 && content - width - x > 8);
   };
+  const arrow = (side: 'left' | 'right') => (
+    <View style={[styles.more, { [side]: 0, backgroundColor: ground }]} aria-hidden>
+      <Icon name={`keyboard-double-arrow-${side}`} size={18} color={color} />
+    </View>
+  );
   return (
     <View style={styles.fill}>
       <ScrollView
@@ -37,11 +44,8 @@ export function Sideways({
       >
         {children}
       </ScrollView>
-      {more ? (
-        <View style={[styles.more, { backgroundColor: ground }]} aria-hidden>
-          <Icon name="keyboard-double-arrow-right" size={18} color={color} />
-        </View>
-      ) : null}
+      {before ? arrow('left') : null}
+      {more ? arrow('right') : null}
     </View>
   );
 }
@@ -50,7 +54,6 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   more: {
     position: 'absolute',
-    right: 0,
     top: 0,
     bottom: 0,
     justifyContent: 'center',

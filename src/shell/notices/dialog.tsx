@@ -1,4 +1,5 @@
 import { observer } from 'mobx-react-lite';
+import { useMemo } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { DialogProps } from '../../../core';
 import { HtmlFrame } from '../../host/html-frame';
@@ -13,6 +14,7 @@ import {
   ThemeValuesContext,
   typography,
 } from '../../ui';
+import { read_plain_html } from './plain-html';
 
 const widest = 560;
 
@@ -20,9 +22,15 @@ const widest = 560;
 export const ConfirmationDialogNative = observer(
   ({ dialog, theme }: DialogProps & { theme?: { values: ThemeValues } }) => {
     const { height, width } = useWindowDimensions();
+    const { html, message } = dialog;
+    const paragraphs = useMemo(
+      () => (html ? read_plain_html(message) : [[{ text: message, bold: false }]]),
+      [html, message],
+    );
+    const words = paragraphs?.map(parts => parts.map(({ text }) => text).join('')).join(' ');
     return (
       <ThemeValuesContext.Provider value={theme?.values}>
-        <Overlay open align="top" label={dialog.html ? undefined : dialog.message}>
+        <Overlay open align="top" label={words}>
           <View
             style={[
               styles.panel,
@@ -31,11 +39,19 @@ export const ConfirmationDialogNative = observer(
             ]}
           >
             {/* However long the message is, the buttons stay in reach: nothing else closes the dialog. */}
-            <ScrollView style={styles.scroll}>
-              {dialog.html ? (
-                <HtmlFrame html={dialog.message} />
+            <ScrollView style={styles.scroll} contentContainerStyle={styles.paragraphs}>
+              {paragraphs ? (
+                paragraphs.map((parts, place) => (
+                  <Text key={place} style={styles.message}>
+                    {parts.map(({ text, bold }, part) => (
+                      <Text key={part} style={bold && styles.bold}>
+                        {text}
+                      </Text>
+                    ))}
+                  </Text>
+                ))
               ) : (
-                <Text style={styles.message}>{dialog.message}</Text>
+                <HtmlFrame html={message} />
               )}
             </ScrollView>
             <View style={styles.buttons}>
@@ -78,6 +94,8 @@ const styles = StyleSheet.create({
   },
   scroll: { flexGrow: 0, flexShrink: 1 },
   message: { ...typography.body, color: palette.gray900 },
+  paragraphs: { gap: spacing.lg },
+  bold: { fontWeight: '700' },
   buttons: { flexDirection: 'row', gap: spacing.sm },
   button: { flex: 1 },
 });

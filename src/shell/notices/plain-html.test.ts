@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { escape_text } from '../../../core/expr/common/html-scanner';
+import { read_plain_html } from './plain-html';
+
+const name = `Rossi & "Sons" <b>\u00a0it's`;
+
+test.each([
+  ['a text', 'Delete for good?', ['Delete for good?']],
+  ['paragraphs', '<p>Delete\n  for good?</p>\n<p><b>S-1</b></p>', ['Delete for good?', '*S-1*']],
+  ['words within one', '<P>Mark as <strong>urgent</strong>?<br/>Now</P>', ['Mark as *urgent*?', 'Now']],
+  ['a name as it is written', `<p><b>${escape_text(name)}</b></p>`, [`*${name}*`]],
+  ['nothing', '', []],
+  ['styles', '<p style="color:red">Delete?</p>', undefined],
+  ['a list', 'Delete <ul><li>one</li></ul>', undefined],
+  ['other signs', '5 &euro;', undefined],
+])('a question is drawn as text when it is %s', (_case, html, shown) => {
+  const paragraphs = read_plain_html(html)?.map(parts =>
+    parts.map(({ text, bold }) => (bold ? `*${text}*` : text)).join(''),
+  );
+  expect(paragraphs).toEqual(shown);
+});

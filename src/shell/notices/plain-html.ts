@@ -1,0 +1,38 @@
+/** A paragraph, of which parts may be bold. */
+export type Paragraph = readonly { text: string; bold: boolean }[];
+
+const entities = new Map([
+  ['amp', '&'],
+  ['lt', '<'],
+  ['gt', '>'],
+  ['quot', '"'],
+  ['apos', "'"],
+  ['#39', "'"],
+  ['nbsp', '\u00a0'],
+]);
+const tag = /<(\/?)(p|div|br|b|strong)\s*\/?>/i;
+
+/**
+ * HTML that is little more than text can be drawn at once, as text: a frame for it comes later than the question
+ * around it, and moves the buttons. Nothing for all other HTML.
+ */
+export function read_plain_html(html: string): Paragraph[] | undefined {
+  // Each tag leaves its two groups between the texts.
+  const parts = html.split(new RegExp(tag, 'gi'));
+  const paragraphs: { text: string; bold: boolean }[][] = [[]];
+  let bold = false;
+  for (let place = 0; place < parts.length; place += 3) {
+    let is_known = !parts[place]!.includes('<');
+    const text = parts[place]!.replace(/[ \t\r\n]+/g, ' ').replace(/&([^;\s]*);?/g, (_all, name: string) => {
+      is_known &&= entities.has(name);
+      return entities.get(name) ?? '';
+    });
+    if (!is_known) return undefined;
+    const paragraph = paragraphs.at(-1)!;
+    if (text.trim() || (text && paragraph.length)) paragraph.push({ text, bold });
+    const [closes, name = ''] = parts.slice(place + 1, place + 3);
+    if (/^(b|strong)$/i.test(name)) bold = !closes;
+    else if (paragraph.length) paragraphs.push([]);
+  }
+  return paragraphs.filter(paragraph => paragraph.length);
+}
