@@ -186,6 +186,28 @@ journey('a phone on its side reaches the last days of a month', async ({ page, s
     .toBeLessThan(360);
 });
 
+journey('the chosen day stays while people look at other months', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await day(page, 15).click();
+  const event = page.getByRole('checkbox').first();
+  await event.waitFor();
+  const [name, heading] = [
+    await event.getAttribute('aria-label'),
+    page.getByRole('heading', { name: / 15 / }),
+  ];
+  await heading.waitFor();
+  await button(page, 'Next month').click();
+  await expect
+    .poll(() => server.world.requests.filter(({ path }) => path === '/data/get').length)
+    .toBeGreaterThan(2);
+  await page.waitForTimeout(500);
+  expect([await heading.count(), await event.getAttribute('aria-label')]).toEqual([1, name]);
+  // Back to where today is, though another day of its month is chosen.
+  await page.getByText('Hoy', { exact: true }).click();
+  await heading.waitFor({ state: 'detached' });
+});
+
 journey('a month that could not be read is not shown as empty', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
@@ -229,7 +251,7 @@ journey(
     const chosen = Number((await page.getByText(/^\d+ selected$/).innerText()).split(' ')[0]);
     await button(page, 'Delete').click();
     const question = page.getByRole('dialog');
-    await question.frameLocator('iframe').getByText(`${chosen} records`).waitFor();
+    await question.getByText(`${chosen} records`).waitFor();
     await question.getByRole('button', { name: 'OK' }).click();
     await page.getByRole('checkbox', { name: /First call/ }).waitFor({ state: 'detached' });
     expect([first.id, second.id].map(id => db.get('task', id))).toEqual([undefined, undefined]);

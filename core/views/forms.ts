@@ -14,7 +14,7 @@ export function follow_form(
   on_saved: (values: StoredRow) => void,
   on_workflow_transition: (records: Record[]) => void,
 ): void {
-  const save_and_close = async ([record]: Record[]) => {
+  const save = async (record: Record | undefined, then?: (saved: Record) => void) => {
     if (!record) return false;
     form.set_processing(true);
     const saved = await save_record(record).finally(() => form.set_processing(false));
@@ -23,14 +23,19 @@ export function follow_form(
     const values = { ..._values, id };
     runInAction(() => {
       on_saved(values);
-      // What was typed meanwhile is still to be saved.
-      if (!is_record_dirty(saved.record)) remove_screen(form);
+      then?.(saved.record);
     });
     return [values];
   };
+  const save_and_close = ([record]: Record[]) =>
+    save(record, saved => {
+      // What was typed meanwhile is still to be saved.
+      if (!is_record_dirty(saved)) remove_screen(form);
+    });
+  form.save_in_place = save;
   const install = () => {
-    const save = form.default_save_action;
-    if (save) form.set_actions_map({ [save.name]: save_and_close, on_workflow_transition });
+    const button = form.default_save_action;
+    if (button) form.set_actions_map({ [button.name]: save_and_close, on_workflow_transition });
   };
   install();
   // The form may be there before its actions are.

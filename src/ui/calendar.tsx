@@ -2,7 +2,16 @@ import { memo, type Ref, useCallback, useEffect, useMemo, useRef, useState } fro
 import { StyleSheet, Text, View } from 'react-native';
 import { on_keys } from '../host/keys';
 import { IconButton } from './icon-button';
-import { add_days, add_months, can_pick, day_of, month_weeks, place_in_week, same_day } from './month';
+import {
+  add_days,
+  add_months,
+  can_pick,
+  day_of,
+  month_weeks,
+  place_in_week,
+  same_day,
+  same_month,
+} from './month';
 import { Pressable } from './pressable';
 import { radii, spacing, typography, useTokens } from './tokens';
 
@@ -47,15 +56,13 @@ export function Calendar(props: CalendarProps) {
   }, [cursor, years]);
 
   // Whoever owns the calendar may choose a day of another month.
-  const chosen_time = value && day_of(value).getTime();
   useEffect(() => {
-    if (marks && chosen_time) set_cursor(new Date(chosen_time));
-  }, [!marks, chosen_time]);
+    if (marks && value) set_cursor(day_of(value));
+  }, [!marks, value]);
   // At once, so that both are drawn together.
   const go = (day: Date) => {
     set_cursor(day);
-    const is_other = day.getMonth() !== cursor.getMonth() || day.getFullYear() !== cursor.getFullYear();
-    if (is_other) onTurn?.(new Date(day.getFullYear(), day.getMonth()));
+    if (!same_month(day, cursor)) onTurn?.(new Date(day.getFullYear(), day.getMonth()));
   };
 
   const turn = (months: number) => {

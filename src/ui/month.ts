@@ -4,6 +4,9 @@ export const day_of = (date: Date) => new Date(date.getFullYear(), date.getMonth
 export const same_day = (one?: Date, other?: Date) =>
   !!one && !!other && day_of(one).getTime() === day_of(other).getTime();
 
+export const same_month = (one: Date, other: Date) =>
+  one.getMonth() === other.getMonth() && one.getFullYear() === other.getFullYear();
+
 /** Days before the earliest one are shown and can't be picked. */
 export const can_pick = (day: Date, min?: Date) => !min || day_of(day) >= day_of(min);
 

@@ -20,9 +20,11 @@ export async function save_active_record(
   return save ? save.execute([record]) : refuse_without_action(screen);
 }
 
-/** A row's form writes into the list that holds the row. Its own button would close it. */
+/** A row's form writes into the list that holds the row. The button of a dialog would close it. */
 async function keep_edits(screen: Screen): Promise<unknown> {
-  const { active_record: record, field_instance } = screen;
+  const { active_record: record, field_instance, save_in_place } = screen;
+  if (record && save_in_place && screen.default_save_action)
+    return !is_record_dirty(record) || save_in_place(record);
   if (!record || !field_instance || !is_one2many(field_instance))
     return screen.save_active_record({ with_childs: true });
   if ((await before_save(record)) === false) return false;

@@ -220,6 +220,18 @@ test('every request carries the range, with the filter in force', async () => {
   expect([calendar.data.pagination_enabled, calendar.view.type]).toEqual([false, 'calendar']);
 });
 
+test('the events of the chosen day stay when another month is shown', async () => {
+  const titles = ['Chosen', 'In between', 'In June'];
+  for (const [place, title] of titles.entries())
+    add_task(`2026-0${4 + place}-12 09:00:00`, `2026-0${4 + place}-12 10:00:00`, title);
+  const calendar = await open_calendar(tasks);
+  calendar.chosen_day = moment([2026, 3, 12]);
+  calendar.setCalendarVisibleRange(moment([2026, 5]), moment([2026, 5]).endOf('month'));
+  const shown = () => calendar.data.records.map(record => record.get_value('title'));
+  await until(() => shown().includes('In June'));
+  expect(titles.filter(title => shown().includes(title))).toEqual(['Chosen', 'In June']);
+});
+
 test('an event without an end stands on its start, and a filter on a date narrows the month', async () => {
   const [early, late] = ['2026-03-05', '2026-03-25'].map(
     day =>
@@ -342,6 +354,24 @@ test('what is typed while the form of an event is saved keeps the form open', as
     0,
     'Typed later',
   ]);
+});
+
+test('"Next" in the form of an event saves what was typed and goes on to the next one', async () => {
+  const [first, second] = [add_task('2026-03-12 09:00:00', null), add_task('2026-03-13 09:00:00', null)];
+  const calendar = await open_calendar(tasks);
+  calendar.view_event_detail([calendar.get_record_by_id(first.id)!]);
+  const form = await opened(calendar);
+  const next = form.flip_session && (await form.flip_session.next());
+  if (form.flip_session) await form.flip_session.prev();
+  expect(next).toBeTruthy();
+  if (form.active_record) form.active_record.set_value('title', 'Typed');
+  form.request_flip('next');
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Save')!.callback!();
+  await until(() => form.active_record && form.active_record.id === next, 'the next event');
+  expect(calendar.modal_childs.screens.size).toBe(1);
+  expect(calendar.get_record_by_id(first.id)!.get_value('title')).toBe('Typed');
+  expect([first, second].map(({ id }) => server.world.db.get('task', id)!.title)).toEqual(['Typed', 'Event']);
 });
 
 test('slots are selected with the keys that people hold', async () => {

@@ -48,6 +48,8 @@ export class CalendarScreen extends SpreadsheetScreen {
     start: moment().startOf('month'),
     end: moment().endOf('month'),
   };
+  /** Its events stay when people turn to another month. */
+  chosen_day: Moment | false = false;
   /** Grows when hosts must draw the events again. */
   @observable accessor calendarEventsKey = 0;
   @observableRef accessor selectedSlots: readonly CalendarSlot[] = [];

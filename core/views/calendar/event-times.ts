@@ -78,8 +78,18 @@ export function storage_end(screen: CalendarScreen, start: Moment, end: Moment):
  * each side: elsewhere its first and last day are others. A list shows all that it gets.
  */
 export function range_domain(screen: CalendarScreen): Domain {
-  const { calendarVisibleRange: range, start_date_field: first, end_date_field: last } = screen;
-  if (!range || !first || !last) return [];
+  const { calendarVisibleRange: range, chosen_day } = screen;
+  if (!range) return [];
+  const shown = events_within(screen, range);
+  if (!chosen_day || !shown.length) return shown;
+  const day = moment_of(chosen_day);
+  if (day.isBetween(moment_of(range.start), moment_of(range.end), undefined, '[]')) return shown;
+  return ['OR', shown, events_within(screen, { start: day, end: day.clone().endOf('day') })];
+}
+
+function events_within(screen: CalendarScreen, range: { start: Moment; end: Moment }): Domain {
+  const { start_date_field: first, end_date_field: last } = screen;
+  if (!first || !last) return [];
   const margin = screen.type === 'list' ? 0 : 1;
   const begin = moment_of(range.start).subtract(margin, 'day') as Temporal;
   const to = validateDate(moment_of(range.end).add(margin, 'day') as Temporal, first.type || 'date');

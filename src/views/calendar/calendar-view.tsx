@@ -19,7 +19,7 @@ import {
   useTokens,
   VirtualList,
 } from '../../ui';
-import { day_of, same_day } from '../../ui/month';
+import { day_of, same_day, same_month } from '../../ui/month';
 import { Pressable } from '../../ui/pressable';
 import { ListHeader } from '../list/list-header';
 import { FailedState, SkeletonList, StaleNotice } from '../list/placeholders';
@@ -40,12 +40,6 @@ const lang = 'es';
 const heading_of = (day: Date) => {
   const text = moment(day).locale(lang).format('dddd, LL');
   return text.charAt(0).toUpperCase() + text.slice(1);
-};
-
-/** In a month that people turn to, the day that they would look for: today, or its first. */
-const day_in = (month: Date) => {
-  const today = day_of(new Date());
-  return today.getFullYear() === month.getFullYear() && today.getMonth() === month.getMonth() ? today : month;
 };
 
 const Gap = () => <View style={styles.gap} />;
@@ -74,11 +68,16 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const [width, set_width] = useState(window.width);
   const side_by_side = width >= wide;
   const [day, set_day] = useState(() => day_of(moment(screen.currentDate).toDate()));
+  const [shown, set_shown] = useState(day);
   const [moving, set_moving] = useState<DataRecord>();
 
-  useEffect(() => show_month(screen, day), [screen, day]);
+  useEffect(() => {
+    screen.chosen_day = moment(day);
+  }, [screen, day]);
+  useEffect(() => show_month(screen, shown), [screen, shown]);
   const choose = (chosen: Date) => {
     set_day(chosen);
+    set_shown(chosen);
     screen.setCurrentDate(moment(chosen));
   };
 
@@ -100,15 +99,16 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   });
   const start = moving && screen.get_start_date_value(moving);
 
+  const today = new Date();
   const clear = useKeptClear(useIsFocused() && !side_by_side && !screen.is_childed);
   const month = (
     <View {...clear}>
       <Calendar
         value={day}
         lang={lang}
-        marks={shown => dots_of(days.get(day_key(shown)))}
+        marks={marked => dots_of(days.get(day_key(marked)))}
         onPick={choose}
-        onTurn={shown => choose(day_in(shown))}
+        onTurn={set_shown}
         texts={{
           previous: translate('Previous month'),
           next: translate('Next month'),
@@ -122,8 +122,8 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
       <Text role="heading" style={[typography.titleSmall, styles.date, { color: colors.text.primary }]}>
         {heading_of(day)}
       </Text>
-      {same_day(day, new Date()) ? null : (
-        <Pressable role="button" hitSlop={12} onPress={() => choose(day_of(new Date()))}>
+      {same_day(day, today) && same_month(shown, today) ? null : (
+        <Pressable role="button" hitSlop={12} onPress={() => choose(day_of(today))}>
           <Text style={[typography.label, { color: colors.primary }]}>Hoy</Text>
         </Pressable>
       )}
