@@ -1,3 +1,4 @@
+import { readFile } from '../expr/common/files';
 import type { BinaryValue, ChosenFile, FileData } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -35,10 +36,33 @@ export class BinaryField extends Field {
     const file = chosen_file(value);
     if (file === undefined || !this.validate_value(file)) return false;
     this.get_value(record).set_value(file);
-    const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
-    if (name_field) name_field.set_value(file ? file.name : undefined, record);
+    this.put_name(file ? file.name : undefined, record);
     record.set_changed([this.name]);
     return undefined;
+  }
+  /** In the place that the view has for it. */
+  protected put_name(name: string | undefined, record: DataRecord) {
+    const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
+    if (name_field) name_field.set_value(name, record);
+  }
+  /** As if the same file had been picked there: the server knows a stored one by its own record alone. */
+  copy_file(from: DataRecord, to: DataRecord) {
+    const file = this.get_value(from);
+    if (!file.reading && !this.has_value(from)) {
+      this.set_value(false, to);
+      return;
+    }
+    const read = async () => {
+      const url = await file.get_data();
+      if (!url) throw new Error('The file has no content');
+      // An address of the page's own says nothing to the server.
+      const data = url.startsWith('blob:')
+        ? await readFile(await (await fetch(url)).blob(), 'data_url')
+        : url;
+      return { data, type: file.type, name: this.get_filename(from) };
+    };
+    this.get_value(to).take(read, ({ name }) => this.put_name(name, to));
+    to.set_changed([this.name]);
   }
   /** A file on the server counts as much as one that was picked just now. */
   override has_value(record: DataRecord): boolean {
@@ -104,12 +128,10 @@ export class AttachmentField extends BinaryField {
     this.data_name = `${this.name}.`;
     this.target_model = definition.target_model || false;
   }
-  override set_value(value: unknown, record: DataRecord): unknown {
-    const file = chosen_file(value);
-    if (file === undefined || !this.validate_value(file)) return false;
-    // The name of the former attachment must not stand beside the new file.
-    record.store({ [this.data_name]: file ? { rec_name: file.name } : null });
-    return super.set_value(file, record);
+  /** The name of the former attachment must not stand beside the new file. */
+  protected override put_name(name: string | undefined, record: DataRecord) {
+    record.store({ [this.data_name]: name ? { rec_name: name } : null });
+    super.put_name(name, record);
   }
   override async get_binary_value(record: DataRecord): Promise<string | null | undefined> {
     const { id } = this.get_value(record);

@@ -4,7 +4,7 @@ import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { succeeded } from '../session/answers';
 import { ScreenGroup } from '../session/screen-group';
-import { snackTexts } from '../session/testing';
+import { NodeFileReader, snackTexts } from '../session/testing';
 import { AttachmentsHandler } from './attachments';
 import type { AttachmentsField } from './attachments-field';
 import type { BinaryField } from './binary';
@@ -23,16 +23,7 @@ const picked = (name: string, text = 'hello', type = 'text/plain') => ({
 });
 const base64 = { ...picked('notes.txt'), readed: true, data: Buffer.from('hello').toString('base64') };
 
-/** Hosts have one; Node.js has none. */
-class Reader {
-  result = '';
-  onload = () => {};
-  async readAsDataURL(file: Blob) {
-    this.result = data_url(await file.text(), file.type.split(';')[0]);
-    this.onload();
-  }
-}
-vi.stubGlobal('FileReader', Reader);
+vi.stubGlobal('FileReader', NodeFileReader);
 
 let form: Screen;
 let record: Record;

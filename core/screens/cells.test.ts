@@ -1,7 +1,9 @@
 import { autorun } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
-import { snackTexts } from '../session/testing';
+import type { BinaryField } from '../fields/binary';
+import type { Record } from '../records/record/record';
+import { NodeFileReader, snackTexts } from '../session/testing';
 import { read_cells } from './cells/clipboard-text';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
@@ -108,6 +110,24 @@ test('a column is filled down, up and by dragging; filled cells are asked about'
     record: list.data.records[0]!,
   });
   expect(labels.map(({ label }) => label).slice(0, 3)).toEqual(['Copy up', 'Copy down', 'Copy']);
+});
+
+test('a filled file is a file of its own, stored on its record', async () => {
+  vi.stubGlobal('FileReader', NodeFileReader);
+  const list = await open();
+  const file = list.get_field_by_name('file') as BinaryField;
+  const data = `data:text/plain;base64,${Buffer.from('hello').toString('base64')}`;
+  file.set_value({ name: 'a.txt', type: 'text/plain', data }, list.data.records[0]!);
+  await list.persist_filled_records(list.data.records);
+  const [source, second, third] = list.data.records as [Record, Record, Record];
+  expect(source.get_value('file')).toBeTruthy();
+
+  const changed = list.fill_column({ field: file, source_row: 0, target_rows: [1, 2] });
+  expect(changed).toEqual([second, third]);
+  file.set_value(false, third);
+  await list.persist_filled_records(changed);
+  const files = stored().map(row => (row.file as Json)?.data ?? null);
+  expect(files.slice(0, 3)).toEqual([Buffer.from('hello').toString('base64'), files[0], null]);
 });
 
 test('a list that is sorted while cells are read or a question waits keeps values with their records', async () => {

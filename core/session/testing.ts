@@ -44,3 +44,13 @@ export async function signedIn(url: string, email = 'ana@example.com', store?: M
 
 export const snackTexts = (connection: Connection) =>
   connection.notifications.snack_queue.map(snack => snack.message);
+
+/** Hosts have one; Node.js has none. */
+export class NodeFileReader {
+  result = '';
+  onload = () => {};
+  async readAsDataURL(file: Blob) {
+    this.result = `data:${file.type.split(';')[0]};base64,${Buffer.from(await file.arrayBuffer()).toString('base64')}`;
+    this.onload();
+  }
+}

@@ -36,6 +36,7 @@ export const sample_views: ViewSource[] = [
       'several',
       'party',
       'double',
+      ['file', { visible: false }],
     ],
     actions: [save, { ...remove, visible_on_select: true }],
   },

@@ -8,7 +8,15 @@ import { watched } from '../watched';
 
 export type FileData = string | null;
 /** As a person has picked it. */
-export type ChosenFile = FileContent & { name?: string; type?: string; size?: number; id?: number };
+export type ChosenFile = FileContent & FileMarks & { size?: number };
+interface FileMarks {
+  name?: string;
+  type?: string;
+  id?: number;
+}
+interface FileToKeep extends FileMarks {
+  data: string;
+}
 
 const watched_members = watched({
   /** What the server says of the file: its id, its name, or only that there is one. */
@@ -84,22 +92,33 @@ export class BinaryValue extends watched_members {
       this.clear_value();
       return;
     }
-    const reading: Promise<boolean> = this.read(file, () => this.reading === reading).finally(() => {
-      if (this.reading === reading) this.reading = undefined;
+    const { name, type, id } = file;
+    this.take(async () => ({ name, type, id, data: await readFile(file, 'data_url') }));
+  }
+  /** `done` runs with what has been read, unless another file was chosen meanwhile. */
+  take(read: () => Promise<FileToKeep>, done?: (file: FileToKeep) => void) {
+    const is_wanted = () => this.reading === reading;
+    const reading: Promise<boolean> = this.keep(read, is_wanted, done).finally(() => {
+      if (is_wanted()) this.reading = undefined;
     });
     this.reading = reading;
   }
-  private async read(file: ChosenFile, is_wanted: () => boolean): Promise<boolean> {
+  private async keep(
+    read: () => Promise<FileToKeep>,
+    is_wanted: () => boolean,
+    done?: (file: FileToKeep) => void,
+  ): Promise<boolean> {
     try {
-      const data = await readFile(file, 'data_url');
+      const file = await read();
       if (!is_wanted()) return true;
       runInAction(() => {
-        this.data = data;
+        this.data = file.data;
         if (file.name) this.name = file.name;
         if (file.type) this.type = file.type;
         this.available_value = true;
         this.id = file.id || -1;
         this.data_changed = true;
+        done?.(file);
       });
       return true;
     } catch {

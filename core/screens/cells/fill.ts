@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption } from '../../fields/types';
 import { has_changes } from '../../records/record/edits';
@@ -70,7 +71,10 @@ function fill(
   );
   // Whoever draws all rows does it once.
   runInAction(() => {
-    for (const record of changed) record.set_values({ ...values });
+    for (const record of changed) {
+      if (field instanceof BinaryField) field.copy_file(source, record);
+      else record.set_values({ ...values });
+    }
   });
   screen.run_fill_on_change(field, changed);
   return changed;
