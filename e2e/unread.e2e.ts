@@ -60,3 +60,32 @@ journey('lines and lists that could not be read are not "none"', async ({ page, 
   await mend();
   await page.getByRole('button', { name: /^Lines \([1-9]/ }).waitFor();
 });
+
+journey('a refused line is shown and named, though its list was folded away', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sales(page);
+  await page.getByText('S-0002 -').click();
+  const lines = page.getByRole('button', { name: /^Lines/ });
+  await lines.click();
+  await page
+    .getByRole('button', { name: /^Open (?!menu)/ })
+    .filter({ visible: true })
+    .first()
+    .click();
+  await page.getByLabel('Quantity').last().fill('-3');
+  await button(page, 'Save').last().click();
+  await button(page, 'Close').waitFor({ state: 'detached' });
+  await lines.click();
+  expect(await lines.getAttribute('aria-expanded')).toBe('false');
+  await button(page, 'Save').first().click();
+  await page.getByRole('alert', { name: /, Quantity: At least 1/ }).waitFor();
+  await expect.poll(() => lines.getAttribute('aria-expanded')).toBe('true');
+});
+
+journey('a slow view says that it is on its way', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  server.world.faults.add({ path: '/view/fields', delay: 3000 });
+  await open_route(page, 'Sales', 'Sales and customers');
+  await expect.poll(() => server.world.requests.some(({ path }) => path === '/view/fields')).toBe(true);
+  await page.getByText('Loading...').filter({ visible: true }).waitFor({ timeout: 2000 });
+});

@@ -100,11 +100,17 @@ export class AttachmentsHandler {
     return save_content(this.screen, () => this.get_by_id(id, true, false), name);
   }
   /** The content as a URL when `as_data` is set; nothing when there is none. */
-  async get_by_id(id: FieldId, as_data = false, with_view = true): Promise<string | undefined> {
+  /** `again` runs once an answer may come after all. */
+  async get_by_id(
+    id: FieldId,
+    as_data = false,
+    with_view = true,
+    again?: () => unknown,
+  ): Promise<string | undefined> {
     const view_id = this.screen.view.id;
     const args = this.screen.type === 'report_editor' ? {} : { view_id, ...(with_view && { view: view_id }) };
     const path = `/attachment/${encodeURIComponent(id)}`;
-    const answer = await ask(this.screen.connection, path, args, is_download, { blob: true });
+    const answer = await ask(this.screen.connection, path, args, is_download, { blob: true, again });
     return (as_data && (await read_content(answer))) || undefined;
   }
   async add_attachment(

@@ -66,6 +66,11 @@ export class Divider extends Field {
     for (const { name } of record.screen.fields) values[name] ??= '';
     return filled_text(evalRecordExpr({ _values: values, screen: record.screen }, this.description));
   }
+  protected override open_at(): boolean {
+    const was_collapsed = this.collapsed;
+    this.set_collapsed(false);
+    return was_collapsed;
+  }
   @action set_collapsed(collapsed: boolean) {
     this.collapsed = collapsed;
   }

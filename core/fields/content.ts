@@ -76,7 +76,8 @@ export class ContentAttachmentField extends ContentField {
   async get_attachment_data(): Promise<string | false> {
     if (!this.attachment_id) return false;
     const handler = this.layout_screen!.attachment_handler;
-    const uri = await handler.get_by_id(this.attachment_id, true, false);
+    const again = () => this.get_attachment_data();
+    const uri = await handler.get_by_id(this.attachment_id, true, false, again);
     if (uri) this.set_attachment_uri(uri);
     return this.attachment_uri;
   }

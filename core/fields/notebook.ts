@@ -64,6 +64,12 @@ export class NotebookField extends Field {
   page_member_names(page: NotebookPage): Set<string> {
     return new Set(Object.values(page.layout?.layouts ?? {}).flatMap(items => items.map(item => item.i)));
   }
+  protected override open_at({ original_name }: Field): boolean {
+    const page = this.pages.find(candidate => this.page_member_names(candidate).has(original_name));
+    if (!page || page === this.active_page) return false;
+    this.set_active_page(page.id);
+    return true;
+  }
   @action set_pages(pages: NotebookPage[]) {
     this.pages = pages;
   }

@@ -34,7 +34,11 @@ abstract class NumberField extends Field {
     return is_number(value) && Number.isFinite(value) ? value : null;
   }
   private fault_of(value: unknown): string {
-    const [whole, fraction] = (typeof value === 'string' && two_readings(value)) || [];
+    const text = typeof value === 'string' ? value.trim() : '';
+    const [whole, fraction] = two_readings(text) || [];
+    // Only a field for whole numbers refuses one with a fraction.
+    const is_fraction = !Number.isInteger(read_number(text, false) ?? 0);
+    if (is_fraction && !fraction) return translated(this.locale, 'Write a whole number');
     if (!whole || !fraction) return translated(this.locale, "This number can't be read");
     return translated(this.locale, 'Write {whole} or {fraction}', { whole, fraction });
   }

@@ -217,6 +217,23 @@ test('what runs on a group that is being opened waits for its rows', async () =>
   expect(ids(await leaves)).toEqual([1, 2]);
 });
 
+test('a group that could not be read is not open and empty, and nothing runs on the rest alone', async () => {
+  const { data, asked, snacks } = await grouped_list();
+  const [first] = data.records;
+  first.set_groupby_expanded();
+  await asked[1].lose();
+  expect([first.groupby_expanded, snacks]).toEqual([
+    false,
+    [expect.stringContaining("Can't reach the server")],
+  ]);
+  const leaves = first.get_leaf_records().catch(() => 'unread');
+  await asked[2].answer(new Failure('refused'));
+  expect(await leaves).toBe('unread');
+  first.set_groupby_expanded();
+  await asked[3].answer([{ id: 1 }]);
+  expect([first.groupby_expanded, ids(data.records)]).toEqual([true, [-10, 1, -11]]);
+});
+
 test('opening an open group loads its rows anew, and closing takes nested rows along', async () => {
   const { data, asked } = await grouped_list();
   const [first] = data.records;

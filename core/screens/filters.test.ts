@@ -81,7 +81,7 @@ test('what is typed into the rows stays while the list is grouped or read again'
 test.each([
   ['total', '1.250', /Total: Write 1250 or 1,250/],
   ['total', 'about 500', /Total: This number can't be read/],
-  ['id', '7.5', /This number can't be read/],
+  ['id', '7.5', /Write a whole number/],
 ])('a list is not searched by a number that can not be read: %s %s', async (name, typed, message) => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;

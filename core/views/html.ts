@@ -21,6 +21,8 @@ export class HTMLScreen extends Screen {
   readonly template_source: string | undefined;
   @observable accessor template_field: string;
   private readonly renderings = latestOnly();
+  /** Some could not be read, and may be later. */
+  private lacks_pictures = false;
 
   constructor(...given: ScreenArguments) {
     super(...own_arguments(given));
@@ -57,6 +59,7 @@ export class HTMLScreen extends Screen {
   /** Shows the page at once, and again with its pictures. Answers the latter. */
   async render_template(records: readonly Record[] = []): Promise<string | undefined> {
     const is_latest = this.renderings();
+    this.lacks_pictures = false;
     if (!this.content) this.processing = true;
     const ids = (records.length ? records : this.data.records).map(({ id }) => id);
     const answer = await ask(
@@ -121,6 +124,9 @@ export class HTMLScreen extends Screen {
   /** Nothing for a picture without an id, or without a file: the page's other pictures don't depend on it. */
   private async picture_of(id: string | undefined): Promise<string | undefined> {
     if (!id) return;
-    return this.attachment_handler.get_by_id(id, true).catch(() => undefined);
+    const again = () => this.lacks_pictures && this.render_template();
+    const url = await this.attachment_handler.get_by_id(id, true, true, again).catch(() => undefined);
+    if (!url) this.lacks_pictures = true;
+    return url;
   }
 }

@@ -40,6 +40,8 @@ export const spanish: Record<string, string> = {
   'The connection was lost while this file was being sent. The record has one with the name "{name}". Is it this one?':
     'Se perdió la conexión al enviar este archivo. El registro tiene uno llamado "{name}". ¿Es este?',
   'No, send it': 'No, enviarlo',
+  'Only this was deleted meanwhile, in "{list}": {names}. The rest can be saved.':
+    'Solo se ha eliminado esto entretanto, en "{list}": {names}. El resto se puede guardar.',
   'Deleted meanwhile, and taken off the list: {names}':
     'Se ha eliminado entretanto, y ya no está en la lista: {names}',
   'Deselect all': 'No seleccionar nada',
@@ -124,6 +126,7 @@ export const spanish: Record<string, string> = {
   Time: 'Hora',
   True: 'Verdadero',
   'Try adjusting or clearing your filters': 'Cambie o quite los filtros',
+  'Write a whole number': 'Escriba un número entero',
   "This number can't be read": 'No se puede leer este número',
   'Write {whole} or {fraction}': 'Escriba {whole} o {fraction}',
   'Try again': 'Intentar de nuevo',

@@ -256,6 +256,17 @@ export class Field {
     const id = this.parent_widget_id;
     return id ? this.layout_screen?.fields.find(field => field.id === id) : undefined;
   }
+  /** Opens the folded sections and the page that it lies in. Answers whether it was out of sight there. */
+  reveal(): boolean {
+    const container = this.parent_widget;
+    if (!container || container === this) return false;
+    const was_hidden = container.reveal();
+    return container.open_at(this) || was_hidden;
+  }
+  /** For containers. Answers whether that has changed anything. */
+  protected open_at(_member: Field): boolean {
+    return false;
+  }
   get is_grouped(): boolean {
     const type = this.parent_widget?.type;
     return type === 'group' || type === 'notebook';

@@ -17,6 +17,7 @@ import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, write } from '../../session/writing';
 import type { Record } from '../record/record';
 import { server_id } from '../record/replacing';
+import { take_errors } from '../record/save';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
@@ -76,7 +77,7 @@ export function apply_refusal(records: readonly Record[], answer: Refusal) {
   runInAction(() => {
     for (const record of records) {
       const errors = answer.invalid_fields?.[String(server_id(record.screen, record))];
-      if (errors) record.set_errors(errors);
+      if (errors) take_errors(record, errors);
       if (answer.record_status === undefined) continue;
       record.store({ record_status: answer.record_status });
       record.set_record_status();

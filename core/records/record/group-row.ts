@@ -1,6 +1,8 @@
 import { runInAction } from 'mobx';
 import { andDomains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
+import { Unreachable } from '../../session/answers';
+import { tell_failure } from '../../session/failures';
 import type { GroupingOptions, LoadOptions } from '../types';
 import type { RecordWork } from './data';
 import type { Record } from './record';
@@ -12,8 +14,16 @@ export function set_expanded(record: Record, expanded: boolean | undefined, opti
     if (!open || record.groupby_expanded) record.removeChilds();
     record.groupby_expanded = open;
   });
-  // The load has told the user when it failed; the row can be closed and opened again.
-  if (open) record.loadChilds(options).catch(() => {});
+  if (!open) return;
+  const { work } = record;
+  const loading = record.loadChilds(options);
+  const load = work.childs_load;
+  loading.catch(() => {
+    if (work.childs_load !== load) return;
+    // An open group without rows would pass for an empty one.
+    record.groupby_expanded = false;
+    tell_failure(record.screen, 'unreachable');
+  });
 }
 
 export function get_domain(record: Record): Domain {
@@ -51,6 +61,7 @@ async function insert_childs(record: Record, options: GroupingOptions, load: obj
     offset: undefined,
   };
   const rows = await group.loadData(false, false, request);
+  if (rows === false) throw new Unreachable('The rows of the group were not read');
   // Closed, opened anew or replaced by a reload meanwhile: the rows belong nowhere.
   if (work.childs_load !== load || !Array.isArray(rows)) return;
   const position = group.records.indexOf(record);

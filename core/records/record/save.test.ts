@@ -347,3 +347,23 @@ test('the answer for ten thousand chosen rows takes their places at once', async
   ]);
   expect(replaced.every(row => row.get_value('comment') === 'after')).toBe(true);
 });
+
+test.each([
+  ['a folded section', 'plain', 'name'],
+  ['another page', 'pages', 'note_two'],
+])('a refused value in %s is shown, and named', async (_case, container, name) => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  const record = active(form);
+  const field = form.get_field_by_name(name)!;
+  const section = form.get_field_by_name(container) as Json;
+  section.set_collapsed?.(true);
+  const in_sight = () => section.visible_fields.includes(field) && !field.get_state_attrs(record).invisible;
+  expect(in_sight()).toBe(false);
+  const invalid_fields = { 1: { [name]: 'Too short' } };
+  const refusal = { path: '/data/save', status: 400, body: { error: 'Refused', invalid_fields }, times: 1 };
+  server.world.faults.add(refusal);
+  record.set_value('whole', 8);
+  expect(await form.save_active_record()).toBeFalsy();
+  expect(in_sight()).toBe(true);
+  expect(messages()).toContain(`${field.description}: Too short`);
+});

@@ -13,7 +13,7 @@ import type { Action } from '../action/action';
 import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { known_to_server, saved_somewhere } from '../record-ids';
-import type { RecordValues } from '../types';
+import type { ErrorMap, RecordValues } from '../types';
 import { before_save } from './before-save';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
@@ -87,6 +87,8 @@ export function validate(record: Record, fields: readonly Field[] = record.requi
   const errors: [string, string][] = missing.map(({ name }) => [name, 'required']);
   record.set_errors(Object.fromEntries([...errors, ...faults.map(({ name, fault }) => [name, fault])]));
   if (!missing.length && !faults.length && record.validate_childs()) return true;
+  for (const field of missing) field.reveal();
+  for (const { name } of faults) record.get_field(name)?.reveal();
   for (const { label, fault } of faults) tell_fault(record.screen, label, fault);
   if (faults.length && !missing.length) return false;
 
@@ -240,10 +242,27 @@ function take_refusal(
     const concerned = [record, ...lists.flatMap(list => list.rows)].filter(({ id, screen }) =>
       Object.keys(invalid_fields[id] ?? {}).some(name => field_index(screen).by_name.has(name)),
     );
-    for (const each of concerned) each.set_errors(invalid_fields[each.id]);
+    for (const each of concerned) take_errors(each, invalid_fields[each.id]);
     const [last] = Object.values(invalid_fields).slice(-1);
-    if (last && !concerned.length) record.set_errors(last);
+    if (last && !concerned.length) take_errors(record, last);
   });
+}
+
+/**
+ * What the server has against a value stands beside it. A field that was folded away is shown, and named. So is one of
+ * a row, whose card has no room for words.
+ */
+export function take_errors(record: Record, errors: ErrorMap) {
+  record.set_errors(errors);
+  const { screen } = record;
+  const list = !screen.single_record && screen.field_instance;
+  if (list) list.reveal();
+  const row = list && `${record.mobile_record_title || record.get_value('rec_name') || list.description}, `;
+  for (const [name, fault] of Object.entries(errors)) {
+    const field = record.get_field(name);
+    const label = field && (field.description || name);
+    if (field?.reveal() || (field && row)) tell_fault(screen, `${row || ''}${label}`, String(fault));
+  }
 }
 
 function parsed(text: unknown): { [key: string]: unknown } {

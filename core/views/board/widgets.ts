@@ -230,7 +230,7 @@ export class ActionWidget extends ViewWidget {
   async getImage(): Promise<void> {
     if (!this.has_image) return;
     const args = { widget_id: this.id };
-    const options = { cached: true, blob: true };
+    const options = { cached: true, blob: true, again: () => this.getImage() };
     const answer = await ask(this.parent.connection, '/widget_image', args, is_download, options);
     this.image = (await read_content(answer)) || this.image;
   }

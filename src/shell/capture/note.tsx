@@ -41,10 +41,14 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
   useEffect(() => {
     let wanted = true;
     const timer = setTimeout(() => input.current?.focus(), focus_delay);
-    // A comment needs no label.
-    void ask(field.layout_screen!.connection, '/record/comment_labels', {}, are_labels).then(
-      found => wanted && !(found instanceof Failure) && set_labels(found),
-    );
+    // A comment needs no label: nobody waits for them.
+    const read_labels = async () => {
+      const options = { again: () => wanted && read_labels() };
+      const { connection } = field.layout_screen!;
+      const found = await ask(connection, '/record/comment_labels', {}, are_labels, options);
+      if (wanted && !(found instanceof Failure)) set_labels(found);
+    };
+    void read_labels();
     return () => {
       wanted = false;
       clearTimeout(timer);

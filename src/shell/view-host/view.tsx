@@ -11,7 +11,7 @@ import type { BoardScreen } from '../../../core/views/board/board';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import type { HTMLScreen } from '../../../core/views/html';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { EmptyState, show_toast, Window } from '../../ui';
+import { EmptyState, LoadingState, show_toast, Window } from '../../ui';
 import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
 import { EventList } from '../../views/calendar/event-list';
@@ -78,12 +78,19 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
 /** The one place that draws a screen, and the dialogs that it has opened. */
 export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
+  const translate = useTranslate();
   const is_focused = useIsFocused();
   if (screen.load_failed) return <UnreadView retry={() => in_background(screen.retry_load())} />;
   // In a dialog a form is as high as its fields.
   const fill =
     screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;
-  if (screen.loadingFields) return <View style={fill} />;
+  if (screen.loadingFields) {
+    return (
+      <View style={fill}>
+        <LoadingState label={translate('Loading...')} />
+      </View>
+    );
+  }
   // A list's own forms may also stand in its place: those are not modal.
   // One that comes while the person works elsewhere waits for them here: it would take what they type there.
   const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];

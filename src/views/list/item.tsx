@@ -13,6 +13,7 @@ import { Icon, IconButton, Paper, spacing, to_edge, typography, useTokens } from
 import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
 import { SelectionList } from '../widgets/selection-list';
+import { has_errors } from '../widgets/types';
 import { CardFields } from './card-fields';
 import { value_of } from './field-value';
 import { useCardLayout } from './use-card-layout';
@@ -79,6 +80,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             transformToNativeStyle(record.base_style).backgroundColor ?? colors.surface.default,
         },
         selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
+        has_errors(record) && { borderColor: colors.state.error.border },
       ]}
     >
       <View style={styles.top}>

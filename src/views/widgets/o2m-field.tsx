@@ -7,7 +7,7 @@ import { useTranslate } from '../../shell/translate';
 import { View_ } from '../../shell/view-host/view';
 import { Button, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { error_of, type WidgetProps } from './types';
+import { error_of, has_errors, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
 
@@ -20,6 +20,12 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
 
   // A saved record keeps its object and gets its id.
   useEffect(() => void field.initialize(record), [field, record, record.id]);
+
+  // What is wrong with a row can't be mended while the rows are out of sight.
+  const is_refused = field.getRecords().some(has_errors);
+  useEffect(() => {
+    if (is_refused) set_expanded(true);
+  }, [is_refused]);
 
   const { screen, new_record_button: own_button } = field;
   const editable = !!field.view_form && !state_attrs.readonly;

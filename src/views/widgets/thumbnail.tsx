@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Image, StyleSheet } from 'react-native';
+import { useReconnect } from '../../shell/reconnect';
 import { radii } from '../../ui';
 
 const drawn = /\.(png|jpe?g|gif|webp|bmp)$/i;
@@ -25,7 +26,11 @@ export function Thumbnail({
   children?: ReactNode;
 }) {
   const [uri, set_uri] = useState<string>();
+  const [tries, set_tries] = useState(0);
   const is_photo = drawn.test(name);
+  useReconnect(() => {
+    if (is_photo && !uri) set_tries(tries + 1);
+  });
   useEffect(() => {
     set_uri(undefined);
     if (!is_photo) return;
@@ -37,7 +42,7 @@ export function Thumbnail({
     return () => {
       wanted = false;
     };
-  }, [is_photo, source]);
+  }, [is_photo, source, tries]);
   return uri ? <Image source={{ uri }} style={styles.photo} aria-hidden /> : children;
 }
 

@@ -57,4 +57,6 @@ export function error_of(
   return error === 'required' && field.has_value?.(record as DataRecord) ? undefined : error;
 }
 
+export const has_errors = ({ _errors }: DataRecord) => Object.keys(_errors).length > 0;
+
 export type Widget = (props: WidgetProps) => ReactNode;
