@@ -19,7 +19,8 @@ test.each<[string, GestureResponderEvent, string | undefined, string | undefined
   ['for a step that has just come into sight', touch(200), undefined, 'step', false],
   ['for what a step has brought there', touch(200), 'step', undefined, false],
   ['of a mouse', touch(200, 100, { pointerType: 'mouse' }), undefined, undefined, true],
-  ['of a key', { nativeEvent: { key: 'Enter' }, timeStamp: 200 } as never, undefined, undefined, true],
+  ['of a screen reader', { nativeEvent: {}, timeStamp: 200 } as never, undefined, undefined, true],
+  ['of a key', { key: 'Enter', timeStamp: 200 } as never, undefined, undefined, true],
 ])('a second press %s', (_case, second, first_repeats, repeats, expected) => {
   expect(counts(touch(0), first_repeats)).toBe(true);
   expect(counts(second, repeats)).toBe(expected);

@@ -17,9 +17,9 @@ let last: (Place & { until: number; repeats?: string }) | undefined;
 
 /** Mice hit what they point at. Keys and screen readers press without a place. */
 function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & { time: number }) | undefined {
-  const { pageX, pageY, timestamp, pointerType } = nativeEvent as Partial<typeof nativeEvent> & {
-    pointerType?: string;
-  };
+  // In browsers a key's event comes as it is.
+  const { pageX, pageY, timestamp, pointerType }: Partial<typeof nativeEvent> & { pointerType?: string } =
+    nativeEvent ?? {};
   if (pageX === undefined || pageY === undefined || pointerType === 'mouse' || pointerType === '') return;
   // When the finger was there: a busy app hears of it later.
   return { x: pageX, y: pageY, time: timestamp ?? timeStamp };
