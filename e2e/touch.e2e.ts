@@ -90,6 +90,8 @@ journey('a filter searches with the return key, and says how it compares', async
 /** Lists, questions and buttons lie on each other as on many phones. */
 const tall_phone = { width: 412, height: 915 };
 
+// What only leads to the presses in question is pressed with a mouse: its presses count however quick a machine is.
+
 /** What a second press would have changed was not changed half a second later. */
 const nothing_follows = (page: Page) => page.waitForTimeout(500);
 
@@ -112,16 +114,16 @@ journey(
     await button(page, '< Back').tap();
 
     await page.getByText('S-0001 -').tap();
-    await button(page, 'More: Total').tap();
-    await page.getByRole('menuitem', { name: 'New comment' }).tap();
+    await button(page, 'More: Total').click();
+    await page.getByRole('menuitem', { name: 'New comment' }).click();
     await press_twice(page, button(page, 'Cancel'), button(page, 'Confirm'), { x: 0.8, y: 0.5 });
     await nothing_follows(page);
     expect(sale.state).toBe('draft');
 
-    await button(page, 'More: Total').tap();
-    await page.getByRole('menuitem', { name: 'New Attachment' }).tap();
+    await button(page, 'More: Total').click();
+    await page.getByRole('menuitem', { name: 'New Attachment' }).click();
     const picking = page.waitForEvent('filechooser');
-    await page.getByRole('option', { name: 'Seleccionar de galería' }).tap();
+    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
     const buffer = readFileSync('src/assets/favicon.png');
     await (await picking).setFiles({ name: 'pallet.png', mimeType: 'image/png', buffer });
     await press_twice(page, button(page, 'Use photo'), button(page, 'Confirm'));

@@ -17,10 +17,10 @@ interface FullScreenProps {
 export function FullScreen({ title, icon = 'close', tools, onClose, children }: FullScreenProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const { width, height } = useWindowDimensions();
+  const { height } = useWindowDimensions();
   return (
     <Overlay open label={title} onBack={onClose} animation="slide">
-      <View style={{ width, height, maxHeight: '100%', backgroundColor: colors.surface.default }}>
+      <View style={{ width: '100%', height, maxHeight: '100%', backgroundColor: colors.surface.default }}>
         <View style={[styles.header, { borderColor: colors.border.subtle }]}>
           <IconButton
             name={icon}

@@ -1,6 +1,8 @@
+import { observer } from 'mobx-react-lite';
 import { createContext, type ReactNode, useContext } from 'react';
 import { Platform, type StyleProp, View, type ViewStyle } from 'react-native';
 import { KeyboardAvoidingView, KeyboardProvider, useKeyboardState } from 'react-native-keyboard-controller';
+import { is_covered } from '../ui/toast';
 
 /** Around the whole app: follows the keyboard in all its windows. */
 export const KeyboardWatch = ({ children }: { children: ReactNode }) => (
@@ -27,18 +29,20 @@ export interface AboveKeyboardProps {
  * Ends where the keyboard begins. Neither system makes that room: Android's windows reach below the keyboard since
  * they reach below the bars.
  */
-export function AboveKeyboard({ children, style, in_window, scrolls, enabled }: AboveKeyboardProps) {
+export const AboveKeyboard = observer((props: AboveKeyboardProps) => {
+  const { children, style, in_window, scrolls, enabled = true } = props;
   const is_inside = useContext(AvoidedContext) && !in_window;
   if (is_inside || (scrolls && Platform.OS === 'ios')) return <View style={style}>{children}</View>;
   return (
     <KeyboardAvoidingView
       behavior="padding"
       automaticOffset
-      enabled={enabled}
+      // Below a window it would be laid out anew for nothing, and a list drop the row that opened the window.
+      enabled={enabled && (in_window || !is_covered())}
       style={style}
       pointerEvents="box-none"
     >
       <AvoidedContext value>{children}</AvoidedContext>
     </KeyboardAvoidingView>
   );
-}
+});

@@ -2,14 +2,17 @@ import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test, vi } from 'vitest';
 
-const drawn = vi.hoisted(() => ({ press: undefined as (() => void) | undefined }));
+const drawn = vi.hoisted(() => ({ press: undefined as (() => void) | undefined, modes: [] as string[] }));
 vi.mock('react-native', () => ({
   Platform: { OS: 'ios' },
+  ScrollView: ({ children }: { children: unknown }) => children,
   StyleSheet: { create: (styles: object) => styles },
   Text: 'p',
   View: 'div',
 }));
-vi.mock('@react-native-community/datetimepicker', () => ({ default: () => null }));
+vi.mock('@react-native-community/datetimepicker', () => ({
+  default: ({ mode }: { mode: string }) => void drawn.modes.push(mode),
+}));
 vi.mock('../ui', () => ({
   Button({ onPress }: { onPress(): void }) {
     drawn.press = onPress;
@@ -34,4 +37,12 @@ test.each([
   drawn.press?.();
   expect(onPick).toHaveBeenCalledWith(day, true);
   vi.useRealTimers();
+});
+
+test('an iPhone shows the time beside the day: its own calendar with a time opens a sheet below the app', async () => {
+  const { DatePicker } = await import('./date-picker');
+  drawn.modes = [];
+  const props = { kind: 'datetime' as const, translate: String, onPick: vi.fn(), onClose: vi.fn() };
+  renderToStaticMarkup(createElement(DatePicker, props));
+  expect(drawn.modes).toEqual(['date', 'time']);
 });

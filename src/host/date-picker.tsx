@@ -1,11 +1,17 @@
 import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/datetimepicker';
 import { useEffect, useRef, useState } from 'react';
-import { Platform, StyleSheet, Text, View } from 'react-native';
+import { Platform, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { Button, Overlay, radii, spacing, typography, useTokens } from '../ui';
 import type { DatePickerProps } from './date-picker-props';
 
 /** The system's own pickers. Mounted while one is to be seen. */
 export const DatePicker = Platform.OS === 'ios' ? Wheel : Dialogs;
+
+const at_time = (day: Date, clock: Date) => {
+  const time = new Date(day);
+  time.setHours(clock.getHours(), clock.getMinutes(), 0, 0);
+  return time;
+};
 
 /** Android has a dialog for the day and another for the time. They are opened once, whatever is drawn meanwhile. */
 function Dialogs(props: DatePickerProps) {
@@ -22,11 +28,7 @@ function Dialogs(props: DatePickerProps) {
         is24Hour: true,
         value: day,
         onDismiss,
-        onValueChange: (_event, picked) => {
-          const time = new Date(day);
-          time.setHours(picked.getHours(), picked.getMinutes(), 0, 0);
-          latest.current.onPick(time, true);
-        },
+        onValueChange: (_event, picked) => latest.current.onPick(at_time(day, picked), true),
       });
     DateTimePickerAndroid.open({
       mode: 'date',
@@ -50,22 +52,38 @@ function Dialogs(props: DatePickerProps) {
 function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
   const { colors } = useTokens();
   const [shown, set_shown] = useState(() => value ?? new Date(Math.max(Date.now(), min?.getTime() ?? 0)));
+  const look = {
+    value: shown,
+    // A locale with a 24-hour clock, whatever the phone is set to.
+    locale: lang === 'en' || !lang ? 'en-GB' : lang,
+    accentColor: colors.primary,
+    themeVariant: 'light' as const,
+  };
   return (
     <Overlay open onClose={onClose} align="bottom" label={title}>
       <View style={[styles.sheet, { backgroundColor: colors.surface.raised }]}>
         <Text style={[typography.titleSmall, styles.title, { color: colors.text.secondary }]}>{title}</Text>
-        <DateTimePicker
-          mode={kind}
-          display="inline"
-          value={shown}
-          minimumDate={min}
-          // A locale with a 24-hour clock, whatever the phone is set to.
-          locale={lang === 'en' || !lang ? 'en-GB' : lang}
-          accentColor={colors.primary}
-          themeVariant="light"
-          // Turning to another year is told like a day that is picked, and the day that is marked can't be picked again.
-          onValueChange={(_event, picked) => set_shown(picked)}
-        />
+        <ScrollView alwaysBounceVertical={false} style={styles.scroll} contentContainerStyle={styles.pickers}>
+          <DateTimePicker
+            {...look}
+            mode="date"
+            display="inline"
+            minimumDate={min}
+            // Turning to another year is told like a day that is picked, and the day that is marked can't be picked again.
+            onValueChange={(_event, day) => set_shown(kind === 'date' ? day : at_time(day, shown))}
+          />
+          {/* A calendar with a time in it opens that in a sheet of the system's, below this window. */}
+          {kind === 'datetime' ? (
+            <View style={styles.clock}>
+              <DateTimePicker
+                {...look}
+                mode="time"
+                display="spinner"
+                onValueChange={(_event, clock) => set_shown(at_time(shown, clock))}
+              />
+            </View>
+          ) : null}
+        </ScrollView>
         <Button title="OK" onPress={() => onPick(shown, true)} />
       </View>
     </Overlay>
@@ -75,9 +93,15 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
 const styles = StyleSheet.create({
   sheet: {
     width: '100%',
+    flexShrink: 1,
     padding: spacing.lg,
     borderTopLeftRadius: radii.xl,
     borderTopRightRadius: radii.xl,
   },
   title: { textAlign: 'center', marginBottom: spacing.sm },
+  // A phone on its side is lower than a month.
+  scroll: { flexGrow: 0, flexShrink: 1 },
+  pickers: { alignItems: 'center' },
+  // The wheel's ends say nothing, and small phones need the room.
+  clock: { height: 130, justifyContent: 'center', overflow: 'hidden' },
 });

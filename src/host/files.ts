@@ -4,6 +4,7 @@ import * as Sharing from 'expo-sharing';
 import { Platform } from 'react-native';
 import { safe_file_name, without_header } from './file-names';
 import { file_of_photo } from './photo-library';
+import { with_system_sheet } from './system-sheet';
 
 /** Lets another app read the file for as long as it shows it. */
 const grant_reading = 1;
@@ -19,7 +20,7 @@ export async function save_and_open(name: string, data: string, type?: string): 
     return;
   }
   if (!(await Sharing.isAvailableAsync())) throw new Error('No application opens this file');
-  await Sharing.shareAsync(file.uri, { mimeType: type, dialogTitle: file.name });
+  await with_system_sheet(() => Sharing.shareAsync(file.uri, { mimeType: type, dialogTitle: file.name }));
 }
 
 /** Content as base64, and size in bytes, of a file or a photo on the device. */

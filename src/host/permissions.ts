@@ -1,5 +1,6 @@
 import { Camera } from 'expo-camera';
 import { requestPermissionsAsync } from 'expo-media-library/legacy';
+import { with_system_sheet } from './system-sheet';
 
 /** Nothing when the request itself fails: callers treat that as refused. */
 export async function requestCameraPermission(): Promise<boolean | undefined> {
@@ -16,7 +17,8 @@ export async function requestCameraPermission(): Promise<boolean | undefined> {
  */
 export async function requestReadWritePermission(): Promise<boolean> {
   try {
-    return (await requestPermissionsAsync(false, ['photo'])).granted;
+    // Who shows only some photos picks them in a sheet.
+    return (await with_system_sheet(() => requestPermissionsAsync(false, ['photo']))).granted;
   } catch (error) {
     console.warn('The photo permission could not be asked for', error);
     return false;

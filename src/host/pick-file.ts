@@ -1,4 +1,5 @@
 import { getDocumentAsync } from 'expo-document-picker';
+import { with_system_sheet } from './system-sheet';
 
 interface PickedDocument {
   uri: string;
@@ -8,7 +9,9 @@ interface PickedDocument {
 
 /** The system's document picker, for one file. Nothing when the person leaves it without a choice. */
 export async function pick_file(types: string[]): Promise<PickedDocument | undefined> {
-  const { assets } = await getDocumentAsync({ type: types, copyToCacheDirectory: true, base64: false });
+  const { assets } = await with_system_sheet(() =>
+    getDocumentAsync({ type: types, copyToCacheDirectory: true, base64: false }),
+  );
   const file = assets?.[0];
   return file && { uri: file.uri, name: file.name, type: file.mimeType ?? 'application/octet-stream' };
 }

@@ -1,7 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
-import { SafeAreaView } from 'react-native-safe-area-context';
-import { Button, error_text, palette, radii, spacing, typography } from '../ui';
+import { Button, error_text, palette, radii, SafeArea, spacing, typography } from '../ui';
 
 interface Props {
   children?: ReactNode;
@@ -41,7 +40,7 @@ export class ErrorBoundary extends Component<Props, State> {
     const { fault, info } = this.state;
     if (!fault) return this.props.children;
     return (
-      <SafeAreaView style={styles.page}>
+      <SafeArea style={styles.page}>
         <ScrollView contentContainerStyle={styles.content}>
           <View role="alert" style={styles.words}>
             <Text role="heading" style={styles.title}>
@@ -59,13 +58,13 @@ export class ErrorBoundary extends Component<Props, State> {
             onPress={() => this.setState({ fault: undefined, info: undefined })}
           />
         </ScrollView>
-      </SafeAreaView>
+      </SafeArea>
     );
   }
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1, backgroundColor: palette.white },
+  page: { backgroundColor: palette.white },
   content: { padding: spacing.xl, gap: spacing.md, width: '100%', maxWidth: 720, alignSelf: 'center' },
   words: { gap: spacing.sm },
   title: { ...typography.heading, color: palette.gray900 },

@@ -11,6 +11,7 @@ export * from './loading-indicator';
 export * from './overlay';
 export * from './paper';
 export * from './refresh-control';
+export { SafeArea } from './safe-area';
 export * from './shimmer';
 export * from './sideways';
 export * from './states';

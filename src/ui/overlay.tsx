@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
-import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
 import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
 import { Pressable } from './pressable';
+import { SafeArea } from './safe-area';
 import { no_outline } from './text-field';
 import { ToastLayer } from './toast';
 import { elevation, radii, spacing, typography, useTokens } from './tokens';
@@ -55,29 +55,27 @@ export function Overlay({
       statusBarTranslucent
       aria-label={label}
     >
-      <SafeAreaProvider>
-        <View style={[StyleSheet.absoluteFill, { backgroundColor: colors.surface.overlay }]}>
-          {/* Behind the content and unnamed: a screen reader closes by the content's own button. */}
-          <Pressable
-            aria-hidden
-            tabIndex={-1}
-            style={[StyleSheet.absoluteFill, no_outline]}
-            onPress={onClose}
-          />
-          <SafeAreaView style={styles.fill} pointerEvents="box-none">
-            <AboveKeyboard in_window style={[styles.fill, styles[align]]}>
-              <View
-                style={styles.content}
-                pointerEvents="box-none"
-                onLayout={event => set_room(event.nativeEvent.layout.y)}
-              >
-                {children}
-              </View>
-            </AboveKeyboard>
-          </SafeAreaView>
-        </View>
-        <ToastLayer room={room} />
-      </SafeAreaProvider>
+      <View style={[StyleSheet.absoluteFill, { backgroundColor: colors.surface.overlay }]}>
+        {/* Behind the content and unnamed: a screen reader closes by the content's own button. */}
+        <Pressable
+          aria-hidden
+          tabIndex={-1}
+          style={[StyleSheet.absoluteFill, no_outline]}
+          onPress={onClose}
+        />
+        <SafeArea pointerEvents="box-none">
+          <AboveKeyboard in_window style={[styles.fill, styles[align]]}>
+            <View
+              style={styles.content}
+              pointerEvents="box-none"
+              onLayout={event => set_room(event.nativeEvent.layout.y)}
+            >
+              {children}
+            </View>
+          </AboveKeyboard>
+        </SafeArea>
+      </View>
+      <ToastLayer room={room} />
     </Window>
   );
 }

@@ -30,6 +30,8 @@ const settled = 1500;
 const toasts = observable.array<Toast>([], { deep: false });
 /** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
 const layers = observable.array<object>([], { deep: false });
+/** Whether a dialog, or another window, lies over the app's own. */
+export const is_covered = () => layers.length > 1;
 let last_id = 0;
 
 /** Answers what takes it away again. */

@@ -1,5 +1,6 @@
 import { Modal, type ModalProps } from 'react-native';
 import { VirtualizedListContextResetter } from 'react-native-web/dist/vendor/react-native/VirtualizedList/VirtualizedListContext';
+import { WindowBars } from './safe-area';
 
 /**
  * A list inside a window is none of the list that the window was opened from. Here the modal doesn't say so, as it
@@ -7,6 +8,8 @@ import { VirtualizedListContextResetter } from 'react-native-web/dist/vendor/rea
  */
 export const Window = ({ children, ...modal }: ModalProps) => (
   <Modal {...modal}>
-    <VirtualizedListContextResetter>{children}</VirtualizedListContextResetter>
+    <VirtualizedListContextResetter>
+      <WindowBars>{children}</WindowBars>
+    </VirtualizedListContextResetter>
   </Modal>
 );

@@ -21,7 +21,7 @@ interface ModalViewProps {
 export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: ModalViewProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const { width, height } = useWindowDimensions();
+  const { height } = useWindowDimensions();
 
   const close = () => {
     screen._on_modal_close?.();
@@ -34,35 +34,35 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const room = height - 2 * spacing.xl;
   return (
     <Overlay open={!reduce} onBack={request_close} animation="slide" label={screen.title}>
-      <View
-        style={[
-          styles.panel,
-          {
-            backgroundColor: colors.surface.raised,
-            width: Math.min(width - 2 * margin, 760),
-            maxHeight: room,
-          },
-          fits ? undefined : { height: room },
-        ]}
-      >
-        <IconButton
-          name="arrow-drop-down"
-          size={30}
-          color="primary"
-          label={translate('Close')}
-          containerStyle={styles.close}
-          onPress={request_close}
-        />
-        <ScreenView screen={screen} openCamera={openCamera} />
-        {screen.type === 'form' ? <FormActionBar screen={screen} /> : null}
+      <View style={styles.around} pointerEvents="box-none">
+        <View
+          style={[
+            styles.panel,
+            {
+              backgroundColor: colors.surface.raised,
+              maxHeight: room,
+            },
+            fits ? undefined : { height: room },
+          ]}
+        >
+          <IconButton
+            name="arrow-drop-down"
+            size={30}
+            color="primary"
+            label={translate('Close')}
+            containerStyle={styles.close}
+            onPress={request_close}
+          />
+          <ScreenView screen={screen} openCamera={openCamera} />
+          {screen.type === 'form' ? <FormActionBar screen={screen} /> : null}
+        </View>
       </View>
     </Overlay>
   );
 });
 
-const margin = 10;
-
 const styles = StyleSheet.create({
-  panel: { flexShrink: 1, margin, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
+  around: { width: '100%', maxWidth: 780, flexShrink: 1, padding: 10 },
+  panel: { flexShrink: 1, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
   close: { alignSelf: 'center', paddingHorizontal: spacing.lg },
 });

@@ -2,10 +2,11 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { Gesture, GestureDetector, GestureHandlerRootView } from 'react-native-gesture-handler';
 import { useDerivedValue, useSharedValue } from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { on_back } from '../../host/back';
 import { LiveCamera, type LiveCameraRef } from '../../host/live-camera';
 import { IconButton, palette, ToastLayer, typography, veils } from '../../ui';
-import { SAFE_AREA_PADDING } from '../../views/widgets/camera-layout';
+import { CONTENT_SPACING } from '../../views/widgets/camera-layout';
 import { Preview } from '../../views/widgets/photo-preview';
 import { useTranslate } from '../translate';
 import { CaptureButton, type Photo } from './capture-button';
@@ -24,6 +25,8 @@ const scale = zoom_scale({ minZoom: 1, neutralZoom: 1, maxZoom: MAX_ZOOM_FACTOR 
 /** The camera, over everything else. */
 export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewProps) {
   const translate = useTranslate();
+  const insets = useSafeAreaInsets();
+  const top = insets.top + CONTENT_SPACING;
   const camera = useRef<LiveCameraRef>(null);
   const [facing, set_facing] = useState<'back' | 'front'>('back');
   const [broken, set_broken] = useState<readonly string[]>([]);
@@ -104,7 +107,7 @@ export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewPro
         size={25}
         color={palette.white}
         label={translate('Close')}
-        containerStyle={[styles.round, { left: SAFE_AREA_PADDING.paddingLeft }]}
+        containerStyle={[styles.round, { top, left: insets.left + CONTENT_SPACING }]}
         onPress={closeCamera}
       />
       {broken.length ? null : (
@@ -113,12 +116,17 @@ export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewPro
           size={25}
           color={palette.white}
           label={translate('Other camera')}
-          containerStyle={[styles.round, { right: SAFE_AREA_PADDING.paddingRight }]}
+          containerStyle={[styles.round, { top, right: insets.right + CONTENT_SPACING }]}
           onPress={turn}
         />
       )}
       {ready && !none_works ? (
-        <CaptureButton camera={camera} enabled onMediaCaptured={set_photo} style={styles.shutter} />
+        <CaptureButton
+          camera={camera}
+          enabled
+          onMediaCaptured={set_photo}
+          style={[styles.shutter, { bottom: insets.bottom + CONTENT_SPACING }]}
+        />
       ) : null}
       <ToastLayer />
     </GestureHandlerRootView>
@@ -131,10 +139,9 @@ const styles = StyleSheet.create({
   words: { color: palette.white, textAlign: 'center' },
   round: {
     position: 'absolute',
-    top: SAFE_AREA_PADDING.paddingTop,
     width: 40,
     height: 40,
     backgroundColor: veils.photo,
   },
-  shutter: { position: 'absolute', bottom: SAFE_AREA_PADDING.paddingBottom, alignSelf: 'center' },
+  shutter: { position: 'absolute', alignSelf: 'center' },
 });

@@ -2,10 +2,9 @@ import type { DrawerContentComponentProps } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { Fragment, type ReactNode, useContext, useState } from 'react';
 import { Image, ScrollView, StyleSheet, Text, View } from 'react-native';
-import { SafeAreaView } from 'react-native-safe-area-context';
 import { SessionContext, ThemeContext } from '../../../core';
 import { sign_out } from '../../../core/session/unsaved-work';
-import { palette, spacing, typography, useTokens } from '../../ui';
+import { palette, SafeArea, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
 import { is_category, isHeading, type MenuCategory, type MenuNode } from './menu-nodes';
@@ -37,7 +36,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
 
   const { offline_mode, db_handler } = connection;
   return (
-    <SafeAreaView style={styles.fill}>
+    <SafeArea beside>
       <View style={[styles.header, { borderColor: colors.border.subtle }]}>
         {theme.logo ? (
           <Image source={{ uri: theme.logo }} style={styles.logo} resizeMode="contain" aria-hidden />
@@ -62,12 +61,11 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
           </Pressable>
         </View>
       </ScrollView>
-    </SafeAreaView>
+    </SafeArea>
   );
 });
 
 const styles = StyleSheet.create({
-  fill: { flex: 1 },
   header: { height: 84, maxHeight: '25%', padding: 10, borderBottomWidth: 1 },
   logo: { flex: 1, maxWidth: 187, width: '100%', alignSelf: 'center' },
   content: { flexGrow: 1, paddingVertical: spacing.sm },

@@ -13,7 +13,7 @@ import { ChatRoomsBell } from '../../chat/rooms/bell';
 import { RoomsInboxScreen } from '../../chat/rooms/inbox';
 import { AgentSessionsBell } from '../../chat/sessions/bell';
 import { AgentSessionsScreen } from '../../chat/sessions/screen';
-import { IconButton, palette, spacing, useTokens, ViewErrorBoundary } from '../../ui';
+import { IconButton, palette, SafeArea, spacing, useTokens, ViewErrorBoundary } from '../../ui';
 import { SideBarMenu } from '../drawer/side-bar-menu';
 import { NotificationBell } from '../notifications/bell';
 import { NotificationsScreen } from '../notifications/screen';
@@ -115,6 +115,7 @@ export const DrawerRoutes = observer(() => {
       initialRouteName={first}
       backBehavior="history"
       screenOptions={screenOptions}
+      screenLayout={({ children }) => <SafeArea>{children}</SafeArea>}
       drawerContent={props => <SideBarMenu {...props} />}
     >
       {routes.map(route => (

@@ -1,15 +1,14 @@
 import type { ReactNode } from 'react';
 import { Image, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
-import { SafeAreaView } from 'react-native-safe-area-context';
 import mark from '../../assets/mark.png';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { Paper, radii, spacing, useTokens } from '../../ui';
+import { Paper, radii, SafeArea, spacing, useTokens } from '../../ui';
 
 /** The app's mark above one card: every screen before the sign-in looks like this. */
 export function ServerPage({ children }: { children: ReactNode }) {
   const { colors } = useTokens();
   return (
-    <SafeAreaView style={[styles.fill, { backgroundColor: colors.surface.muted }]}>
+    <SafeArea style={{ backgroundColor: colors.surface.muted }}>
       {/* Android's own signs are white. */}
       <StatusBar barStyle="dark-content" />
       <AboveKeyboard style={styles.fill}>
@@ -22,7 +21,7 @@ export function ServerPage({ children }: { children: ReactNode }) {
           </View>
         </ScrollView>
       </AboveKeyboard>
-    </SafeAreaView>
+    </SafeArea>
   );
 }
 

@@ -1,8 +1,7 @@
 import { type ReactNode, useContext } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
-import { SafeAreaView } from 'react-native-safe-area-context';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { Button, elevation, palette, radii, spacing } from '../../ui';
+import { Button, elevation, palette, radii, SafeArea, spacing } from '../../ui';
 import { MobileServerContext } from '../server/context';
 import { useTranslate } from '../translate';
 
@@ -13,7 +12,7 @@ export function SignInPage({ children }: { children: ReactNode }) {
   const { width, height } = useWindowDimensions();
   const roomy = width > 600 && height > 600;
   return (
-    <SafeAreaView style={styles.page}>
+    <SafeArea style={styles.page}>
       <AboveKeyboard style={styles.fill}>
         <View style={[styles.column, roomy && styles.card]}>
           {children}
@@ -25,12 +24,12 @@ export function SignInPage({ children }: { children: ReactNode }) {
           />
         </View>
       </AboveKeyboard>
-    </SafeAreaView>
+    </SafeArea>
   );
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1, backgroundColor: palette.white },
+  page: { backgroundColor: palette.white },
   fill: { flex: 1, justifyContent: 'center' },
   column: { flex: 1, width: '100%', maxWidth: 460, alignSelf: 'center' },
   card: {

@@ -3,7 +3,6 @@ import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { moment } from '../../../core/expr/temporal';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { in_background } from '../../../core/session/background';
@@ -62,7 +61,6 @@ const NoEvents = observer(({ screen }: { screen: CalendarScreen }) => {
 export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const insets = useSafeAreaInsets();
   // Its own: a tile of a board may be narrow on a wide window.
   const window = useWindowDimensions();
   const [width, set_width] = useState(window.width);
@@ -83,7 +81,6 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
 
   const { data, calendarEventsKey } = screen;
   const can_add = !!screen.default_action && screen.can_create_event;
-  const foot = spacing.sm + (screen.is_childed ? 0 : insets.bottom);
   const by_day = useMemo(
     () => computed(() => events_by_day(screen, colors.primary)),
     [screen, colors.primary, calendarEventsKey],
@@ -143,7 +140,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
           style={[
             styles.fill,
             can_add && {
-              marginBottom: foot + add_height,
+              marginBottom: spacing.sm + add_height,
               borderBottomWidth: 1,
               borderColor: colors.border.subtle,
             },
@@ -174,7 +171,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
         <FloatingButton
           icon="add"
           label={translate('New event')}
-          style={{ bottom: foot }}
+          style={styles.add}
           onPress={() => in_background(screen.new_event({ start: day, end: day }))}
         />
       ) : null}
@@ -211,6 +208,7 @@ const styles = StyleSheet.create({
   },
   date: { flex: 1 },
   gap: { height: spacing.sm },
+  add: { bottom: spacing.sm },
   empty: { textAlign: 'center', padding: spacing.lg },
   content: { paddingTop: spacing.xs, paddingBottom: spacing.lg },
 });

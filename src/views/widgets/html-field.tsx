@@ -72,6 +72,9 @@ export const HtmlField = observer(({ field, record, state_attrs, onChange }: Pro
   );
 });
 
+/** A phone on its side: beside the keyboard there is no room for anything but the text. */
+const low = 480;
+
 interface EditorProps {
   title: string;
   html: string;
@@ -83,17 +86,26 @@ interface EditorProps {
 function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
+  const is_low = height < low;
   const translate = useTranslate();
   return (
     <Overlay open animation="slide" align="bottom" label={title} onClose={onClose}>
-      <View style={[styles.sheet, { height: height / 2, backgroundColor: colors.surface.raised }]}>
-        <Text
-          role="heading"
-          numberOfLines={1}
-          style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
-        >
-          {title}
-        </Text>
+      <View
+        style={[
+          styles.sheet,
+          { height: is_low ? height : height / 2, backgroundColor: colors.surface.raised },
+          is_low && styles.side_by_side,
+        ]}
+      >
+        {is_low ? null : (
+          <Text
+            role="heading"
+            numberOfLines={1}
+            style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
+          >
+            {title}
+          </Text>
+        )}
         <HtmlEditor
           html={html}
           label={title}
@@ -106,6 +118,7 @@ function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
           variant="transparent"
           title="OK"
           onPress={onClose}
+          style={is_low && styles.beside}
           button_style={[styles.ok, { color: colors.primary }]}
         />
       </View>
@@ -132,11 +145,14 @@ const styles = StyleSheet.create({
   label: { flex: 1 },
   sheet: {
     width: '100%',
+    flexShrink: 1,
     borderTopLeftRadius: 20,
     borderTopRightRadius: 20,
     overflow: 'hidden',
     ...elevation.high,
   },
+  side_by_side: { flexDirection: 'row' },
+  beside: { alignSelf: 'flex-start' },
   title: { padding: spacing.lg, paddingBottom: spacing.sm },
   ok: { fontSize: 16, fontWeight: '600' },
 });

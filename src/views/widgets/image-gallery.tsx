@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
-import { SafeAreaProvider, SafeAreaView } from 'react-native-safe-area-context';
 import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
 import { tell_refused_access } from '../../host/refused-access';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, spacing, useTokens, VirtualList, Window } from '../../ui';
+import { IconButton, SafeArea, spacing, useTokens, VirtualList, Window } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { Preview } from './photo-preview';
 
@@ -43,37 +42,35 @@ export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryPro
 
   return (
     <Window visible={open} animationType="slide" onRequestClose={onRequestClose}>
-      <SafeAreaProvider>
-        <SafeAreaView style={{ flex: 1, backgroundColor: colors.surface.default }}>
-          <IconButton
-            name="chevron-left"
-            size={30}
-            color="primary"
-            label={translate('Back')}
-            onPress={onRequestClose}
-            containerStyle={styles.back}
-          />
-          <VirtualList
-            rows={in_rows(photos)}
-            row_key={(_row, place) => place}
-            render_row={row => (
-              <View style={styles.row}>
-                {row.map(photo => (
-                  <Pressable
-                    key={photo.node.image.uri}
-                    role="button"
-                    aria-label={photo.node.image.filename ?? translate('Photo')}
-                    onPress={() => set_shown(photo)}
-                    style={styles.cell}
-                  >
-                    <Image source={{ uri: photo.node.image.uri }} style={styles.photo} />
-                  </Pressable>
-                ))}
-              </View>
-            )}
-          />
-        </SafeAreaView>
-      </SafeAreaProvider>
+      <SafeArea style={{ backgroundColor: colors.surface.default }}>
+        <IconButton
+          name="chevron-left"
+          size={30}
+          color="primary"
+          label={translate('Back')}
+          onPress={onRequestClose}
+          containerStyle={styles.back}
+        />
+        <VirtualList
+          rows={in_rows(photos)}
+          row_key={(_row, place) => place}
+          render_row={row => (
+            <View style={styles.row}>
+              {row.map(photo => (
+                <Pressable
+                  key={photo.node.image.uri}
+                  role="button"
+                  aria-label={photo.node.image.filename ?? translate('Photo')}
+                  onPress={() => set_shown(photo)}
+                  style={styles.cell}
+                >
+                  <Image source={{ uri: photo.node.image.uri }} style={styles.photo} />
+                </Pressable>
+              ))}
+            </View>
+          )}
+        />
+      </SafeArea>
       {shown ? (
         <Preview
           source={{ uri: shown.node.image.uri }}

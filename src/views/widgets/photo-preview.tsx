@@ -1,6 +1,6 @@
 import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, palette, ToastLayer, veils, Window } from '../../ui';
+import { IconButton, palette, SafeArea, ToastLayer, veils, Window } from '../../ui';
 import { CONTENT_SPACING } from './camera-layout';
 
 interface PreviewProps<Media> {
@@ -17,22 +17,24 @@ export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<
     <Window visible animationType="slide" onRequestClose={cancel}>
       <View style={styles.ground}>
         <Image source={source} resizeMode="contain" style={StyleSheet.absoluteFill} />
-        <View style={styles.bar}>
-          <IconButton
-            name="close"
-            size={50}
-            color={palette.white}
-            label={translate('Discard')}
-            onPress={cancel}
-          />
-          <IconButton
-            name="check"
-            size={50}
-            color={palette.white}
-            label={translate('Use photo')}
-            onPress={() => confirm(media)}
-          />
-        </View>
+        <SafeArea style={styles.foot}>
+          <View style={styles.bar}>
+            <IconButton
+              name="close"
+              size={50}
+              color={palette.white}
+              label={translate('Discard')}
+              onPress={cancel}
+            />
+            <IconButton
+              name="check"
+              size={50}
+              color={palette.white}
+              label={translate('Use photo')}
+              onPress={() => confirm(media)}
+            />
+          </View>
+        </SafeArea>
         <ToastLayer />
       </View>
     </Window>
@@ -41,11 +43,9 @@ export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<
 
 const styles = StyleSheet.create({
   ground: { flex: 1, backgroundColor: palette.black },
+  foot: { justifyContent: 'flex-end' },
   bar: {
-    position: 'absolute',
-    left: 0,
-    right: 0,
-    bottom: CONTENT_SPACING,
+    marginBottom: CONTENT_SPACING,
     flexDirection: 'row',
     justifyContent: 'space-between',
     paddingHorizontal: CONTENT_SPACING,

@@ -42,7 +42,7 @@ export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelec
   const { field, record, show_tooltip, show_resources } = props;
   const { colors } = useTokens();
   const readonly = !!state_attrs.readonly;
-  const label_style = props.label_style ?? field?.label_style;
+  const label_style = props.label_style ?? transformToNativeStyle(field?.label_style);
   const label_color = error ? colors.state.error.fg : colors.text.muted;
   return (
     <View

@@ -1,0 +1,149 @@
+import type { Page } from 'playwright-core';
+import { button, expect, field, journey, open_menu, open_route, sign_in } from './harness.ts';
+
+interface Bars {
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/** Of a phone with three buttons below; both lie over the app. */
+const bars = { top: 32, right: 0, bottom: 48 };
+/** The same phone on its side. */
+const side_bars = { top: 24, right: 48, bottom: 0 };
+
+/** The command is newer than its type. */
+async function draw_bars(page: Page, insets: Bars) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Emulation.setSafeAreaInsetsOverride' as never, { insets } as never);
+}
+
+/** What can be pressed, and lies below a bar with a part that isn't scrolled out of sight. */
+const below_bars = (page: Page, over: Bars) =>
+  page.evaluate(({ top, right, bottom }) => {
+    const roles = ['button', 'option', 'menuitem', 'tab', 'radio', 'checkbox', 'combobox'];
+    const controls = document.querySelectorAll(
+      `input,textarea,${roles.map(role => `[role=${role}]`).join()}`,
+    );
+    return [...controls].flatMap(control => {
+      const seen = control.getBoundingClientRect().toJSON();
+      for (let box = control.parentElement; box; box = box.parentElement) {
+        if (getComputedStyle(box).overflowY === 'visible') continue;
+        const edge = box.getBoundingClientRect();
+        seen.top = Math.max(seen.top, edge.top);
+        seen.bottom = Math.min(seen.bottom, edge.bottom);
+      }
+      if (seen.bottom - seen.top < 1) return [];
+      const front = document.elementFromPoint(seen.x + seen.width / 2, (seen.top + seen.bottom) / 2);
+      if (!control.contains(front)) return [];
+      const is_clear =
+        seen.top > top - 1 && seen.bottom < innerHeight - bottom + 1 && seen.right < innerWidth - right + 1;
+      return is_clear ? [] : [control.getAttribute('aria-label') ?? control.textContent];
+    });
+  }, over);
+
+journey(
+  'all that a thumb reaches lies between the status bar and the buttons of the phone',
+  async ({ page, server }) => {
+    await draw_bars(page, bars);
+    const all_clear = async (place: string) => {
+      // Sheets slide in.
+      await page.waitForTimeout(350);
+      expect(await below_bars(page, bars), place).toEqual([]);
+    };
+    await all_clear('the choice of server');
+    await sign_in(page, server.url);
+    await open_menu(page);
+    await all_clear('the menu');
+    // The app paints the status bar: nothing below leaves its height out again.
+    const menu = page.getByRole('menu');
+    const logo = await menu.evaluate(node => node.closest('[style*="padding"]')!.getBoundingClientRect().top);
+    expect(logo).toBe(bars.top);
+
+    await open_route(page, 'Sales', 'Sales and customers');
+    const last = button(page, 'Next page').filter({ visible: true });
+    await last.scrollIntoViewIfNeeded();
+    await all_clear('the end of a list');
+    await page.getByText('S-0001 -').click();
+    await button(page, 'Confirm').waitFor();
+    await all_clear('the steps of a sale');
+    await button(page, 'Delete').click();
+    await all_clear('a question');
+    await button(page, '< Back').click();
+    await button(page, 'New line').click();
+    await all_clear('a line');
+    await button(page, 'Close').click();
+    await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
+    await all_clear('a pick list');
+    await button(page, 'Close').click();
+    await button(page, 'More: Total').click();
+    await page.getByRole('menuitem', { name: 'New comment' }).click();
+    await all_clear('a comment');
+    await button(page, 'Cancel').click();
+
+    await button(page, 'More: Total').click();
+    await page.getByRole('menuitem', { name: 'New Attachment' }).click();
+    const picking = page.waitForEvent('filechooser');
+    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+    const photo = { name: 'pallet.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
+    await (await picking).setFiles(photo);
+    await button(page, 'Use photo').waitFor();
+    await all_clear('a photo');
+    await button(page, 'Discard').click();
+
+    await open_route(page, 'Calendar', 'Work');
+    await button(page, 'New event').waitFor();
+    await all_clear('the calendar');
+    await button(page, 'Agent sessions').filter({ visible: true }).click();
+    await button(page, 'New session').click();
+    await all_clear('the agents');
+    await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).click();
+    await field(page, 'Message').fill('Hello');
+    await all_clear('a conversation');
+  },
+);
+
+journey('a phone on its side keeps its buttons beside the app', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 740, height: 360 } });
+  await draw_bars(page, side_bars);
+  const all_clear = async (place: string) => {
+    await page.waitForTimeout(350);
+    expect(await below_bars(page, side_bars), place).toEqual([]);
+  };
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+  await button(page, 'Confirm').waitFor();
+  await all_clear('a sale');
+  await button(page, 'New line').click();
+  await all_clear('a line');
+  await button(page, 'Close').click();
+  await button(page, 'More: Total').click();
+  await page.getByRole('menuitem', { name: 'New Attachment' }).click();
+  await page.getByRole('option', { name: 'Tomar Foto' }).click();
+  await button(page, 'Take photo').waitFor();
+  await all_clear('the camera');
+});
+
+journey(
+  'a formatted text has room on a phone that is turned, beside its keyboard',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Every kind of field', 'Samples');
+    await page.getByText('Specimen 1').click();
+    await button(page, 'Edit: Formatted text').click();
+    const text = page.frameLocator('iframe[title="Formatted text"]').last().getByRole('textbox');
+    await text.fill('Half written');
+    await draw_bars(page, side_bars);
+    await page.setViewportSize({ width: 740, height: 360 });
+    // The keyboard takes the lower half.
+    await page.setViewportSize({ width: 740, height: 180 });
+    // What was there before the phone was turned is no answer.
+    await page.waitForTimeout(500);
+    const { y, height } = (await text.boundingBox())!;
+    expect(Math.min(y + height, 180) - y).toBeGreaterThan(90);
+    expect(await text.textContent()).toBe('Half written');
+    await button(page, 'OK').click();
+    await text.waitFor({ state: 'detached' });
+  },
+);
