@@ -75,6 +75,42 @@ journey(
   },
 );
 
+journey(
+  'sales that were checked at once are approved one after the other, each by its name, on a slow line',
+  async ({ page, server }) => {
+    const { db, faults, requests, workflows } = server.world;
+    const sales = ['S-0001', 'S-0002', 'S-0005'].map(
+      number => db.all('sale').find(s => s.number === number)!,
+    );
+    for (const { party } of sales) db.get('party', party)!.credit_limit = 1e9;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    for (const { number } of sales)
+      await page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) }).click();
+    await button(page, 'Check credit').click();
+    await page.getByText(/steps are running in the background/).waitFor();
+    faults.add({ path: '*', delay: 400 });
+    workflows.settle();
+
+    const answered: string[] = [];
+    for (const _sale of sales) {
+      const form = approval(page);
+      const reason = form.getByLabel('Reason', { exact: true });
+      await reason.waitFor({ timeout: 30_000 });
+      const number = (await form.getByText(/^S-\d+/).innerText()).split(' ')[0]!;
+      await reason.pressSequentially(`For ${number}, whom we have known for years`, { delay: 120 });
+      expect(await reason.inputValue()).toBe(`For ${number}, whom we have known for years`);
+      await form.getByRole('button', { name: 'Approve', exact: true }).click();
+      await form.filter({ hasText: number }).waitFor({ state: 'detached' });
+      answered.push(number);
+    }
+    expect(answered.sort()).toEqual(sales.map(({ number }) => number));
+    for (const { number, state, reason } of sales)
+      expect([state, reason]).toEqual(['confirmed', `For ${number}, whom we have known for years`]);
+    expect(requests.filter(({ path }) => path.endsWith('/cancel'))).toEqual([]);
+  },
+);
+
 journey('a step that asks a person waits while they type elsewhere', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page, 'Sales and customers');

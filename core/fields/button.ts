@@ -1,4 +1,4 @@
-import { action, computed, observable } from 'mobx';
+import { action, computed, observable, observableRef } from 'mobx';
 import type { Action } from '../records/action/action';
 import { is_under_way, one_run } from '../records/action/one-run';
 import type { Record as DataRecord } from '../records/record/record';
@@ -13,7 +13,8 @@ export class Button extends Field {
   action_id: FieldId | undefined;
   method: string | false;
   workflow: FieldId | false;
-  custom_action: { execute(records: DataRecord[], _unused?: false): unknown } | false;
+  /** A step's form puts its own in the place of the given one. */
+  @observableRef accessor custom_action: { execute(records: DataRecord[], _unused?: false): unknown } | false;
   button_type = 'transparent_border';
   @observable accessor button_variant = 'primary';
 

@@ -1,10 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../core/screens/screen/screen';
 import { ask_before_leaving } from '../../core/session/unsaved-work';
 import { useTranslate } from '../shell/translate';
-import { elevation, IconButton, Overlay, radii, spacing, useTokens } from '../ui';
+import { elevation, IconButton, Overlay, radii, spacing, typography, useTokens } from '../ui';
 import { FormActionBar } from './form/action-bar';
 import type { OpenCamera } from './widgets/types';
 
@@ -23,6 +23,8 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const translate = useTranslate();
   const { height } = useWindowDimensions();
 
+  const about = screen.fullscreen_context && screen.fullscreen_context.rec_name;
+
   const close = () => {
     screen._on_modal_close?.();
     screen.group.removeScreen(screen.view.custom_id || screen.id);
@@ -33,7 +35,12 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const fits = screen.type === 'form' && !screen.use_view_layout;
   const room = height - 2 * spacing.xl;
   return (
-    <Overlay open={!reduce} onBack={request_close} animation="slide" label={screen.title}>
+    <Overlay
+      open={!reduce}
+      onBack={request_close}
+      animation="slide"
+      label={about ? `${screen.title}: ${about}` : screen.title}
+    >
       <View style={styles.around} pointerEvents="box-none">
         <View
           style={[
@@ -53,6 +60,14 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
             containerStyle={styles.close}
             onPress={request_close}
           />
+          {about ? (
+            <Text
+              numberOfLines={2}
+              style={[typography.titleSmall, styles.about, { color: colors.text.primary }]}
+            >
+              {about}
+            </Text>
+          ) : null}
           <ScreenView screen={screen} openCamera={openCamera} />
           {screen.type === 'form' ? <FormActionBar screen={screen} /> : null}
         </View>
@@ -64,5 +79,6 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
 const styles = StyleSheet.create({
   around: { width: '100%', maxWidth: 780, flexShrink: 1, padding: 10 },
   panel: { flexShrink: 1, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
+  about: { paddingHorizontal: spacing.lg, textAlign: 'center' },
   close: { alignSelf: 'center', paddingHorizontal: spacing.lg },
 });

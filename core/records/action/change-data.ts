@@ -10,6 +10,7 @@ import { write } from '../../session/writing';
 import { read_stored } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
+import { name_of } from '../record/name';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import { save_record } from '../record/save';
@@ -45,15 +46,6 @@ function tell_kept(screen: Screen, answer: Failure): false {
   // Some may be gone already, by a colleague or by a deletion whose answer was lost.
   else if (!screen.single_record) in_background(drop_deleted_rows(screen.data));
   return false;
-}
-
-function name_of(record: Record): string {
-  const name = record.get_value('rec_name') || record.mobile_record_title;
-  if (name) return String(name);
-  // The server names records. One that was made on this device has no such name yet.
-  const { connection, model } = record.screen;
-  const is_made_here = saved_somewhere(record.id) && !known_to_server(record.id);
-  return (is_made_here && model && connection.db_handler?.title_of(model, record._values)) || '';
 }
 
 /** What a question before a deletion is about: the record by name, or how many. */

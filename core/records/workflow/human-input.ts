@@ -4,12 +4,17 @@ import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
 import { ask, is_anything, is_text, object_with } from '../../session/reading';
+import { remove_screen } from '../../session/screen-group';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
-import type { HumanInputStep, RecordValues, WorkflowDefinition } from '../types';
+import { find_name, name_of } from '../record/name';
+import type { Record } from '../record/record';
+import { latest_records } from '../record/replacing';
+import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
 import { handle_workflow_waiting, unwrap_waiting } from './waits';
 
 /** The step's choices as the transitions of a workflow, so that the form draws them like any other. */
@@ -41,38 +46,67 @@ const is_reply = object_with<RecordValues>({});
 
 const step_path = (token: string) => `/workflow/human_input/${encodeURIComponent(token)}`;
 
-/** The tokens of the steps whose forms are open now. They end with the screens of their session. */
-const all_open_steps = new WeakMap<object, Set<string>>();
+/** What a step is about: the records that it was run on, or the one that the server names. */
+export type StepSubject = readonly Record[] | NonNullable<WorkflowWait['record']>;
 
-function open_steps({ connection }: Screen): Set<string> {
-  const session = connection.main_screen_group || connection;
-  const steps = all_open_steps.get(session) ?? new Set();
-  all_open_steps.set(session, steps);
-  return steps;
-}
-
-/** Opens the form in which a person answers a step of a workflow. False when its view can't be loaded. */
-export async function open_human_input_modal(screen: Screen, step: HumanInputStep): Promise<Screen | false> {
+/**
+ * Opens the form in which a person answers a step of a workflow. One at a time: a further step waits until the form
+ * before it is answered or closed. False when it waits, or when its view can't be loaded.
+ */
+export async function open_human_input_modal(
+  screen: Screen,
+  step: HumanInputStep,
+  subject: StepSubject = [],
+): Promise<Screen | false> {
   // A list and a form that follow the same step learn of it both.
-  if (open_steps(screen).has(step.pending_token)) return false;
-  open_steps(screen).add(step.pending_token);
-  const { connection } = screen;
-  const view = await ask(connection, '/view/definition', { view_id: step.view_id }, is_view, { tell: true });
-  if (is_lost(view)) {
-    // The step goes on waiting: whoever looks at the record again is asked again.
-    open_steps(screen).delete(step.pending_token);
-    return false;
-  }
-  const form = new HumanInputForm(screen, step);
-  if (view instanceof Failure || !form.open(view)) {
-    form.cancel();
-    return false;
-  }
-  return form.modal;
+  if (is_asked(screen, step)) return false;
+  const form = new HumanInputForm(screen, step, subject);
+  all_forms.set(form.place, [...forms_in(form.place), form]);
+  return ask_next(form.place, closed_in(screen).has(step.pending_token) ? undefined : form);
 }
 
-/** One opened step: submitted once, or cancelled when its form is closed without a choice. */
+/** The forms of the steps that wait for a person, those after the first one unopened, by the screen that they cover. */
+const all_forms = new WeakMap<Screen, HumanInputForm[]>();
+
+/** Without those whose screen has gone: whoever looks at the record again is asked again. */
+const forms_in = (place: Screen): HumanInputForm[] =>
+  (all_forms.get(place) ?? []).filter(form => is_within(form.screen, place));
+
+const is_within = (screen: Screen, place: Screen): boolean =>
+  screen === place ||
+  (!!screen.parent && [...screen.group.screens.values()].includes(screen) && is_within(screen.parent, place));
+
+/** The steps whose forms a person has closed, each with what tells the server. */
+const all_closed = new WeakMap<Connection, Map<string, Promise<unknown> | undefined>>();
+
+function closed_in({ connection }: Screen) {
+  const closed = all_closed.get(connection) ?? new Map<string, Promise<unknown> | undefined>();
+  all_closed.set(connection, closed);
+  return closed;
+}
+
+function is_asked(
+  { connection, root_screen }: Screen,
+  { pending_token }: HumanInputStep,
+  except?: HumanInputForm,
+): boolean {
+  const group = connection.main_screen_group;
+  const places = new Set([root_screen, ...(group ? group.screens.values() : [])]);
+  return [...places]
+    .flatMap(forms_in)
+    .some(form => form !== except && form.step.pending_token === pending_token);
+}
+
+async function ask_next(place: Screen, latest?: HumanInputForm): Promise<Screen | false> {
+  const [first] = forms_in(place);
+  return !!first && !first.is_begun && first.ask(first !== latest);
+}
+
+/** One step: submitted once, or cancelled when its form is closed without a choice. */
 class HumanInputForm {
+  /** A person sees one screen with all that lies over it. */
+  readonly place: Screen;
+  is_begun = false;
   modal!: Screen;
   private submitted = false;
   /** An answer got lost on its way: the server may have it. */
@@ -80,18 +114,74 @@ class HumanInputForm {
   private submission?: Promise<unknown>;
 
   constructor(
-    private readonly screen: Screen,
-    private readonly step: HumanInputStep,
-  ) {}
+    readonly screen: Screen,
+    readonly step: HumanInputStep,
+    private readonly subject: StepSubject,
+  ) {
+    this.place = screen.root_screen;
+  }
 
-  open(view: ViewDefinition): boolean {
+  async ask(may_be_over = false): Promise<Screen | false> {
+    this.is_begun = true;
+    const { connection } = this.screen;
+    if (may_be_over && (await this.is_over())) return this.end();
+    const args = { view_id: this.step.view_id };
+    const [view, name] = await Promise.all([
+      ask(connection, '/view/definition', args, is_view, { tell: true }),
+      this.find_subject(),
+    ]);
+    if (!(view instanceof Failure) && this.open(view, name)) return this.modal;
+    // Only where there is no such form: else the step goes on waiting, and whoever looks at the record again is asked.
+    if (view instanceof Failure && view.kind === 'refused' && (view.status ?? 0) < 500) this.cancel();
+    return this.end();
+  }
+
+  /** Somebody else may have been quicker, and what the server said before this person's answer can come after it. */
+  private async is_over(): Promise<boolean> {
+    await closed_in(this.screen).get(this.step.pending_token);
+    return this.is_answered();
+  }
+
+  private async find_subject(): Promise<string> {
+    const { screen, subject } = this;
+    if ('id' in subject) return find_name(screen, subject.model || screen.model, subject.id);
+    const [record, second] = latest_records(subject);
+    if (second) return translated(screen.locale, '{count} records', { count: subject.length });
+    return record ? name_of(record) || `#${record.id}` : '';
+  }
+
+  /** Makes room for the next one. */
+  private end(): false {
+    const forms = forms_in(this.place);
+    if (forms.includes(this)) {
+      all_forms.set(
+        this.place,
+        forms.filter(form => form !== this),
+      );
+      in_background(ask_next(this.place));
+    }
+    return false;
+  }
+  /** What follows from an answer comes before the steps of other records. */
+  private give_place_to(step: HumanInputStep): HumanInputForm | undefined {
+    if (is_asked(this.screen, step, this)) return;
+    const next = new HumanInputForm(this.screen, step, this.subject);
+    next.is_begun = true;
+    all_forms.set(
+      this.place,
+      forms_in(this.place).map(form => (form === this ? next : form)),
+    );
+    return next;
+  }
+
+  private open(view: ViewDefinition, name: string): boolean {
     const group = this.screen.modal_childs;
     if (Array.isArray(group)) return false;
     const definition: ViewDefinition = {
       ...view,
       workflow: build_workflow_definition(this.step),
-      // The next step may use the same view: it needs a form of its own.
-      multi_model_view: true,
+      // Another step may use the same view: each has a form of its own.
+      custom_id: `step_${this.step.pending_token}`,
     };
     const modal = add_screen(group, definition, {
       search: {},
@@ -102,8 +192,9 @@ class HumanInputForm {
     if (!modal) return false;
     this.modal = modal;
     modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: {} });
+    modal.fullscreen_context = { rec_name: name };
     when(
-      () => group.screens.get(modal.id) !== modal,
+      () => !this.is_open,
       () => this.cancel(),
     );
     return true;
@@ -127,10 +218,13 @@ class HumanInputForm {
   }
 
   cancel() {
-    open_steps(this.screen).delete(this.step.pending_token);
-    if (this.submitted) return;
+    this.end();
+    const tells = this.submitted ? this.submission : this.tell_cancelled();
+    closed_in(this.screen).set(this.step.pending_token, tells);
+  }
+  private tell_cancelled(): Promise<unknown> {
     this.submitted = true;
-    void write(this.screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
+    return write(this.screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
   }
 
   /** A second press takes part in the first. */
@@ -149,7 +243,6 @@ class HumanInputForm {
     this.submitted = true;
     modal.set_processing(true);
     screen.set_processing(true);
-    let next: HumanInputStep | undefined;
     try {
       if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
       const body = { transition_id, values };
@@ -168,11 +261,12 @@ class HumanInputForm {
         if (answer.kind === 'refused') in_background(screen.reload_workflow_result());
         return false;
       }
-      next = asked_step(answer);
+      const step = asked_step(answer);
+      const next = step && this.give_place_to(step);
       modal.set_processing(false);
-      modal.group.removeScreen(modal.id);
+      remove_screen(modal);
       handle_workflow_waiting(screen, unwrap_waiting(answer).waiting);
-      if (next) await open_human_input_modal(screen, next);
+      if (next) await next.ask();
       else {
         screen.set_processing(false);
         await screen.reload_workflow_result().catch(() => {});
@@ -193,7 +287,7 @@ class HumanInputForm {
   }
   private async close_answered(): Promise<true> {
     const { modal, screen } = this;
-    modal.group.removeScreen(modal.id);
+    remove_screen(modal);
     const message = translated(screen.locale, 'This step has been answered.');
     screen.notifications.addSnack({ message, level: 'info' });
     await screen.reload_workflow_result().catch(() => {});
@@ -201,7 +295,7 @@ class HumanInputForm {
   }
 
   private get is_open(): boolean {
-    return this.modal.group.screens.get(this.modal.id) === this.modal;
+    return [...this.modal.group.screens.values()].includes(this.modal);
   }
   private path(operation: 'submit' | 'cancel'): string {
     return `${step_path(this.step.pending_token)}/${operation}`;
@@ -211,5 +305,7 @@ class HumanInputForm {
 /** Opens the pending step that a link names by its token. */
 export async function open_human_input_deeplink(screen: Screen, token: string): Promise<void> {
   const step = await ask(screen.connection, step_path(token), {}, is_anything);
-  if (is_step(step)) await open_human_input_modal(screen, step);
+  if (!is_step(step)) return;
+  const record = screen.single_record && screen.active_record;
+  await open_human_input_modal(screen, step, record ? [record] : []);
 }

@@ -37,7 +37,7 @@ export async function run_workflow(
     const next = asked_step(result);
     if (next) {
       screen.set_processing(false);
-      await screen.open_human_input(next);
+      await screen.open_human_input(next, run.records);
       return undefined;
     }
     const replaced = as_set ? records : replace_named(screen, records, result);

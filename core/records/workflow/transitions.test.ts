@@ -1,5 +1,7 @@
+import { autorun } from 'mobx';
 import { expect, test, vi } from 'vitest';
 import { is } from '../../../devserver/views/build';
+import type { Button } from '../../fields/button';
 import { createField } from '../../fields/create-field';
 import { plain_screen } from '../testing';
 import { build_workflow_definition, open_human_input_modal } from './human-input';
@@ -24,6 +26,18 @@ test('transitions show as their conditions say, and one that can not be read sta
   screen.active_record = data.addRecord({ values: { id: 3, name: 'Ana' } });
   expect(workflow.visible_buttons.map(({ name }) => name)).toEqual(['always', 'not_for_eva']);
   expect(warnings).toHaveBeenCalledWith(expect.stringContaining('unreadable'), expect.anything());
+});
+
+test('a button in sight runs what is put in the place of its action', () => {
+  const { screen, data } = plain_screen();
+  const button = createField({ id: 1, name: 'approve', type: 'button' }, screen) as Button;
+  const record = data.addRecord({ values: { id: 3 } });
+  const drawn = autorun(() => button.is_running(record));
+  const submit = vi.fn();
+  button.custom_action = { execute: submit };
+  void button.execute(record);
+  drawn();
+  expect(submit).toHaveBeenCalledOnce();
 });
 
 const step = {

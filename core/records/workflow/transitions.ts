@@ -72,7 +72,7 @@ export class Workflow {
     const result = await execute_with(this.transition_action, records, options);
     const next = asked_step(result);
     if (next) {
-      await screen.open_human_input(next);
+      await screen.open_human_input(next, records);
       return;
     }
     if (!result) return;

@@ -13,6 +13,7 @@ import { note_failed_step } from './failed-steps';
 const poll_every = 5000;
 /** The model of a run over a set of records, which has no record of its own. */
 const set_run_model = 'brimora.workflow.automatic.execution';
+const is_set_run = ({ record }: WorkflowWait) => record?.model === set_run_model;
 
 /** What the server says of steps by their ids, or of those that hold records. */
 interface Status {
@@ -52,7 +53,7 @@ export function handle_workflow_waiting(
   screen.add_workflow_waits(waits);
   for (const wait of waits) note_failed_step(screen, wait);
   const [first] = waits;
-  const is_set = first.record?.model === set_run_model;
+  const is_set = is_set_run(first);
   const text = waits.length > 1 ? running_messages.several : running_messages[is_set ? 'set' : 'record'];
   const node = first.node || first.workflow || 'A step';
   const message = translated(screen.locale, text, { node, count: waits.length });
@@ -123,7 +124,8 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   if (wait.record) screen._apply_workflow_lock(wait.record.id);
   screen.note_workflow_settled(wait);
   if (wait.next_action?.type === 'open_form_modal') {
-    if (!is_asked_by_form(screen, wait)) await screen.open_human_input(wait.next_action);
+    if (!is_asked_by_form(screen, wait))
+      await screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record);
     return;
   }
   const name = wait.node || wait.workflow;

@@ -5,6 +5,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
+import { remove_screen } from '../../session/screen-group';
 import { signedIn, snackTexts } from '../../session/testing';
 import type { Record } from '../record/record';
 import { failed_step } from './failed-steps';
@@ -145,9 +146,67 @@ test('a form that is closed without a choice cancels its step once', async () =>
   await press(screen, 'confirm');
   server.world.workflows.settle();
   const form = await step_form(screen);
-  form.group.removeScreen(form.id);
+  remove_screen(form);
   await until(() => asked('/cancel'));
   expect([asked('/cancel'), asked('/submit')]).toEqual([1, 0]);
+});
+
+/** Sales that wait for their approval, and the list that asks for it. */
+async function checked_at_once(count: number) {
+  const drafts = sales()
+    .filter(({ state, company }) => state === 'draft' && company === 1)
+    .slice(0, count);
+  for (const { party } of drafts) server.world.db.get('party', party)!.credit_limit = 1_000_000_000;
+  const ids = drafts.map(({ id }) => id);
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', 'in', ids]] });
+  await list.run_actions_workflow(1, list.data.records, { as_set: true });
+  server.world.workflows.settle();
+  const sale_of = (form: Screen) => {
+    const name = (form.fullscreen_context || {}).rec_name;
+    return drafts.find(({ number }) => name?.startsWith(number))!;
+  };
+  const answer = async (form: Screen) => {
+    shown(form).set_value('reason', `For ${sale_of(form).number}`);
+    await (form.workflow as Json).buttons[0].custom_action.execute([]);
+  };
+  return { drafts, list, sale_of, answer };
+}
+/** Whoever opens the list reads of its steps, and is asked by each. */
+const all_asked = (list: Screen) =>
+  until(() => asked('/waits/status') > 5 && !list._workflow_watched.size, 'all steps to be asked');
+
+test('sales that were checked at once are approved one after the other, each by its name', async () => {
+  const { drafts, list, sale_of, answer } = await checked_at_once(3);
+  const first = await step_form(list);
+  shown(first).set_value('reason', 'Being typed');
+  await all_asked(list);
+  expect([list.current_modals, shown(first).get_value('reason')]).toEqual([[first], 'Being typed']);
+  // Somebody else answers one that hasn't had its turn.
+  const [second, third] = drafts.filter(sale => sale !== sale_of(first));
+  const { pending_token } = server.world.workflows.step_of(second!)!;
+  server.world.workflows.submit(pending_token, 1, { reason: 'For a colleague' });
+  await answer(first);
+  const last = await step_form(list);
+  expect([sale_of(last), asked('/cancel')]).toEqual([third, 0]);
+  remove_screen(last);
+  await until(() => asked('/cancel'));
+  await settled(list);
+  expect([list.current_modals, asked('/cancel'), third!.reason ?? '']).toEqual([[], 1, '']);
+});
+
+test('a step that follows from an answer comes before those of other records, in a form of its own', async () => {
+  const { drafts, list, sale_of, answer } = await checked_at_once(2);
+  const first = await step_form(list);
+  await all_asked(list);
+  const [other] = drafts.filter(sale => sale !== sale_of(first));
+  const next_action = server.world.workflows.ask_why(sale_of(first));
+  server.world.faults.add({ path: '/workflow/human_input/*/submit', body: { next_action }, times: 1 });
+  await answer(first);
+  const [following, more] = list.current_modals;
+  await settled(following!);
+  expect([following!.title, sale_of(following!), more]).toEqual(['Cancel sale', sale_of(first), undefined]);
+  await answer(following!);
+  expect([sale_of(await step_form(list)), asked('/cancel')]).toEqual([other, 0]);
 });
 
 test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(

@@ -81,8 +81,8 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
     sessions.note_settled(this.self, wait);
   }
   /** Opens the form of a step that waits for a person. */
-  open_human_input(step: HumanInputStep): Promise<Screen | false> {
-    return human_input.open_human_input_modal(this.self, step);
+  open_human_input(step: HumanInputStep, subject?: human_input.StepSubject): Promise<Screen | false> {
+    return human_input.open_human_input_modal(this.self, step, subject);
   }
   open_human_input_deeplink(token: string): Promise<void> {
     return human_input.open_human_input_deeplink(this.self, token);

@@ -176,7 +176,7 @@ export abstract class ScreenState {
   _on_modal_close?: () => unknown;
   /** Set on a list from which the targets of a relation are picked. */
   _picker?: PickerHooks;
-  /** What the rows of a full screen belong to, for its title. */
+  /** What a dialog's contents belong to, shown above them. */
   fullscreen_context: { view_name?: string; rec_name?: string } | false = false;
   /** Tells the newest request for the field list from older ones. */
   readonly field_loads = latestOnly();

@@ -213,6 +213,6 @@ export async function run_transition(
   const custom_path = `/workflow/${kanban.id}/run_transition/${encodeURIComponent(transition)}`;
   const answer = await execute_with(kanban._transition_action, [card], { transition, custom_path });
   const next = asked_step(answer);
-  if (next) await kanban.open_human_input(next);
+  if (next) await kanban.open_human_input(next, [card]);
   return answer;
 }

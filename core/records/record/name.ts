@@ -1,0 +1,30 @@
+import type { Screen } from '../../screens/screen/screen';
+import { Failure } from '../../session/failures';
+import { ask, list_of, object_with } from '../../session/reading';
+import { known_to_server, saved_somewhere } from '../record-ids';
+import type { RecordId, RecordValues } from '../types';
+import type { Record } from './record';
+
+/** How people call the record. Empty where nothing names it. */
+export function name_of(record: Record): string {
+  const name = record.get_value('rec_name') || record.mobile_record_title;
+  if (name) return String(name);
+  // The server names records. One that was made on this device has no such name yet.
+  const { connection, model } = record.screen;
+  const is_made_here = saved_somewhere(record.id) && !known_to_server(record.id);
+  return (is_made_here && model && connection.db_handler?.title_of(model, record._values)) || '';
+}
+
+const are_named = list_of(object_with<RecordValues>({}));
+
+/** The same of any record, which the screen need not show. */
+export async function find_name(screen: Screen, model: string, id: RecordId): Promise<string> {
+  const record = model === screen.model && screen.get_record_by_id(id);
+  const known = record && name_of(record);
+  if (known) return known;
+  const path = `/data/${encodeURIComponent(model)}/search_read`;
+  const args = { domain: JSON.stringify([['id', '=', id]]), limit: 1 };
+  const rows = await ask(screen.connection, path, args, are_named);
+  const name = rows instanceof Failure ? '' : rows[0]?.rec_name;
+  return String(name || `#${id}`);
+}
