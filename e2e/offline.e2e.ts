@@ -100,3 +100,33 @@ journey('what the server refuses can be kept, found again and corrected', async 
   await read_status(page, pending(0));
   expect(server.world.db.all('product').find(product => product.name === name)!.price).toBe(5);
 });
+
+journey(
+  'a product made offline can be picked; discarded, it leaves its form to the next',
+  async ({ page, server }) => {
+    await ready(page, server.url);
+    const fill = async (name: string, price: string) => {
+      await field(page, 'Name').fill(name);
+      await field(page, 'Code').fill('X1');
+      await field(page, 'Price').fill(price);
+      await button(page, 'Save').click();
+    };
+    await network(page, false);
+    await open_route(page, 'Products');
+    await button(page, 'New').click();
+    await fill('Oat bran', '-5');
+    await read_status(page, pending(1));
+    await open_route(page, 'Stock movements');
+    await button(page, 'New').click();
+    await pick(page, 'Product', 'Oat bran');
+
+    await open_route(page, 'Products');
+    await page.getByText('Oat bran').first().click();
+    await network(page, true);
+    await button(page, 'Discard').click();
+    await expect.poll(() => field(page, 'Name').inputValue()).toBe('');
+    await fill('Wheat bran', '5');
+    const made = () => server.world.db.all('product').filter(({ code }) => code === 'X1');
+    await expect.poll(made).toMatchObject([{ name: 'Wheat bran', price: 5 }]);
+  },
+);

@@ -268,6 +268,7 @@ export const spanish: { [english: string]: string } = {
   'Write the page in Markdown…': 'Escriba la página en Markdown…',
   'One or two sentences: what matters about this record.':
     'Una o dos frases: lo que importa de este registro.',
+  'New record': 'Nuevo registro',
   'New page': 'Nueva página',
   'Page name': 'Nombre de la página',
   Create: 'Crear',

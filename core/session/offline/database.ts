@@ -1,5 +1,5 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
-import type { RecordId, RecordValues } from '../../records/types';
+import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { isRecord, sameId } from '../answers';
 import { in_background } from '../background';
@@ -35,7 +35,7 @@ import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './r
 import { as_row } from './rows';
 import type { Selector } from './selectors';
 import { note_waiting, others_wait } from './shared-device';
-import { complete_open_forms, take_back_discarded, take_over_created } from './take-over';
+import { complete_open_forms, take_over_created } from './take-over';
 import { finish_done, free_copies, register } from './transactions';
 import { DesignViews } from './views';
 import { title_of, type WaitingRecord, waiting_records } from './waiting-work';
@@ -511,10 +511,6 @@ export class Database {
       () => this.closed || this.clearing.later(() => in_background(this.getDoneTransactions())),
     );
     return run;
-  }
-  /** They are given up: nothing shows them any more. What is on the server shows as it is there. */
-  async on_discarded(model: string, id: RecordId, names: readonly string[]): Promise<void> {
-    await take_back_discarded(this.connection.main_screen_group, { model, id, names });
   }
   /** Screens that show records made offline go on with those of the server. */
   on_created() {

@@ -398,10 +398,13 @@ export class Model {
     return this.request([['id', '>', newest]]);
   }
 
-  async getUpdatedRecords(ids: RecordId[]): Promise<void> {
+  async refresh(ids: RecordId[]): Promise<void> {
     const asked_at = this.pool.writes;
+    await this.bulk_write(await this.fetch(ids), asked_at);
+  }
+  async getUpdatedRecords(ids: RecordId[]): Promise<void> {
     try {
-      await this.bulk_write(await this.fetch(ids), asked_at);
+      await this.refresh(ids);
     } catch (error) {
       console.warn(`Changed records of ${this.name} could not be read again`, (error as Error).message);
     }

@@ -3,6 +3,7 @@ import type { RecordValues, StoredRow } from '../../records/types';
 import { isRecord } from '../answers';
 import { ask_person } from '../questions';
 import type { OfflineRequest } from '../services';
+import { is_session_over } from '../session-owner';
 import { translated } from '../translated';
 import type { Database } from './database';
 import {
@@ -14,6 +15,7 @@ import {
 } from './documents';
 import { is_lasting, lasting_ids_in } from './pending';
 import { picked, read_transactions } from './sent';
+import { type Discarded, take_back_discarded } from './take-over';
 import { describe, open_record } from './waiting-work';
 
 const is_refused = ({ status, error }: PendingTransaction) =>
@@ -116,7 +118,7 @@ export class Refusals {
   }
 
   /** The same for saves that were made offline after the refused one. */
-  private async drop_corrected(): Promise<void> {
+  async drop_corrected(): Promise<void> {
     const { store } = this;
     const all = (await read_transactions(store)).filter(({ _id }) => store.pending.has(_id));
     const done = all.filter(({ status }) => status === 'done');
@@ -151,6 +153,22 @@ export class Refusals {
     });
   }
 
+  /** Nothing shows a record that was never made. One of the server's shows as it is there. */
+  private async take_back(discarded: Discarded): Promise<void> {
+    const { store } = this;
+    const { connection } = store;
+    const { model, id } = discarded;
+    try {
+      if (!is_lasting(id)) {
+        if (connection.offline_mode) throw new Error('Only the server knows the record as it was');
+        await store.pool.get(model).refresh([id]);
+      }
+      await take_back_discarded(connection.main_screen_group, discarded);
+    } catch {
+      connection.recovery.read_later(() => is_session_over(store) || this.take_back(discarded));
+    }
+  }
+
   /** Those that can only follow them go as well, and the records that were never made. */
   async give_up(given: readonly string[]): Promise<void> {
     const { store } = this;
@@ -180,17 +198,13 @@ export class Refusals {
       const sent = all
         .filter(({ _id }) => gone.has(_id))
         .flatMap(({ args }) => Object.values(args?.values ?? {}));
-      return copies.map(({ model_, id }) => ({
-        model: model_,
-        id,
-        names: sent.filter(record => record.id === id).flatMap(Object.keys),
-      }));
+      return copies.map(({ model_, id }): Discarded => {
+        const values = Object.assign({}, ...sent.filter(record => record.id === id));
+        return { model: model_, id, values };
+      });
     });
     await store.updatePendingTransactionQty();
-    for (const { model, id, names } of changed) {
-      if (!is_lasting(id)) await store.pool.get(model).getUpdatedRecords([id]);
-      await store.on_discarded(model, id, names);
-    }
+    for (const discarded of changed) await this.take_back(discarded);
     // What was done already may have waited for these.
     await store.getDoneTransactions();
   }

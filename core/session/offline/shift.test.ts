@@ -144,6 +144,25 @@ test('what is discarded is nowhere any more, and the next record can be saved', 
   await vi.waitFor(() => expect(named('NEXT')).toMatchObject([{ quantity: 4 }]), patience);
 });
 
+test('a change that is discarded without network shows as the server has it once that answers', async () => {
+  phone.network(false);
+  await save(phone, { id: 2, reference: '', remark: 'refused', quantity: 77 });
+  phone.network(true);
+  await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
+  phone.network(false);
+  const form = await open_view(51, [['id', '=', 2]]);
+  expect(shown(form).get_value('quantity')).toBe(77);
+  shown(form).set_value('remark', 'typed since');
+  await press('Remark: refused', 'Discard');
+  phone.network(true);
+  const { quantity } = server.world.db.get('movement', 2)!;
+  await vi.waitFor(() => expect(shown(form).get_value('quantity')).toBe(quantity), patience);
+  expect(shown(form).get_value('remark')).toBe('typed since');
+  phone.network(false);
+  const search = { view_id: 50, model: 'movement', search: [['id', '=', 2]] };
+  expect(await phone.connection.dispatch('GET', '/data/get', search)).toMatchObject([{ quantity }]);
+});
+
 test('an action that needs the network leaves no empty save behind', async () => {
   phone.network(false);
   const list = await open_view(50, [['id', 'in', [1, 2]]]);

@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
-import type { RecordId } from '../../records/types';
+import type { RecordId, RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../answers';
 import { in_background } from '../background';
@@ -31,25 +31,28 @@ export function take_over_created(group: ScreenGroup | false, created: ReadonlyM
   }
 }
 
-interface Discarded {
+export interface Discarded {
   model: string;
   id: RecordId;
-  /** The fields whose changes are given up. */
-  names: readonly string[];
+  /** As they were sent. */
+  values: RecordValues;
 }
 
 /** One that was never made leaves every list and form. Others are shown as the server has them. */
 export async function take_back_discarded(group: ScreenGroup | false, discarded: Discarded): Promise<void> {
   if (!group) return;
-  const { model, id, names } = discarded;
+  const { model, id, values } = discarded;
   for (const screen of group.screens.values()) {
     const shown = screen.model === model ? screen.loaded_records.filter(record => record.id === id) : [];
     if (is_lasting(id)) take_out(screen, shown);
     else
       for (const record of shown) {
-        const kept = Object.entries(record._changed).filter(([name]) => !names.includes(name));
+        // What was typed since stays.
+        const is_sent = (name: string) =>
+          JSON.stringify(record.get_value(name)) === JSON.stringify(values[name]);
+        const kept = Object.entries(record._changed).filter(([name]) => !(name in values && is_sent(name)));
         record._changed = Object.fromEntries(kept);
-        await record.reload_values({ keep_changes: true }).catch(() => {});
+        await record.reload_values({ keep_changes: true });
       }
     await take_back_discarded(screen.field_childs, discarded);
     await take_back_discarded(screen.modal_childs, discarded);

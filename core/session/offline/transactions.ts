@@ -11,6 +11,7 @@ import { correct_refused } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
 import { ids_given, picked, with_args } from './sent';
+import { name_of } from './waiting-work';
 
 /** What the server tells of one that it has carried out: its revision at least. */
 export interface DoneTransaction extends Document {
@@ -106,9 +107,10 @@ async function unchanged_copies(store: Database, model: Model, values: { [id: st
   const has_changes = ([, record]: [string, StoredRow]) => Object.keys(record).some(name => name !== 'id');
   if (records.some(([, { id }]) => id < 0 && !is_lasting(id)) || records.some(has_changes)) return undefined;
   const copies = await store.copies(records.map(([, { id }]) => store.get_record_id(model.name, id)));
-  if (copies.length < records.length) return undefined;
   const rows = await model.marked(copies.map(as_row) as StoredRow[]);
-  return Object.fromEntries(records.map(([key], at) => [key, rows[at]]));
+  return Object.fromEntries(
+    records.map(([key, sent]) => [key, rows.find(({ id }) => id === sent.id) ?? sent]),
+  );
 }
 
 async function take_back(store: Database, { id, rev }: Written, former?: PendingTransaction) {
@@ -134,7 +136,7 @@ async function with_links(store: Database, model: Model, values: { [id: string]:
     // The server names records. Until it has this one, pickers need a name, too.
     const [copy] = await store.copies([store.get_record_id(model.name, record.id)]);
     const { rec_name: _, ...all }: RecordValues = { ...copy, ...result[id] };
-    result[id].rec_name = store.title_of(model.name, all);
+    result[id].rec_name = name_of(store, model.name, all);
   }
   return result;
 }
@@ -184,6 +186,8 @@ export async function finish_done(store: Database): Promise<void> {
   );
   // Those of other devices are still needed there: only they know which of their copies are meant.
   const done = all.filter(({ _id }) => store.pending.has(_id) && !store.pending.is_withdrawn(_id));
+  // They may have come after people were told of refusals, and nothing tells later what they have corrected.
+  await store.refusals.drop_corrected();
   done.push(...(await store.exclusively(() => find_cleared(store))));
   const first = await find_ready(store, await Promise.all(done.map(each => with_args(store, each))));
   if (!first.ready.length) return;

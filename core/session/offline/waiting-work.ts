@@ -43,8 +43,10 @@ export function title_of(store: Database, model: string, values: RecordValues): 
   const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
   return String(title.trim() || values.rec_name || named || first() || '');
 }
-const name_of = (store: Database, model: string, values: RecordValues) =>
-  title_of(store, model, values) || `#${values.id}`;
+/** Never blank: in a picker nobody could tell it from "none". */
+export const name_of = (store: Database, model: string, values: RecordValues) =>
+  title_of(store, model, values) ||
+  (is_lasting(values.id) ? translated(store.connection.locale, 'New record') : `#${values.id}`);
 
 /** What the server says, and what was typed, with the labels and values of a form. */
 export async function describe(store: Database, { error, args }: PendingTransaction): Promise<string> {

@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import '../..';
+import type { Record as DataRecord } from '../../records/record/record';
+import type { Screen } from '../../screens/screen/screen';
+import type { ViewDefinition } from '../../screens/types';
+import { ScreenGroup } from '../screen-group';
+import { snackTexts } from '../testing';
+import { Phone } from './testing';
+
+const patience = 20_000;
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+
+let server: DevServer;
+let phone: Phone;
+/** Each session has its own. */
+let screens: ScreenGroup | undefined;
+beforeEach(async () => {
+  server = await startServer({ today: '2026-03-10' });
+  const { db } = server.world;
+  for (const { id } of db.all('movement')) if (id > 40) db.remove('movement', id);
+  phone = new Phone(server.url);
+  screens = undefined;
+});
+afterEach(async () => {
+  await phone.close_app();
+  await server.close();
+});
+
+/** The same shift for the same seed. */
+function dice(seed: number) {
+  let state = seed;
+  return (sides: number) => {
+    state = (state * 48271) % 2147483647;
+    return state % sides;
+  };
+}
+
+const people = ['eva@example.com', 'tom@example.com'];
+
+async function sign_in(person: number) {
+  await phone.sign_in(people[person]!);
+  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+}
+async function sign_out() {
+  phone.connection.logout();
+  screens = undefined;
+  await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+}
+
+async function open_form(id?: number): Promise<Screen> {
+  const { connection } = phone;
+  const group = screens ?? new ScreenGroup(connection);
+  screens = group;
+  const view = (await connection.ensureRouteDefinition(51)) as ViewDefinition;
+  const screen = group.addScreen(view, false, { current_search: id ? [['id', '=', id]] : [] }) as Screen;
+  await vi.waitFor(() => expect(screen.initialized && !screen.data.loading).toBe(true), patience);
+  await vi.waitFor(() => expect(screen.default_save_action).toBeTruthy(), patience);
+  // Who sees that it could not be read reads it again.
+  for (let press = 0; press < 3 && !screen.active_record; press++) await screen.do_search();
+  return screen;
+}
+async function save(id: number | undefined, values: { [name: string]: unknown }) {
+  const form = await open_form(id);
+  const record = () => form.active_record as DataRecord;
+  record().set_values(values);
+  for (let press = 0; press < 5; press++) {
+    await form.default_save_action!.execute([record()]);
+    await answer_questions();
+    if (!Object.keys(record()._changed).length) return record().id;
+  }
+  throw new Error(`${JSON.stringify(values)} was not saved: ${snackTexts(phone.connection)}`);
+}
+
+/** What has arrived is known to have; what was refused is kept, to be corrected. */
+async function answer_questions() {
+  const { dialog_queue } = phone.connection.notifications;
+  for (const dialog of [...dialog_queue]) {
+    const action = ["Yes, that's it", 'Keep'].flatMap(
+      name => dialog.actions.find(each => each.name === name) ?? [],
+    )[0];
+    if (!action) throw new Error(`Unknown question: ${dialog.message}`);
+    await dialog.callbackWrapper(action.callback);
+  }
+}
+
+/** More of them by `SEEDS=3,4,5`: each is another shift. */
+test.each<number>((process.env.SEEDS ?? '2,6').split(',').map(Number))(
+  'two people on one phone, with restarts, refusals and cuts: each thing is stored once (shift %i)',
+  async seed => {
+    const roll = dice(seed * 7919);
+    const made = new Map<string, { [name: string]: unknown }>();
+    const edited = new Map<number, { [name: string]: unknown }>();
+    const refused = [new Set<number>(), new Set<number>()];
+    const own: { [reference: string]: number }[] = [{}, {}];
+    const log: string[] = [];
+    let person = 0;
+    await sign_in(0);
+    try {
+      for (let step = 0; step < 25; step++) {
+        const edit = 2 * (1 + roll(6)) + person;
+        const value = `${seed}-${step}`;
+        const act = roll(10);
+        log.push(`${person} ${phone.connected ? 'on ' : 'off'} ${act} ${edit} ${value}`);
+        if (act < 2) {
+          const values = { reference: `NEW-${value}`, quantity: 1 + roll(9) };
+          own[person]![values.reference] = await save(undefined, values);
+          made.set(values.reference, values);
+        } else if (act < 4) {
+          // What was refused can only be saved with what it lacks.
+          const more = refused[person]!.delete(edit) && { reference: `FIXED-${value}` };
+          const values = { remark: value, ...more };
+          await save(edit, values);
+          edited.set(edit, { ...edited.get(edit), ...values });
+        } else if (act === 4 && !phone.connected) {
+          await phone.connection.dispatch('POST', '/data/save', {
+            values: { [edit]: { id: edit, reference: '' } },
+            model: 'movement',
+          });
+          refused[person]!.add(edit);
+        } else if (act === 5) {
+          const [reference, id] = Object.entries(own[person]!)[0] ?? [];
+          if (!reference) continue;
+          const at = phone.store.pending.created.get(id!) ?? id!;
+          await save(at, { remark: value });
+          made.set(reference, { ...made.get(reference)!, remark: value });
+        } else if (act === 6) {
+          phone.network(!phone.connected);
+        } else if (act === 7) {
+          await phone.close_app();
+          await phone.open_app();
+          screens = undefined;
+          await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+        } else if (act === 8) {
+          const path = ['*/_bulk_docs', '*/_bulk_get', '/data/get', '/data/save'][roll(4)]!;
+          server.world.faults.add({ path, drop: roll(2) ? 'after' : 'before', times: 1 });
+        } else if (act === 9 && phone.connected) {
+          await answer_questions();
+          await sign_out();
+          person = 1 - person;
+          await sign_in(person);
+        }
+        await answer_questions();
+      }
+      server.world.faults.clear();
+      for (const each of [person, 1 - person]) {
+        phone.network(true);
+        if (each !== person) {
+          await sign_out();
+          await sign_in(each);
+        }
+        // Everything but the refused has gone; then that is corrected.
+        for (const id of refused[each]!) {
+          await save(id, { reference: `FIXED-${id}` });
+          edited.set(id, { ...edited.get(id), reference: `FIXED-${id}` });
+        }
+        await vi.waitFor(async () => {
+          await answer_questions();
+          expect([phone.store.pending_transaction_qty, phone.store.pending.own]).toEqual([0, []]);
+        }, patience);
+      }
+      const all = server.world.db.all('movement');
+      for (const [reference, values] of made)
+        expect(all.filter(row => row.reference === reference)).toMatchObject([values]);
+      for (const [id, values] of edited) expect(server.world.db.get('movement', id)).toMatchObject(values);
+      expect(all).toHaveLength(40 + made.size);
+    } catch (error) {
+      console.log(log.join('\n'));
+      throw error;
+    }
+  },
+);
