@@ -5,14 +5,14 @@ import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
 import { Failure } from '../session/failures';
 import { ask_person } from '../session/questions';
-import { ask, is_id, list_of, object_with } from '../session/reading';
+import { ask, description, is_id, list_of, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import {
   build_form,
   default_values,
-  is_stored,
   open_server_form,
   post_record,
+  read_stored,
   save_button,
   save_once,
 } from './edition-forms';
@@ -33,7 +33,7 @@ export interface ActionForm {
   action_record_id: number | false;
 }
 
-const is_rows = list_of(object_with<ActionRow>({ id: is_id }));
+const is_rows = description(list_of(object_with<ActionRow>({ id: is_id })));
 const types_of = ({ config }: ScreenEditor): { value: string; label: string }[] =>
   config.action_contract?.types ?? [];
 
@@ -137,7 +137,6 @@ export function build(
     type: action_type || 'link',
     view: editor._editedViewId,
   };
-  const options = { tell: true };
   const form = build_form({
     id: `contract_action_${id}_${editor.getNextFieldId()}`,
     model: 'portal.view.action',
@@ -145,10 +144,7 @@ export function build(
     host: editor.main_screen,
     description,
     actions: [save_button],
-    read: async () =>
-      is_new
-        ? new_values
-        : ask(editor.connection, '/view_handler/action/get', { action_id: id }, is_stored, options),
+    read: async () => (is_new ? new_values : read_stored(editor, 'action', id)),
     unreadable: remove_screen,
   });
   if (!form) return { action_screen: false, action_record_id: false };

@@ -1,13 +1,12 @@
 import type { Field } from '../fields/field/field';
 import { read_stored_fields } from '../fields/stored-fields';
 import type { Attributes, FieldDefinition, FieldId } from '../fields/types';
-import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { sameId } from '../session/answers';
+import { isRecord, sameId } from '../session/answers';
 import { Failure } from '../session/failures';
-import { ask, is_id, is_text, object_with } from '../session/reading';
+import { description, is_id, is_text, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
-import { build_form, default_values, is_stored, post_record, save_once } from './edition-forms';
+import { build_form, default_values, post_record, read_stored, save_once } from './edition-forms';
 import type { FieldContractType } from './editor-config';
 import { add_new_field, current } from './field-edition';
 import type { ScreenEditor } from './screen-editor';
@@ -81,7 +80,7 @@ export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldF
     description: contract.form_view,
     inputs,
     modal: 'left',
-    read: async () => (is_new ? new_values() : read(editor, field)),
+    read: async () => (is_new ? new_values() : read_stored(editor, 'field', field.real_id)),
     ready: (form, record) => {
       current(field).set_edition_record(record);
       if (is_new && container) void form.get_field_by_name('parent_widget')?.extend_value(record);
@@ -103,9 +102,6 @@ export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldF
 function find_type({ config }: ScreenEditor, type: string): FieldContractType | undefined {
   return config.field_contract?.types?.find(({ key }: FieldContractType) => key === type);
 }
-
-const read = ({ connection }: ScreenEditor, { real_id }: Field): Promise<RecordValues | Failure> =>
-  ask(connection, '/view_handler/field/get', { field_id: real_id }, is_stored, { tell: true });
 
 function leave(editor: ScreenEditor): void {
   editor.show_default_toolbar();
@@ -143,6 +139,11 @@ export async function save(editor: ScreenEditor, field: Field): Promise<boolean>
 }
 
 const is_definition = object_with<FieldDefinition>({ id: is_id, type: is_text });
+/** The field as it is stored now, under the key that it was sent with. */
+const has_definition = description(
+  (answer): answer is { [key: string]: FieldDefinition } =>
+    isRecord(answer) && !answer.error && is_definition(Object.values(answer)[0]),
+);
 
 async function save_field(editor: ScreenEditor, form: Screen, field: Field): Promise<boolean> {
   const record = form.active_record;
@@ -151,10 +152,11 @@ async function save_field(editor: ScreenEditor, form: Screen, field: Field): Pro
   const key = record.id || field.id;
   const view_id = editor.screen.view?.id ?? editor.main_screen.view?.id ?? null;
   const { type, description } = record.get_all_values();
-  const saved = await post_record(screen, record, {
+  const answer = await post_record(screen, record, {
     path: '/view_handler/field/new_save',
     view_id,
     key,
+    fits: has_definition,
     known: () => screen.fields.map(({ id }) => id),
     look: async () => {
       const fields = await read_stored_fields(screen);
@@ -164,7 +166,8 @@ async function save_field(editor: ScreenEditor, form: Screen, field: Field): Pro
         : fields.map(each => ({ id: each.id, is_same: is_same(each) }));
     },
   });
-  if (!is_definition(saved)) return false;
+  if (answer instanceof Failure) return false;
+  const saved = answer[key] ?? Object.values(answer)[0];
 
   const shown = current(field);
   if (field.on_field_saved) field.on_field_saved(field, saved);

@@ -11,8 +11,9 @@ import { isRecord } from '../session/answers';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
 import { Failure, is_lost, tell_failure } from '../session/failures';
-import { is_number, object_with } from '../session/reading';
+import { ask, type Shape } from '../session/reading';
 import type { FormDescription } from './editor-config';
+import type { ScreenEditor } from './screen-editor';
 
 /** The forms of design mode: the server's own views, and those that are built here from a description. */
 
@@ -117,8 +118,20 @@ export const save_button: ActionDefinition = {
   button_color: 'primary',
 };
 
-/** What the server keeps, as the values of a form's record. */
-export const is_stored = object_with<RecordValues>({ id: is_number });
+const are_values = (answer: unknown): answer is RecordValues =>
+  isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
+
+/** What the server keeps, as the values of a form's record. It need not repeat the id that was asked for. */
+export async function read_stored(
+  { connection }: ScreenEditor,
+  part: 'field' | 'filter' | 'action',
+  id: FieldId,
+  id_name = 'id',
+): Promise<RecordValues | Failure> {
+  const path = `/view_handler/${part}/get`;
+  const values = await ask(connection, path, { [`${part}_id`]: id }, are_values, { tell: true });
+  return values instanceof Failure ? values : { ...values, [id_name]: Number(values[id_name] ?? id) };
+}
 
 /** What the inputs say about a new record. Templates are for the server. */
 export function default_values(inputs: readonly FieldDefinition[]): RecordValues {
@@ -147,7 +160,7 @@ export function save_once(form: Screen, work: () => Promise<boolean>): Promise<b
 /** What the server knew before a creation whose answer got lost. */
 const unanswered = new WeakMap<Record, Set<string>>();
 
-interface Saving {
+interface Saving<T> {
   path: string;
   view_id: ViewId | null;
   /** The record's id as the server is to know it. */
@@ -158,15 +171,17 @@ interface Saving {
   look: () => Promise<{ id?: FieldId; is_same: boolean }[] | Failure>;
   /** Under which name the values carry their id. */
   id_name?: string;
+  /** For who needs more of the answer than that there is no refusal. */
+  fits?: Shape<T>;
 }
 
-/** Answers what the server said, under the record's key. The user has been told of a failure. */
-export async function post_record(
+/** Answers what the server said. The user has been told of a failure. */
+export async function post_record<T = unknown>(
   screen: Screen,
   record: Record,
-  saving: Saving,
-): Promise<unknown | Failure> {
-  const { path, view_id, id_name = 'id' } = saving;
+  saving: Saving<T>,
+): Promise<T | Failure> {
+  const { path, view_id, id_name = 'id', fits } = saving;
   let { key } = saving;
   const is_new = !(Number(key) > 0);
   const lost = unanswered.get(record);
@@ -181,9 +196,8 @@ export async function post_record(
   }
   const known = lost ?? new Set(saving.known().map(String));
   const values = { ...record.get_all_values(), [id_name]: Number(key) };
-  const answer = await write_design(screen, path, { view_id, values: { [key]: values } }, isRecord);
+  const answer = await write_design(screen, path, { view_id, values: { [key]: values } }, fits);
   if (is_new && is_lost(answer)) unanswered.set(record, known);
-  if (answer instanceof Failure) return answer;
-  unanswered.delete(record);
-  return answer[key] ?? Object.values(answer)[0] ?? true;
+  if (!(answer instanceof Failure)) unanswered.delete(record);
+  return answer;
 }

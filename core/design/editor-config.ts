@@ -8,7 +8,7 @@ import { Unreachable } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { Failure } from '../session/failures';
 import { Menu, type MenuTreeEntry } from '../session/menu';
-import { ask, is_text, list_of, object_with, optional, type Shape } from '../session/reading';
+import { ask, description, is_text, list_of, object_with, optional, type Shape } from '../session/reading';
 import type { ActionForm, ActionRow } from './action-edition';
 import type { DesignedScreen } from './edited-screen';
 
@@ -73,16 +73,20 @@ interface ToolbarArguments {
 }
 
 const is_tree = (value: unknown): value is MenuTreeEntry[] => Array.isArray(value);
-const is_definitions = object_with<{ [key: string]: ViewDefinition }>({});
-const is_wizards = list_of(object_with<ViewWizard>({}));
-const is_field_contract = object_with<FieldContract>({
-  tree: optional(is_tree),
-  types: optional(list_of(object_with<FieldContractType>({ key: is_text }))),
-});
-const is_field_types = object_with<{ tree: MenuTreeEntry[] }>({ tree: is_tree });
-const is_action_contract = object_with<ActionContract>({
-  types: optional(list_of(object_with<{ value: string; label: string }>({ value: is_text }))),
-});
+const is_definitions = description(object_with<{ [key: string]: ViewDefinition }>({}));
+const is_wizards = description(list_of(object_with<ViewWizard>({})));
+const is_field_contract = description(
+  object_with<FieldContract>({
+    tree: optional(is_tree),
+    types: optional(list_of(object_with<FieldContractType>({ key: is_text }))),
+  }),
+);
+const is_field_types = description(object_with<{ tree: MenuTreeEntry[] }>({ tree: is_tree }));
+const is_action_contract = description(
+  object_with<ActionContract>({
+    types: optional(list_of(object_with<{ value: string; label: string }>({ value: is_text }))),
+  }),
+);
 
 /** What the server says about how views are edited, and what the designer's left toolbar shows. */
 export class EditorConfig {

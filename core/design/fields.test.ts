@@ -80,6 +80,7 @@ test('a field is added, another renamed and one moved; one save sends fields fir
 
 test.each([
   ['refused', { status: 400, error: 'Not now' }],
+  ['refused by an answer', { body: { error: 'Not now' } }],
   ['cut before', { drop: 'before' as const }],
   ['cut after', { drop: 'after' as const }],
 ])('a save that is %s at any step leaves nothing double', async (_case, fault) => {
@@ -90,6 +91,7 @@ test.each([
     await new_field(editor, 'Two', 'char', 'email');
     server.world.faults.add({ path, times: 1, ...fault });
     await editor.save_pending_changes();
+    expect(snackTexts(connection)).toHaveLength(1);
     expect(editor.has_pending_changes()).toBeGreaterThan(0);
     const layouts = writes().filter(each => each.path.endsWith('layout')).length;
     expect(layouts, 'the layout waits for every field').toBe(path.endsWith('layout') ? 1 : 0);
@@ -98,6 +100,7 @@ test.each([
     const layout = JSON.stringify(view(party_form).definition.view_layout);
     expect(layout).not.toMatch(/"-\d/);
     (connection.main_screen_group as Json).clear();
+    connection.notifications.clearSnacks();
     connection.cache.clear();
     connection.full_definitions.clear();
   }

@@ -3,18 +3,17 @@ import { related_row } from '../fields/related';
 import { SelectionField } from '../fields/selection';
 import type { FieldDefinition, RelatedRow } from '../fields/types';
 import type { Record } from '../records/record/record';
-import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ModalAttributes, ViewId } from '../screens/types';
 import { sameId, succeeded } from '../session/answers';
 import { Failure } from '../session/failures';
-import { ask, is_id, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 import {
   build_form,
   forbid_design,
   open_server_form,
   post_record,
+  read_stored,
   save_button,
   save_once,
 } from './edition-forms';
@@ -117,7 +116,7 @@ export function open_contract_filter(editor: ScreenEditor, filter_id: FilterId):
       const input = form.get_field_by_any_name('filter_field');
       if (input) input.on_change = ({ value }) => offer_operators(form, value);
     },
-    read: () => read(editor, filter_id),
+    read: async () => (filter_id ? read_stored(editor, 'filter', filter_id, 'filter_id') : { filter_id: -1 }),
     ready: (form, record) => offer_operators(form, record.get_value('filter_field.')),
     unreadable: remove_screen,
   });
@@ -130,12 +129,6 @@ export function open_contract_filter(editor: ScreenEditor, filter_id: FilterId):
     },
   });
   return as_popup(form, 'Filter');
-}
-
-async function read({ connection }: ScreenEditor, filter_id: FilterId): Promise<RecordValues | Failure> {
-  if (!filter_id) return { filter_id: -1 };
-  const fits = object_with<RecordValues>({ filter_id: is_id });
-  return ask(connection, '/view_handler/filter/get', { filter_id }, fits, { tell: true });
 }
 
 export async function save_contract_filter(

@@ -14,7 +14,7 @@ import { design, filled, in_browser } from './testing';
 
 type Json = any;
 
-with_server();
+with_server('rita@example.com');
 let config: EditorConfig;
 beforeEach(async () => {
   config = await in_browser();
@@ -27,6 +27,7 @@ const press = async (form: Screen) => form.default_save_action!.execute([form.ac
 const is_open = (form: Screen) => [...form.group.screens.values()].includes(form);
 const faults = [
   ['refused', { status: 400, error: 'Not now' }],
+  ['refused by an answer', { body: { error: 'Not now' } }],
   ['cut before', { drop: 'before' as const }],
   ['cut after', { drop: 'after' as const }],
 ] as const;

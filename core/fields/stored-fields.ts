@@ -1,10 +1,10 @@
 import { environment } from '../expr/environment';
 import type { Screen } from '../screens/screen/screen';
 import type { Failure } from '../session/failures';
-import { ask, is_id, list_of, object_with } from '../session/reading';
+import { ask, description, is_id, list_of, object_with } from '../session/reading';
 import type { FieldDefinition } from './types';
 
-const is_fields = list_of(object_with<FieldDefinition>({ id: is_id }));
+const is_fields = description(list_of(object_with<FieldDefinition>({ id: is_id })));
 
 /** The fields that the view has on the server now. */
 export function read_stored_fields({ connection, id, model }: Screen): Promise<FieldDefinition[] | Failure> {

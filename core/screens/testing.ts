@@ -10,17 +10,20 @@ import type { MaybeSearch, ViewDefinition, ViewId } from './types';
 
 /** Of the test file that called `with_server`. */
 export let server: DevServer;
-/** Ana's, new for each test. */
+/** Ana's, unless the test file names somebody else; new for each test. */
 export let connection: Connection;
 
-/** Gives a test file a development server. Each test begins with the seeded data and a new session. */
-export function with_server() {
+/**
+ * Gives a test file a development server. Each test begins with the seeded data and a new session. Rita gets her answers
+ * as other servers give them.
+ */
+export function with_server(email?: `${'ana' | 'rita'}@example.com`) {
   beforeAll(async () => {
     server = await startServer({ today: '2026-03-10' });
   });
   beforeEach(async () => {
     server.world.reset();
-    connection = await signedIn(server.url);
+    connection = await signedIn(server.url, email);
   });
   afterAll(() => server.close());
 }

@@ -3,7 +3,7 @@ import type { Fault } from '../../devserver/faults';
 import { type DevServer, startServer } from '../../devserver/server';
 import type { Connection } from './connection/connection';
 import { type Failure, tell_failure } from './failures';
-import { ask, is_id, is_text, list_of, object_with, optional } from './reading';
+import { ask, description, is_id, is_text, list_of, object_with, optional, type Shape } from './reading';
 import { this_session } from './session-owner';
 import { signedIn, snackTexts } from './testing';
 import { write } from './writing';
@@ -107,4 +107,22 @@ test('what fails after its session has ended says nothing to the next person', a
   expect(await written).toMatchObject({ kind: 'unreachable' });
   tell_failure(begun, 'repeat');
   expect(snackTexts(connection)).toEqual([]);
+});
+
+const menu = {
+  options: [{ value: null, label: 'None', colour: null }],
+  states: { __class__: 'Eval', v: 'total', d: null },
+  childs: null,
+};
+
+test('a description has nothing in place of null, but for values; the cached answer stays as it came', async () => {
+  server.world.faults.add({ path, body: menu });
+  const read = (fits: Shape<object>) => ask(connection, path, {}, fits, { cached: true });
+  const { childs: _, ...others } = menu;
+  const described = description(object_with({}));
+  const first = await read(described);
+  expect(first).toEqual({ ...others, options: [{ value: null, label: 'None' }] });
+  expect(first).not.toHaveProperty('childs');
+  expect(await read(described)).toBe(first);
+  expect(await read(object_with({}))).toEqual(menu);
 });

@@ -1,6 +1,7 @@
 import { isRecord, refusalOf, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
+import { without_nulls } from './nulls';
 import { is_session_over, this_session } from './session-owner';
 import type { DownloadedFile, RequestArgs } from './types';
 
@@ -44,11 +45,31 @@ export const list_of =
   (value): value is T[] =>
     Array.isArray(value) && value.every(fits);
 
+const descriptions = new WeakSet<object>();
+/**
+ * Of answers that describe something, as views, menus and forms do: servers say "none" by null as well as by leaving a
+ * member out, and who reads the answer meets only the latter. Values of records are no descriptions.
+ */
+export function description<T>(fits: Shape<T>): Shape<T> {
+  const shape: Shape<T> = (value): value is T => fits(without_nulls(value));
+  descriptions.add(shape);
+  return shape;
+}
+/** An answer as its shape promises it. */
+export const as_read = <T>(answer: T, fits: Shape<T>): T =>
+  descriptions.has(fits) ? without_nulls(answer) : answer;
+
 /** Where servers may leave a member out. */
 export const optional =
   <T>(fits: Shape<T>): Shape<T> =>
   (value): value is T =>
     value === undefined || value === null || fits(value);
+
+/** Where null means none, and only another answer than the path's lacks the member. */
+export const or_null =
+  <T>(fits: Shape<T>): Shape<T> =>
+  (value): value is T =>
+    value === null || fits(value);
 
 export interface AskOptions {
   /** Shares the answer with those who ask the same, until the session ends. */
@@ -97,7 +118,7 @@ export async function ask<T>(
       console.warn(`GET ${path} failed:`, error instanceof Error ? error.message : error);
       return new Failure('unreachable');
     });
-  if (!(answer instanceof Failure) && fits(answer)) return answer;
+  if (!(answer instanceof Failure) && fits(answer)) return as_read(answer, fits);
   if (is_session_over(session)) return new Failure('ended');
   const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
   if (again && may_be_read_later(failure))

@@ -6,7 +6,7 @@ import type { DataCallback, Navigate, ViewDefinition } from '../screens/types';
 import { add_screen } from './add-screen';
 import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
-import type { Shape } from './reading';
+import { description } from './reading';
 import { ScreenGroup } from './screen-group';
 
 /** A form that comes whole: nothing of it is asked of the server afterwards. */
@@ -27,8 +27,9 @@ export function isFormDefinition(answer: unknown): answer is FormDefinition {
 }
 
 /** A server that has no form answers something without a view. The page of a network is no such answer. */
-export const is_form_or_none: Shape<unknown> = (value): value is unknown =>
-  value === null || (isRecord(value) && !value.error);
+export const is_form_or_none = description(
+  (value): value is unknown => value === null || (isRecord(value) && !value.error),
+);
 
 /** Adds the form to a group, without a record. The group's factory picks the screen class. */
 export function add_form(

@@ -10,7 +10,7 @@ import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
 import type { Locale } from './locale';
-import { ask, object_with } from './reading';
+import { ask, description, object_with } from './reading';
 import { Retry } from './retry';
 import { begin_in_session, is_session_over } from './session-owner';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
@@ -19,8 +19,10 @@ import { forget_screens, resume_work, sign_out } from './unsaved-work';
 import { write } from './writing';
 
 const is_context = object_with<UserContextValues>({});
-const is_context_form = (answer: unknown): answer is { view: FormDefinition; appbar_info?: unknown } =>
-  isRecord(answer) && isFormDefinition(answer.view);
+const is_context_form = description(
+  (answer): answer is { view: FormDefinition; appbar_info?: unknown } =>
+    isRecord(answer) && isFormDefinition(answer.view),
+);
 
 /** Servers send a relation bare or as an object. */
 const id_of = (value: unknown) => (isRecord(value) ? value.id : value);

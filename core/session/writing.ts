@@ -2,7 +2,7 @@ import type { Clause } from '../expr/types';
 import { failedAtNetwork, isRecord } from './answers';
 import type { SentRecords } from './connection/requests';
 import { Failure, is_lost, message_of_lost, tell_failure } from './failures';
-import type { Shape } from './reading';
+import { as_read, type Shape } from './reading';
 import { is_session_over, type Owner } from './session-owner';
 import type { RequestArgs } from './types';
 
@@ -59,7 +59,7 @@ export async function write<T>(
 /** The device may answer in the server's place, in its own words. */
 function as_outcome<T>(answer: unknown, fits: Shape<T>): T | Failure {
   if (answer instanceof Failure) return answer;
-  if (fits(answer)) return answer;
+  if (fits(answer)) return as_read(answer, fits);
   if (isRecord(answer) && answer.error && !failedAtNetwork(answer))
     return new Failure('refused', String(answer.error), answer);
   // False: it has said why.

@@ -4,6 +4,9 @@ import type { Call } from '../http.ts';
 import type { Route } from '../router.ts';
 import { agents } from './agents.ts';
 import { attachments } from './attachments.ts';
+import { builder } from './builder.ts';
+import { descriptions } from './descriptions.ts';
+import { designer } from './designer.ts';
 import { lists } from './lists.ts';
 import { rooms } from './rooms.ts';
 import { routes_by_path } from './routes.ts';
@@ -12,7 +15,16 @@ import { routes_by_path } from './routes.ts';
 export type OtherWay = (answer: any, call: Call) => unknown;
 export type OtherWays = Record<string, OtherWay>;
 
-const tables: OtherWays[] = [agents, attachments, lists, rooms, routes_by_path];
+const tables: OtherWays[] = [
+  agents,
+  attachments,
+  lists,
+  rooms,
+  routes_by_path,
+  descriptions,
+  designer,
+  builder,
+];
 
 /** The answer as this user gets it. */
 export function in_their_way(answer: unknown, call: Call, { method, pattern }: Route): unknown {

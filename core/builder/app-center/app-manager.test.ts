@@ -4,7 +4,7 @@ import { requests } from '../testing';
 import type { AppManagerScreen } from './app-manager';
 import { actionLabel, completenessMessage } from './apps';
 
-with_server();
+with_server('rita@example.com');
 afterEach(() => void vi.useRealTimers());
 
 const app = (index: number) => server.world.apps[index]!;

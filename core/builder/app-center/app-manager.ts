@@ -14,8 +14,8 @@ import {
   completenessMessage,
   type FailedStep,
   helpMessage,
+  is_app,
   is_app_list,
-  is_detail,
 } from './apps';
 import { base_path, type CallResult, call, type StepOptions, take_step } from './steps';
 import * as versions from './versions';
@@ -95,7 +95,8 @@ export class AppManagerScreen extends Screen {
       this.appsError = null;
     });
     try {
-      const { apps, origin_configured } = await this.read('');
+      const answer = await this.read('');
+      const { origin_configured, apps = origin_configured === undefined ? undefined : [] } = answer;
       if (!is_app_list(apps)) throw new Error();
       if (!is_wanted()) return;
       runInAction(() => {
@@ -148,7 +149,7 @@ export class AppManagerScreen extends Screen {
     });
     try {
       const detail = await this.read(`/${uuid}`);
-      if (!is_detail(detail) || detail.uuid !== uuid) throw new Error();
+      if (!is_app(detail) || detail.uuid !== uuid) throw new Error();
       if (!is_wanted()) return false;
       this.show_detail(detail);
       return detail;
@@ -245,7 +246,7 @@ export class AppManagerScreen extends Screen {
     await this.take_step(`${base_path}/${uuid}/install`, {
       done: `Installed ${this.name_of(uuid)}`,
       busy: 'Installing the app…',
-      was_done: (_before, now) => Boolean(now.sync.installed),
+      was_done: (_before, now) => Boolean(now.sync?.installed),
     }).catch(log('AppManagerScreen.install'));
   }
   confirmUninstall(): void {
@@ -256,7 +257,7 @@ export class AppManagerScreen extends Screen {
     await this.take_step(`${base_path}/${uuid}/uninstall`, {
       done: `Uninstalled ${this.name_of(uuid)}`,
       busy: 'Uninstalling the app…',
-      was_done: (_before, now) => !now.sync.installed,
+      was_done: (_before, now) => !now.sync?.installed,
     }).catch(log('AppManagerScreen.uninstall'));
   }
 

@@ -19,16 +19,19 @@ export interface AppDetail extends AppSummary {
   id?: number;
   name: string;
   versions?: AppVersion[];
-  sync: { installed?: boolean; update_available?: boolean };
+  sync?: { installed?: boolean; update_available?: boolean };
 }
 
 export const is_app_list = list_of(object_with<AppSummary>({ uuid: is_text }));
-/** Every step that changes an app answers the app as it is now. */
-export const is_detail = object_with<AppDetail>({
+export const is_versions = list_of(object_with<AppVersion>({ uuid: is_text }));
+/** An app as it is read. */
+export const is_app = object_with<AppDetail>({
   uuid: is_text,
-  versions: optional(list_of(object_with<AppVersion>({ uuid: is_text }))),
-  sync: object_with({}),
+  versions: optional(is_versions),
+  sync: optional(object_with({})),
 });
+/** Steps that change an app may answer the app as it is now: then nothing is missing. */
+export const is_detail = (answer: unknown): answer is AppDetail => is_app(answer) && !!answer.sync;
 
 /** What the app ships without what it needs. */
 export interface CompletenessReport {

@@ -3,6 +3,7 @@ import { read_json } from '../../expr/common/json';
 import { isRecord, refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost } from '../../session/failures';
+import { without_nulls } from '../../session/nulls';
 import { type WriteMethod, write } from '../../session/writing';
 import type { AppManagerScreen } from './app-manager';
 import { type AppDetail, actionLabel, is_detail } from './apps';
@@ -49,7 +50,7 @@ export async function call(
 }
 
 function read_answer(status: number, text: string): CallResult {
-  const body = read_json(text) ?? null;
+  const body = without_nulls(read_json(text)) ?? null;
   const is_good = status >= 200 && status < 300;
   // A network's sign-in page is no answer of the server.
   if (is_good && body === null && text.trim().startsWith('<'))
@@ -90,13 +91,14 @@ export async function take_step(
     screen.running = [...screen.running, running];
   });
   let result = await screen._call('POST', path, body);
+  const told = result.ok ? is_detail(result.body) : Boolean(app_in(result.body));
   runInAction(() => {
     const detail = result.ok ? result.body : app_in(result.body);
     if (is_shown() && is_detail(detail)) screen.show_detail(detail);
     screen.running = screen.running.filter(other => other !== running);
   });
   in_background(screen.refreshApps());
-  if (!result.ok && !app_in(result.body) && screen.selectedUuid) {
+  if (!told && screen.selectedUuid) {
     const now = await screen.loadDetail(screen.selectedUuid);
     if (result.lost && before && now && is_shown() && was_done?.(before, now))
       result = { ok: true, body: now };

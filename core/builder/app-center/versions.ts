@@ -5,7 +5,7 @@ import { is_id, list_of, object_with } from '../../session/reading';
 import type { Answer } from '../files/package';
 import { log } from '../tasks';
 import type { AppManagerScreen } from './app-manager';
-import { type AppDetail, draft_of, is_detail } from './apps';
+import { type AppDetail, draft_of, is_detail, is_versions } from './apps';
 import { base_path, StepFailed, type StepOptions } from './steps';
 
 /** The server sends more, which the host shows as it comes. */
@@ -56,7 +56,7 @@ const has_draft = (detail: AppDetail) => Boolean(draft_of(detail));
 const state_of_draft = (before: AppDetail, now: AppDetail) =>
   now.versions?.find(({ uuid }) => uuid === draft_of(before)?.uuid)?.state;
 const is_updated = (before: AppDetail, now: AppDetail) =>
-  Boolean(before.sync.update_available && !now.sync.update_available);
+  Boolean(before.sync?.update_available && !now.sync?.update_available);
 
 export async function start(screen: AppManagerScreen, uuid: string): Promise<void> {
   const was_done = (before: AppDetail, now: AppDetail) => !has_draft(before) && has_draft(now);
@@ -73,7 +73,7 @@ export async function stage(screen: AppManagerScreen, uuid: string): Promise<voi
   if (!answer) return;
   const is_shown = screen.selectedUuid === uuid;
   if (is_shown) screen.setTab('versions');
-  const draft = is_detail(answer) && draft_of(answer);
+  const draft = is_versions(answer.versions) && draft_of({ versions: answer.versions });
   if (is_shown && draft) {
     if (screen.expandedVersions[draft.uuid]) await screen.loadChangelogDetail(draft.uuid);
     else screen.forget_changelog(draft.uuid);
@@ -175,7 +175,7 @@ export async function pull(screen: AppManagerScreen, uuid: string): Promise<void
     return;
   }
   let next = '';
-  const { installed, update_available } = is_detail(answer) ? answer.sync : {};
+  const { installed, update_available } = isRecord(answer.sync) ? answer.sync : {};
   if (installed) next = ', then Install update';
   else if (update_available) next = ', then Apply update to bring it into the records authored here';
   show_versions(screen, uuid, `Fetched — review the new version below${next}`);

@@ -30,6 +30,9 @@ test('two files are edited, tested, committed and put back', async () => {
   expect([editor.is_dirty, sale().text('helpers.py')]).toEqual([false, 'RATE = 10\n']);
   await editor.runCode();
   expect(editor.output).toEqual({ success: true, result: 'Hello again' });
+  server.world.faults.add({ path: '*/run', status: 204, times: 1 });
+  await editor.runCode();
+  expect([editor.output, snackTexts(connection)]).toEqual([null, []]);
 
   expect([await editor.commitChanges('  '), await editor.commitChanges(' New rate ')]).toEqual([false, true]);
   expect(editor.commitHistory.map(({ message }) => message)).toEqual(['New rate', 'First version']);

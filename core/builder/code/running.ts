@@ -56,9 +56,10 @@ export async function run(
       if (is_wanted()) screen.loading = true;
       show(null);
     });
-    const answer = await pkg.write('POST', endpoint, keys, { if_lost: 'uncertain' });
+    const answer = await pkg.run(endpoint, keys);
     if (answer instanceof Failure) fail(reason_of(answer, 'Request failed'));
-    else show({ ...(answer.error ? { success: false } : {}), ...answer, ...marks });
+    else if (!answer && !marks.isTestResult) show(null);
+    else show({ ...(answer?.error ? { success: false } : {}), ...answer, ...marks });
   } catch (error) {
     fail(message_of(error));
   } finally {

@@ -3,7 +3,7 @@ import { known_to_server } from '../../records/record-ids';
 import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/failures';
-import { type AskOptions, is_id, type Shape } from '../../session/reading';
+import { type AskOptions, description, is_id, or_null, type Shape } from '../../session/reading';
 import { begin_in_session, is_session_over, type Owner } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
@@ -13,7 +13,7 @@ import { read } from '../answers';
 export type Answer = Record<string, unknown>;
 
 /** Did the server do it? Any `error` is a failure, and so is whatever is no object. */
-export const is_done = (answer: unknown): answer is Answer => isRecord(answer) && !answer.error;
+export const is_done = description((answer): answer is Answer => isRecord(answer) && !answer.error);
 
 /** The address of one package of code on the server. What a person began there ends with their session. */
 export class CodePackage implements Owner {
@@ -41,6 +41,13 @@ export class CodePackage implements Owner {
     options?: WriteOptions,
   ): Promise<Answer | Failure> {
     return this.path ? write(this, method, this.path + endpoint, body, isRecord, options) : nowhere();
+  }
+  /** The same for what may put out nothing at all. */
+  async run(endpoint: string, body: RequestArgs): Promise<Answer | null | Failure> {
+    const options = { if_lost: 'uncertain' } as const;
+    return this.path
+      ? write(this, 'POST', this.path + endpoint, body, or_null(isRecord), options)
+      : nowhere();
   }
   /** The plain answer of `dispatch`, for hosts. */
   async request(method: string, endpoint: string, keys: object): Promise<unknown> {

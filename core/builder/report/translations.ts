@@ -1,6 +1,6 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { latestOnly } from '../../session/latest';
-import { is_text, list_of, object_with, optional } from '../../session/reading';
+import { description, is_text, list_of, object_with, optional } from '../../session/reading';
 import { expect_answer } from '../answers';
 import { is_done } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
@@ -17,7 +17,9 @@ export interface Translations {
 }
 
 const nothing: Translations = { sources: [], locales: [], catalogs: {}, available_langs: [] };
-const is_translations = object_with<Partial<Translations>>({ locales: optional(list_of(is_text)) });
+const is_translations = description(
+  object_with<Partial<Translations>>({ locales: optional(list_of(is_text)) }),
+);
 
 /** A report's texts in other languages. What was typed stays until the server has it. */
 export class ReportTranslations {

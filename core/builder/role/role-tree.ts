@@ -251,12 +251,12 @@ function nextTri(value: unknown): string {
 type Flag = 'visible' | 'readonly' | 'required';
 
 function setFieldRule(
-  rules: readonly RoleFieldRule[],
+  rules: readonly RoleFieldRule[] | null | undefined,
   field: string,
   flag: Flag,
   value: string,
 ): RoleFieldRule[] {
-  const copy = rules.map(rule => ({ ...rule }));
+  const copy = (rules ?? []).map(rule => ({ ...rule }));
   let rule = copy.findLast(each => each.field === field);
   if (!rule) copy.push((rule = { field, visible: '', readonly: '', required: '' }));
   rule[flag] = value;

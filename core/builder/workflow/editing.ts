@@ -211,7 +211,7 @@ export function move_to_loop(editor: WorkflowEditorScreen, given: DiagramNode, l
     const where = loop ? `"${loop.data.label || 'For Each'}"` : 'the top level';
     tell(
       editor,
-      `Can't move "${node.data.label || node.id}" to ${where}: remove the transition(s) to ${names_of(crossing)} first — they would cross the for-each boundary.`,
+      `Can't move "${node.data.label || node.id}" to ${where}: remove the transition(s) to ${names_of(crossing)} first — they would cross a for-each boundary.`,
     );
     return;
   }

@@ -221,7 +221,9 @@ test('transitions stay on their side of a loop', async () => {
     'Remove the transition(s) to New Decision Node first — they would cross the for-each boundary.',
   ]);
   editor.move_node_to_loop(commit());
-  expect(snackTexts(connection)[1]).toMatch(/^Can't move "Commit" to the top level: remove/);
+  expect(snackTexts(connection)[1]).toBe(
+    'Can\'t move "Commit" to the top level: remove the transition(s) to New Decision Node first — they would cross a for-each boundary.',
+  );
 
   await editor.delete_transition(editor.transitions[1]!);
   await confirm();

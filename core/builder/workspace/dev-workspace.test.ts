@@ -7,7 +7,7 @@ import { code_of, open_editor, requests } from '../testing';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { devWorkspacePath } from './roots';
 
-with_server();
+with_server('rita@example.com');
 afterEach(() => {
   vi.unstubAllGlobals();
   declareEnvironment('native');
@@ -94,6 +94,9 @@ test('a root without code on the server gets it once, or says why not', async ()
   server.world.faults.add({ path: '*/ensure', status: 500 });
   await workspace.loadRootFiles('p:1');
   expect(workspace.roots['p:1']).toMatchObject({ loaded: false, loading: false, error: 'Locked' });
+  expect(requests('/ensure')).toHaveLength(2);
+  await workspace.loadRootFiles('x:1');
+  expect(workspace.roots['x:1']).toMatchObject({ loading: false, error: 'Unknown workspace root x:1' });
   expect(requests('/ensure')).toHaveLength(2);
 });
 

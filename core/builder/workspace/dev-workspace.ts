@@ -26,7 +26,7 @@ import {
   type WorkspaceRootInfo,
 } from './index-tree';
 import { list_candidates, type QuickOpenCandidate, rankCandidates } from './quick-open';
-import { WorkspaceRoot } from './root';
+import { unknown_root, WorkspaceRoot } from './root';
 import {
   type ParsedWorkspacePath,
   parseRootKey,
@@ -126,6 +126,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
     path: string,
     args: object = {},
   ): Promise<unknown> {
+    if (!parseRootKey(key)) throw new Error(unknown_root(key));
     return this.root(key).copy.pkg.request(method, path, args);
   }
   _failed(answer: unknown): boolean {

@@ -6,7 +6,7 @@ import { given_search } from '../../session/search-state';
 import { type GivenFile, name_of, path_in } from '../files/paths';
 import type { UploadOutcome } from '../files/working-copy';
 import type { DevWorkspaceScreen } from './dev-workspace';
-import type { WorkspaceRoot } from './root';
+import { unknown_root, type WorkspaceRoot } from './root';
 import {
   normalizeRel,
   type ParsedWorkspacePath,
@@ -121,7 +121,7 @@ export function resolve_target(
   const rel = normalizeRel(target);
   if (!key || !rel) return null;
   const root = parseRootKey(key);
-  if (!root) throw new Error(`Unknown workspace root ${key}`);
+  if (!root) throw new Error(unknown_root(key));
   return { ...root, key, rel };
 }
 

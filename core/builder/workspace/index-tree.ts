@@ -1,4 +1,4 @@
-import { is_number, list_of, object_with, optional } from '../../session/reading';
+import { description, is_number, list_of, object_with, optional } from '../../session/reading';
 import { type FileEntry, path_of } from '../files/paths';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
@@ -29,10 +29,10 @@ export interface WorkspaceRootInfo {
 }
 
 /** One of the lists may be missing, not both. */
-export const is_index = (
-  answer: unknown,
-): answer is { models?: WorkspaceRootInfo[]; packages?: WorkspaceRootInfo[] } =>
-  is_lists(answer) && Boolean(answer.models || answer.packages);
+export const is_index = description(
+  (answer): answer is { models?: WorkspaceRootInfo[]; packages?: WorkspaceRootInfo[] } =>
+    is_lists(answer) && Boolean(answer.models || answer.packages),
+);
 const is_roots = optional(list_of(object_with<WorkspaceRootInfo>({ id: is_number })));
 const is_lists = object_with<{ models?: WorkspaceRootInfo[]; packages?: WorkspaceRootInfo[] }>({
   models: is_roots,

@@ -6,7 +6,9 @@ import { path_of } from '../files/paths';
 import { type FilesView, WorkingCopy } from '../files/working-copy';
 import { parseRootKey, urlPrefixFor, type WorkspaceRootKey } from './roots';
 
-/** A root whose files the workspace has asked for. */
+export const unknown_root = (key: WorkspaceRootKey) => `Unknown workspace root ${key}`;
+
+/** A root whose files the workspace has asked for. One that nobody can know has an error in their place. */
 export class WorkspaceRoot {
   readonly copy: WorkingCopy;
   @observable accessor loading = false;
@@ -20,8 +22,9 @@ export class WorkspaceRoot {
     view: FilesView,
   ) {
     const root = parseRootKey(key);
-    if (!root) throw new Error(`Unknown workspace root ${key}`);
-    this.copy = new WorkingCopy(new CodePackage(connection, `${urlPrefixFor(root.kind)}/${root.id}`), view);
+    const path = root && `${urlPrefixFor(root.kind)}/${root.id}`;
+    this.copy = new WorkingCopy(new CodePackage(connection, path), view);
+    if (!root) this.error = unknown_root(key);
   }
 
   @computed get files(): readonly string[] {
@@ -33,6 +36,7 @@ export class WorkspaceRoot {
 
   /** `ensure` makes the root's code on the server, where a model never had any. */
   async list(ensure: () => Promise<boolean>): Promise<void> {
+    if (!this.copy.exists) return;
     const is_latest = this.listings();
     runInAction(() => {
       this.loading = true;

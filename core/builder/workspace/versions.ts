@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { Failure } from '../../session/failures';
-import { is_number, list_of, object_with } from '../../session/reading';
+import { is_number, list_of, object_with, or_null } from '../../session/reading';
 import { write } from '../../session/writing';
 import { read } from '../answers';
 import { is_done } from '../files/package';
@@ -17,8 +17,8 @@ export interface ChangedRoot {
   [more: string]: unknown;
 }
 
-const has_changes = object_with<{ dirty: ChangedRoot[] }>({
-  dirty: list_of(object_with<ChangedRoot>({ id: is_number })),
+const has_changes = object_with<{ dirty: ChangedRoot[] | null }>({
+  dirty: or_null(list_of(object_with<ChangedRoot>({ id: is_number }))),
 });
 
 /**
@@ -133,7 +133,7 @@ export async function load_changes(screen: DevWorkspaceScreen): Promise<void> {
   runInAction(() => {
     screen.changesLoading = false;
     if (answer instanceof Failure) return;
-    screen.changedRoots = answer.dirty;
+    screen.changedRoots = answer.dirty ?? [];
     // The server may have looked before these were saved.
     for (const key of screen.marked_since) mark_changed(screen, key);
   });

@@ -5,7 +5,7 @@ import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/failures';
-import { type AskOptions, ask, is_text, object_with } from '../../session/reading';
+import { type AskOptions, ask, description, is_text, object_with } from '../../session/reading';
 import { new_uuid } from '../../session/uuid';
 
 /** A field of a model, as the server lists it. */
@@ -20,8 +20,10 @@ export interface ModelField {
 export type ModelFields = { readonly [name: string]: ModelField };
 
 /** One that is called "error" is a field like any other. */
-const is_fields = (answer: unknown): answer is ModelFields =>
-  isRecord(answer) && Object.values(answer).every(object_with<ModelField>({ type: is_text }));
+const is_fields = description(
+  (answer): answer is ModelFields =>
+    isRecord(answer) && Object.values(answer).every(object_with<ModelField>({ type: is_text })),
+);
 
 export const load_model_fields = (connection: Connection, model: string, options?: AskOptions) =>
   ask(connection, `/data/${encodeURIComponent(model)}/fields`, {}, is_fields, options);

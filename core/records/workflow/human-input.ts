@@ -6,7 +6,7 @@ import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
-import { ask, is_anything, is_text, object_with } from '../../session/reading';
+import { ask, description, is_anything, is_text, object_with } from '../../session/reading';
 import { remove_screen } from '../../session/screen-group';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
@@ -39,7 +39,7 @@ export function asked_step(answer: unknown): HumanInputStep | undefined {
 }
 const is_step = (step: unknown): step is HumanInputStep => isRecord(step) && step.type === 'open_form_modal';
 
-const is_view = object_with<ViewDefinition>({});
+const is_view = description(object_with<ViewDefinition>({}));
 const is_next_action = object_with<{ type: string }>({ type: is_text });
 /** Anything but an object is no answer to what was typed. */
 const is_reply = object_with<RecordValues>({});

@@ -6,12 +6,12 @@ import type { Record } from '../../records/record/record';
 import type { ActionDefinition } from '../../records/types';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
-import { ask, is_download, list_of, object_with } from '../../session/reading';
+import { ask, description, is_download, list_of, object_with } from '../../session/reading';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
-const are_definitions = list_of(object_with<ActionDefinition>({}));
-const are_reports = list_of(object_with({}));
+const are_definitions = description(list_of(object_with<ActionDefinition>({})));
+const are_reports = description(list_of(object_with({})));
 
 /** Answers false for a screen that has no actions. */
 export async function load_actions(screen: Screen, use_cache: boolean): Promise<unknown> {

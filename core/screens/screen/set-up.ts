@@ -17,7 +17,7 @@ import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
 import type { DispatchOptions } from '../../session/connection/requests';
 import { Failure, tell_refusal } from '../../session/failures';
-import { ask, list_of, object_with } from '../../session/reading';
+import { ask, description, list_of, object_with } from '../../session/reading';
 import { given_search } from '../../session/search-state';
 import { begin_in_session } from '../../session/session-owner';
 import { has_edits } from '../../session/unsaved-work';
@@ -34,8 +34,8 @@ import type {
 import { return_edits } from './carried-edits';
 import type { Screen } from './screen';
 
-const are_fields = list_of(object_with<FieldDefinition>({}));
-const are_members = object_with<{ [field_id: string]: unknown }>({});
+const are_fields = description(list_of(object_with<FieldDefinition>({})));
+const are_members = description(object_with<{ [field_id: string]: unknown }>({}));
 
 /** What a screen owns from the start, before its view is read. */
 export function create_companions(screen: Screen): void {

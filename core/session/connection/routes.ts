@@ -3,12 +3,14 @@ import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import { isRecord, sameId } from '../answers';
 import { ViewNavigationSession } from '../navigation-session';
-import { ask_or_reject, is_id, object_with } from '../reading';
+import { ask_or_reject, description, is_id, object_with } from '../reading';
 import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
 import type { Connection } from './connection';
 
-const is_definition = object_with<ViewDefinition>({ id: is_id });
-const is_menu = (answer: unknown): answer is MenuAnswer => isRecord(answer) && Array.isArray(answer.routes);
+const is_definition = description(object_with<ViewDefinition>({ id: is_id }));
+const is_menu = description(
+  (answer): answer is MenuAnswer => isRecord(answer) && Array.isArray(answer.routes),
+);
 
 export function findById(
   routes: readonly ViewDefinition[],

@@ -8,7 +8,7 @@ import { write_design } from '../../session/design-write';
 import { Failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask_person } from '../../session/questions';
-import { ask, list_of, object_with } from '../../session/reading';
+import { ask, description, list_of, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
 import { given_search } from '../../session/search-state';
 import type { ScreenArguments } from '../arguments';
@@ -26,7 +26,7 @@ export const board_widget_types = new Map<string, WidgetClass>([
   ['superset_dashboard', SupersetDashboardWidget],
 ]);
 
-const are_tiles = list_of(object_with<BoardWidgetDefinition>({}));
+const are_tiles = description(list_of(object_with<BoardWidgetDefinition>({})));
 
 /** A dashboard. It has no records of its own: its search is handed on to its tiles. */
 export class BoardScreen extends Screen {

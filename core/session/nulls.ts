@@ -1,0 +1,35 @@
+import { isRecord } from './answers';
+
+/** Here null is a value of its own: an option that stands for none, the group of records without a value. */
+const values = new Set(['id', 'value', 'editable']);
+
+/** What was made of each object, so that a cached answer stays one and the same. */
+const made = new WeakMap<object, unknown>();
+
+/** The same without members that are null, however deep they lie. What has none is answered as it is. */
+export function without_nulls<T>(given: T): T {
+  if (typeof given !== 'object' || given === null) return given;
+  let result = made.get(given) as T | undefined;
+  if (result === undefined) {
+    result = (Array.isArray(given) ? of_list(given) : isRecord(given) ? of_object(given) : given) as T;
+    made.set(given, result);
+  }
+  return result;
+}
+
+function of_list(list: unknown[]): unknown[] {
+  const items = list.map(without_nulls);
+  return items.some((item, at) => item !== list[at]) ? items : list;
+}
+
+function of_object(object: Record<string, unknown>): Record<string, unknown> {
+  // A part of an expression: its members are values.
+  if ('__class__' in object) return object;
+  const entries = Object.entries(object);
+  const kept = entries.flatMap(([name, member]): [string, unknown][] => {
+    if (values.has(name)) return [[name, member]];
+    return member === null ? [] : [[name, without_nulls(member)]];
+  });
+  const is_same = kept.length === entries.length && kept.every(([, member], at) => member === entries[at][1]);
+  return is_same ? object : Object.fromEntries(kept);
+}
