@@ -84,6 +84,35 @@ journey(
 );
 
 journey(
+  'a text whose parts are called and styled like the editor’s own is edited like any other',
+  async ({ page, server }) => {
+    const style = '<style>html,body,nav,button{display:none !important}.red{color:rgb(200, 0, 0)}</style>';
+    const names = ['execCommand', 'queryCommandState', 'addEventListener', 'getElementById', 'body'];
+    const text = `${style}${names.map(name => `<img alt="" name="${name}">`).join('')}
+      <p class="red" id="ReactNativeWebView" style="margin-top:80px">Prices</p>
+      <div style="position:fixed;inset:0 0 auto;height:60px;background:gold">Over all</div>`;
+    const specimen = Object.assign(server.world.db.get('specimen', 1)!, { page: text });
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    await button(page, 'Edit: Formatted text').click();
+    const editor = page.getByRole('dialog', { name: 'Formatted text' });
+    const frame = editor.frameLocator('iframe');
+    const prices = frame.getByText('Prices');
+    await prices.click({ clickCount: 3 });
+    await frame.getByRole('button', { name: 'Bold' }).click();
+    await expect
+      .poll(() => frame.getByRole('button', { name: 'Bold' }).getAttribute('aria-pressed'))
+      .toBe('true');
+    expect(await prices.evaluate(element => getComputedStyle(element).color)).toBe('rgb(200, 0, 0)');
+    await page.keyboard.type('New prices');
+    await editor.getByRole('button', { name: 'OK', exact: true }).click();
+    await button(page, 'Save').click();
+    await expect.poll(() => specimen.page).toContain('<b>New prices</b>');
+    expect(specimen.page).toContain(style);
+  },
+);
+
+journey(
   'one message that can’t be drawn leaves the others and what is being typed',
   async ({ page, server }) => {
     const { agents } = server.world;

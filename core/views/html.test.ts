@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { setImgPlaceholders } from '../expr/common/html';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import type { HTMLScreen } from './html';
 
@@ -24,6 +25,34 @@ test('a page shows at once, and with the pictures that can be had', async () => 
   );
   expect(others).toEqual([`<img alt="see id='2'" src="own.png">`, '<img id="999">']);
   expect(page.processing).toBe(false);
+});
+
+test('a page takes no longer the odder it is', async () => {
+  const page = await open_view<HTMLScreen>(connection, 71);
+  const picture = vi.fn(async () => 'data:,');
+  page.attachment_handler.get_by_id = picture;
+  const many = 100_000;
+  for (const odd of [
+    '<img ',
+    '<img a="',
+    "<img id='1 ",
+    '<a b= ',
+    '<!-- ',
+    '<script ',
+    '<html ',
+    '<head>',
+    '< ',
+  ]) {
+    const html = odd.repeat(many);
+    const began = performance.now();
+    expect(await page.render_mobile_images(html)).toHaveLength(html.length);
+    setImgPlaceholders(html);
+    expect(performance.now() - began, odd).toBeLessThan(2000);
+  }
+  // A stray quote closes nothing, and hides nothing.
+  expect(await page.render_mobile_images(`<p class=it's>One</p><img id="1"><img id=2>`)).toBe(
+    `<p class=it's>One</p><img src="data:," id="1"><img src="data:," id=2>`,
+  );
 });
 
 test('the newest page stays, and one that is there survives a failure', async () => {

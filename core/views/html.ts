@@ -1,5 +1,6 @@
 import { observable, runInAction } from 'mobx';
 import { findTags, mark_as_loading, setImgPlaceholders } from '../expr/common/html';
+import { start_tags } from '../expr/common/html-scanner';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
@@ -9,10 +10,6 @@ import { Failure, tell_refusal } from '../session/failures';
 import { latestOnly } from '../session/latest';
 import { ask, is_text, object_with } from '../session/reading';
 import { own_arguments, type ScreenArguments } from './arguments';
-
-/** A picture with an id: an attribute of its own, not a text inside another one. */
-const picture = /<img((?:"[^"]*"|'[^']*'|[^'">])*?\sid=(?:"([^"]*)"|'([^']*)')(?:"[^"]*"|'[^']*'|[^'">])*>)/i;
-const pictures = new RegExp(picture, 'gi');
 
 const is_page = object_with<{ content: string }>({ content: is_text });
 
@@ -92,16 +89,26 @@ export class HTMLScreen extends Screen {
     return page;
   }
   private async filled_text(html: string): Promise<string> {
-    const tags = html.match(pictures) ?? [];
-    const filled = await Promise.all(tags.map(tag => this.get_mobile_image(tag)));
-    return html.replace(pictures, () => filled.shift()![1]);
+    const pictures = [...start_tags(html)].filter(
+      ({ name, attributes }) => name === 'img' && attributes.get('id'),
+    );
+    const filled = await Promise.all(
+      pictures.map(({ from, to }) => this.get_mobile_image(html.slice(from, to))),
+    );
+    let at = 0;
+    const pieces = pictures.flatMap(({ from, to }, index) => {
+      const before = html.slice(at, from);
+      at = to;
+      return [before, filled[index]![1]];
+    });
+    return [...pieces, html.slice(at)].join('');
   }
   /** The tag as it was, and with its picture when there is one. */
   async get_mobile_image(tag: string): Promise<[former: string, filled: string]> {
-    const [, rest, quoted, other] = picture.exec(tag) ?? [];
-    const url = await this.picture_of(quoted ?? other);
+    const [picture] = start_tags(tag);
+    const url = await this.picture_of(picture?.attributes.get('id'));
     // The first source of a tag is the one that counts.
-    return [tag, url ? `<img src="${url.replaceAll('"', '%22')}"${rest}` : tag];
+    return [tag, url ? `<img src="${url.replaceAll('"', '%22')}"${tag.slice('<img'.length)}` : tag];
   }
 
   async render_images(html: string): Promise<string> {

@@ -25,9 +25,13 @@ export const new_key = () =>
 /**
  * Begins each page's script: it tells the app something under the page's key, and nothing that is pressed leads to
  * another page, which would stand in the app and speak in its place. The links in a drawing's copy ("use") are hidden.
+ *
+ * It runs before the foreign part is there, and keeps what it needs of the page: an element that is called "body" or
+ * "execCommand" takes the place of what the document has under that name, and so in the window.
  */
 export const page_script = (key: string) => `
-function say(m){m.key='${key}';var t=JSON.stringify(m);window.ReactNativeWebView?window.ReactNativeWebView.postMessage(t):parent.postMessage(t,'*')}
+var app=window.ReactNativeWebView,root=document.documentElement,find=document.getElementById.bind(document);
+function say(m){m.key='${key}';var t=JSON.stringify(m);app?app.postMessage(t):parent.postMessage(t,'*')}
 // A form's own "matches" may be one of its inputs.
 function is(a,what){return a instanceof Element&&Element.prototype.matches.call(a,what)}
 addEventListener('click',function(e){e.composedPath().forEach(function(a){
@@ -36,7 +40,7 @@ e.preventDefault();
 if(!is(a,'a,area')||!e.isTrusted)return;
 // Also the app's own address followed by a "#" would be another page.
 var place=a.getAttribute('href')||'';
-if(place[0]==='#'){var to=document.getElementById(place.slice(1));if(to)to.scrollIntoView();return}
+if(place[0]==='#'){var to=find(place.slice(1));if(to)to.scrollIntoView();return}
 var h=a.href&&a.href.baseVal||a.href;if(h)say({link:String(h)});
 })},true);`;
 
@@ -53,11 +57,12 @@ export function html_document(html: string, css: string | undefined, key: string
 <style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 ${page_font};overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css ?? ''}</style>
 <script nonce="${nonce}">(function(){${page_script(key)}
 var last,width,chases=0;
-function height(){return document.body?Math.ceil(document.body.getBoundingClientRect().height):0}
+function body(){return root.querySelector('body')}
+function height(){return body()?Math.ceil(body().getBoundingClientRect().height):0}
 // What is always higher than its frame would make it grow for ever.
 addEventListener('resize',function(){if(innerWidth!==width){width=innerWidth;chases=0}else if(height()>last)chases++});
 function measure(){var h=height();if(h!==last&&(!(h>last)||chases<3))say({height:last=h})}
-addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(document.body)});
+addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(body())});
 })()</script></head><body>${harmless(html)}</body></html>`;
 }
 

@@ -52,30 +52,41 @@ export function editor_page({ html, label, translate, accent }: HtmlEditorProps,
 <style>
 html,body{height:100%;margin:0}
 body{display:flex;flex-direction:column;font:16px/1.45 ${page_font};background:${palette.white}}
-nav{display:flex;gap:4px;padding:4px 8px;border-bottom:1px solid ${palette.gray200}}
-button{display:inline-flex;align-items:center;justify-content:center;min-width:44px;height:40px;border:0;border-radius:8px;background:none;font:inherit;color:inherit}
-button[aria-pressed=true]{background:${escaped(accent)}22;color:${escaped(accent)}}
-button:focus-visible{outline:2px solid ${escaped(accent)}}
-#text{flex:1;overflow:auto;padding:12px 16px;outline:none;overflow-wrap:anywhere}
-#text img,#text table{max-width:100%}
+body>nav{display:flex;gap:4px;padding:4px 8px;border-bottom:1px solid ${palette.gray200}}
+body>nav>button{display:inline-flex;align-items:center;justify-content:center;min-width:44px;height:40px;border:0;border-radius:8px;background:none;font:inherit;color:inherit}
+body>nav>button[aria-pressed=true]{background:${escaped(accent)}22;color:${escaped(accent)}}
+body>nav>button:focus-visible{outline:2px solid ${escaped(accent)}}
+body>#text{flex:1;overflow:auto;contain:layout paint;padding:12px 16px;outline:none;overflow-wrap:anywhere}
+body>#text img,body>#text table{max-width:100%}
 </style></head><body>
 <nav role="toolbar">${buttons}</nav>
 <div id="text" role="textbox" aria-multiline="true" aria-label="${escaped(label)}" contenteditable="true"></div>
 <script nonce="${nonce}">(function(){${page_script(key)}
-var text=document.getElementById('text'),buttons=[].slice.call(document.querySelectorAll('button'));
+var text=find('text'),buttons=[].slice.call(document.querySelectorAll('button'));
+var command=document.execCommand.bind(document),is_on=document.queryCommandState.bind(document);
+function mark(){buttons.forEach(function(b){b.setAttribute('aria-pressed',is_on(b.dataset.command))})}
+// The text's own styles could hide the buttons: their rules are kept to the text. What is reported has them as they were.
+var known=new WeakSet();
+function confine(rules){[].forEach.call(rules,function(r){
+if(r.selectorText)r.selectorText=':where(body>#text) :is('+r.selectorText+')';
+if(r.cssRules)confine(r.cssRules);
+})}
+function confine_all(){text.querySelectorAll('style').forEach(function(s){
+if(s.sheet&&!known.has(s.sheet)){known.add(s.sheet);confine(s.sheet.cssRules)}
+})}
+document.addEventListener('keyup',function(e){if(e.key==='Escape')say({leave:true})});
+document.addEventListener('selectionchange',mark);
+text.addEventListener('input',function(){confine_all();say({html:text.innerHTML})});
+buttons.forEach(function(b){
+b.addEventListener('mousedown',function(e){e.preventDefault()});
+b.addEventListener('click',function(){text.focus();command(b.dataset.command);mark()});
+});
+command('defaultParagraphSeparator',false,'p');
 var start=document.createElement('template');start.innerHTML=${start};
 // One that refreshes the page would replace it.
 start.content.querySelectorAll('meta').forEach(function(m){m.remove()});
 text.append(start.content);
-function mark(){buttons.forEach(function(b){b.setAttribute('aria-pressed',document.queryCommandState(b.dataset.command))})}
-document.execCommand('defaultParagraphSeparator',false,'p');
-document.addEventListener('keyup',function(e){if(e.key==='Escape')say({leave:true})});
-text.addEventListener('input',function(){say({html:text.innerHTML})});
-document.addEventListener('selectionchange',mark);
-buttons.forEach(function(b){
-b.addEventListener('mousedown',function(e){e.preventDefault()});
-b.addEventListener('click',function(){text.focus();document.execCommand(b.dataset.command);mark()});
-});
+confine_all();
 setTimeout(function(){text.focus();var s=getSelection();s.selectAllChildren(text);s.collapseToEnd()},100);
 })()</script></body></html>`;
 }
