@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import type { ContentAttachmentField } from '../fields/content';
 import type { Field } from '../fields/field/field';
@@ -101,6 +101,7 @@ test.each([
     expect(layout).not.toMatch(/"-\d/);
     (connection.main_screen_group as Json).clear();
     connection.notifications.clearSnacks();
+    await vi.waitUntil(() => !snackTexts(connection).length);
     connection.cache.clear();
     connection.full_definitions.clear();
   }
