@@ -89,3 +89,14 @@ journey('a slow view says that it is on its way', async ({ page, server }) => {
   await expect.poll(() => server.world.requests.some(({ path }) => path === '/view/fields')).toBe(true);
   await page.getByText('Loading...').filter({ visible: true }).waitFor({ timeout: 2000 });
 });
+
+journey('a list whose records can not be counted still has its other pages', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await page.route(
+    url => url.pathname.endsWith('/data/get') && url.searchParams.has('count'),
+    route => route.fulfill({ status: 500, body: '{}' }),
+  );
+  await open_sales(page);
+  await button(page, 'Next page').click();
+  await page.getByText('21 – 40', { exact: true }).waitFor();
+});

@@ -58,6 +58,19 @@ test('a lost connection leaves the rows and ends the loading', async () => {
   expect([ids(data.records), data.loading, data.current_page, snacks.length]).toEqual([[1], false, 1, 1]);
 });
 
+test('records that could not be counted can be paged through all the same', async () => {
+  const { data, asked } = plain_screen({}, { pagination_enabled: true, default_page_size: 2 });
+  void data.loadData();
+  await asked[0].answer([{ id: 1 }, { id: 2 }]);
+  await asked[1].lose();
+  expect(data.page_qty).toBe(2);
+  const next = data.nextPage();
+  await asked[2].answer([{ id: 3 }]);
+  await asked[3].lose();
+  await next;
+  expect([ids(data.records), data.page_qty]).toEqual([[3], 2]);
+});
+
 test('a page that the server refuses is not turned to', async () => {
   const { data, asked } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
   void data.loadData();

@@ -93,6 +93,9 @@ export class RecordGroup {
     return this.screen.fields.filter(field => field.render_as_view);
   }
   get page_qty(): number {
+    // While nobody knows how many records there are, a full page has another one behind it.
+    if (this.pagination_enabled && this.limit && !this.is_counted && this.records.length)
+      return this.current_page + Number(this.records.length + this.deleted_here >= this.limit);
     const all = this.count + this.moved_up + this.deleted_here;
     return this.count && this.limit ? Math.ceil(all / this.limit) : 0;
   }

@@ -17,6 +17,7 @@ function list(current_page: number, more = {}): any {
     current_page,
     page_start: (current_page - 1) * 20,
     count: total,
+    is_counted: true,
     records: page((current_page - 1) * 20, 20),
     setCurrentPage(next: number) {
       data.current_page = next;

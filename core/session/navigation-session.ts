@@ -35,12 +35,13 @@ function result_set_of(screen: Screen): ResultSet {
   // Of a grouped list only the rows of its open groups are known, and its pages count groups.
   const grouped = rows.length < data.records.length;
   const limit = (!grouped && data.pagination_enabled && data.limit) || null;
+  const window_offset = limit ? data.page_start : 0;
   return {
     // All that narrows the list, free text and tabs included: the next record must be the list's own.
     search_args: plain_copy(screen.get_search_args()),
     limit,
-    count: (!grouped && data.count) || rows.length,
-    window_offset: limit ? data.page_start : 0,
+    count: (!grouped && data.is_counted && data.count) || window_offset + rows.length,
+    window_offset,
     ids: rows.map(record => record.id),
     index: -1,
   };

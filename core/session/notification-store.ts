@@ -56,6 +56,8 @@ export class NotificationStore {
   @observableRef accessor connection: Connection | null;
   /** Answers to requests from before the last emptying belong to another user or company. */
   generation = 0;
+  /** How often the server has told what is unread. */
+  private answers = 0;
 
   constructor(connection: Connection | null = null) {
     this.connection = connection;
@@ -67,6 +69,7 @@ export class NotificationStore {
 
   @action setFromUnreadListPayload(answer: unknown) {
     if (!is_list(answer)) return;
+    this.answers++;
     this.unread_notifications = read_list(answer);
     this.unread_total = answer.total ?? this.unread_notifications.length;
   }
@@ -76,7 +79,9 @@ export class NotificationStore {
   }
 
   @action setUnreadCountPayload(answer: unknown) {
-    if (isRecord(answer) && is_number(answer.count)) this.unread_count = answer.count;
+    if (!isRecord(answer) || !is_number(answer.count)) return;
+    this.answers++;
+    this.unread_count = answer.count;
   }
 
   @action setPanelOpen(open: boolean) {
@@ -124,7 +129,7 @@ export class NotificationStore {
     }
   }
 
-  /** Shown at once; the next answer of the server corrects it when the request failed. */
+  /** Shown at once, and taken back when the server refuses it. */
   async markAsRead(id: number | string): Promise<void> {
     if (!this.connection || !id) return;
     const notification = this.unread_notifications.find(unread => unread.id === id);
@@ -143,36 +148,46 @@ export class NotificationStore {
 
   private async take_as_read(notification: ServerNotification): Promise<void> {
     const { id } = notification;
-    runInAction(() => {
-      this.unread_notifications = this.unread_notifications.filter(unread => unread.id !== id);
-      if (this.read_notifications_loaded) {
-        const others = this.read_notifications.filter(read => read.id !== id);
-        this.read_notifications = [{ ...notification, is_read: true }, ...others];
-      }
-      this.unread_count = Math.max(0, this.unread_count - 1);
-    });
-    await this.tell_server(`/notifications/${encodeURIComponent(id)}/read`);
+    await this.move_to_read([notification], `/notifications/${encodeURIComponent(id)}/read`, false);
   }
-
   async markAllAsRead(): Promise<void> {
-    if (!this.connection) return;
-    runInAction(() => {
-      if (this.read_notifications_loaded) {
-        const known = new Set(this.read_notifications.map(read => read.id));
-        const moved = this.unread_notifications.filter(unread => !known.has(unread.id));
-        this.read_notifications = [
-          ...moved.map(unread => ({ ...unread, is_read: true })),
-          ...this.read_notifications,
-        ];
-      }
-      this.unread_notifications = [];
-      this.unread_total = 0;
-      this.unread_count = 0;
-    });
-    await this.tell_server('/notifications/read-all');
+    if (this.connection) await this.move_to_read(this.unread_notifications, '/notifications/read-all', true);
   }
 
-  private async tell_server(path: string) {
-    await write(this_session(this.connection!), 'POST', path, {}, is_done, { if_lost: 'caller' });
+  /** `all`: those that were not listed here, too. */
+  private async move_to_read(
+    moved: readonly ServerNotification[],
+    path: string,
+    all: boolean,
+  ): Promise<void> {
+    const { generation, answers, unread_count, unread_total } = this;
+    const is_moved = ({ id }: ServerNotification) => moved.some(each => each.id === id);
+    runInAction(() => {
+      this.unread_notifications = this.unread_notifications.filter(each => !is_moved(each));
+      if (this.read_notifications_loaded) {
+        const others = this.read_notifications.filter(each => !is_moved(each));
+        this.read_notifications = [...moved.map(each => ({ ...each, is_read: true })), ...others];
+      }
+      if (all) this.unread_total = 0;
+      this.unread_count = all ? 0 : Math.max(0, unread_count - moved.length);
+    });
+    const count = unread_count - this.unread_count;
+    const total = unread_total - this.unread_total;
+
+    const answer = await write(this_session(this.connection!), 'POST', path, {}, is_done, {
+      if_lost: 'caller',
+    });
+    // What the server has said of them since is newer.
+    const is_refused = answer instanceof Failure && answer.kind === 'refused';
+    if (!is_refused || generation !== this.generation || answers !== this.answers) return;
+    runInAction(() => {
+      const others = this.unread_notifications.filter(each => !is_moved(each));
+      const newest_first = (one: ServerNotification, other: ServerNotification) =>
+        Number(other.created_at) - Number(one.created_at);
+      this.unread_notifications = [...moved, ...others].sort(newest_first);
+      this.read_notifications = this.read_notifications.filter(each => !is_moved(each));
+      this.unread_total += total;
+      this.unread_count += count;
+    });
   }
 }

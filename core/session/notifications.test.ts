@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { browser_notifications } from './browser-notifications';
 import type { Connection } from './connection/connection';
+import { Failure } from './failures';
 import {
   DesktopNotificationCoordinator,
   EventPoller,
@@ -22,12 +23,14 @@ function inbox(ids: number[]) {
     unread: ids.map(id => notification(id)),
     read: [notification(9, true)],
     failing: new Set<string>(),
+    refusing: false,
     asked: [] as string[],
   };
   const dispatch = async (type: string, path: string, args: any = {}) => {
     const suffix = path === '/notifications' ? `?${args.is_read ? 'read' : 'unread'}:${args.limit}` : '';
     server.asked.push(`${type} ${path}${suffix}`);
     if (server.failing.has(path)) throw new Error('network');
+    if (type === 'POST' && server.refusing) return new Failure('refused');
     if (path === '/notifications/unread-count') return { count: server.unread.length };
     if (path !== '/notifications') return null;
     const notifications = args.is_read ? server.read : server.unread;
@@ -83,6 +86,31 @@ test('reading notifications moves them to the read list, once it is loaded', asy
     'POST /notifications/2/read',
     'POST /notifications/read-all',
   ]);
+});
+
+test('what the server refuses to mark as read is unread again', async () => {
+  const { connection, server } = inbox([1, 2, 3]);
+  const store = new NotificationStore(connection);
+  store.setPanelOpen(true);
+  await store.refreshUnread();
+  store.setUnreadCountPayload({ count: 30 });
+  await store.loadReadNotificationsIfNeeded();
+  server.refusing = true;
+  const state = () => [
+    ids(store.unread_notifications).sort(),
+    ids(store.read_notifications),
+    store.unread_total,
+    store.unread_count,
+  ];
+  const before = state();
+  const marking = [store.markAsRead(2), store.markAsRead(3)];
+  expect(store.unread_count).toBe(28);
+  await Promise.all(marking);
+  expect(state()).toEqual(before);
+  const all = store.markAllAsRead();
+  expect(store.unread_count).toBe(0);
+  await all;
+  expect(state()).toEqual(before);
 });
 
 test('a failed load ends its spinner, keeps the list and can be repeated', async () => {

@@ -126,6 +126,7 @@ export const spanish: Record<string, string> = {
   Time: 'Hora',
   True: 'Verdadero',
   'Try adjusting or clearing your filters': 'Cambie o quite los filtros',
+  "The photos couldn't be read": 'No se han podido leer las fotos',
   'Write a whole number': 'Escriba un número entero',
   "This number can't be read": 'No se puede leer este número',
   'Write {whole} or {fraction}': 'Escriba {whole} o {fraction}',

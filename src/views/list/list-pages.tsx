@@ -10,7 +10,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
   const { colors } = useTokens();
   const translate = useTranslate();
   const { data } = screen;
-  const { current_page, page_qty, count, limit } = data;
+  const { current_page, page_qty, count, limit, is_counted } = data;
   if (page_qty < 2 || !limit || (!data.records.length && current_page <= 1)) return null;
   const turn = (page: Promise<void>) => in_background(page.then(on_turn));
   const first = data.page_start + 1;
@@ -20,7 +20,8 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
     : undefined;
   const is_last = groups === undefined ? current_page >= page_qty : groups < limit;
   if (groups !== undefined && is_last && current_page <= 1) return null;
-  const last = first - 1 + (groups ?? Math.min(limit - data.deleted_here, count - first + 1));
+  const shown = is_counted ? Math.min(limit - data.deleted_here, count - first + 1) : data.records.length;
+  const last = first - 1 + (groups ?? shown);
   return (
     <View style={styles.row}>
       <IconButton
@@ -33,7 +34,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         onPress={() => turn(data.prevPage())}
       />
       <Text style={[typography.caption, { color: colors.text.muted }]}>
-        {`${first} – ${last}${groups === undefined ? ` / ${count}` : ''}`}
+        {`${first} – ${last}${groups === undefined && is_counted ? ` / ${count}` : ''}`}
       </Text>
       <IconButton
         name="chevron-right"

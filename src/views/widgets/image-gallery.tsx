@@ -4,7 +4,16 @@ import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
 import { tell_refused_access } from '../../host/refused-access';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, SafeArea, spacing, useTokens, VirtualList, Window } from '../../ui';
+import {
+  EmptyState,
+  IconButton,
+  LoadingState,
+  SafeArea,
+  spacing,
+  useTokens,
+  VirtualList,
+  Window,
+} from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { Preview } from './photo-preview';
 
@@ -33,11 +42,15 @@ async function load_photos(): Promise<PhotoItem[]> {
 export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const [photos, set_photos] = useState<readonly PhotoItem[]>([]);
+  const [photos, set_photos] = useState<readonly PhotoItem[]>();
+  const [failed, set_failed] = useState(false);
   const [shown, set_shown] = useState<PhotoItem>();
 
   useEffect(() => {
-    load_photos().then(set_photos, error => console.warn('The photo library could not be read', error));
+    load_photos().then(set_photos, error => {
+      console.warn('The photo library could not be read', error);
+      set_failed(true);
+    });
   }, []);
 
   return (
@@ -52,7 +65,14 @@ export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryPro
           containerStyle={styles.back}
         />
         <VirtualList
-          rows={in_rows(photos)}
+          rows={in_rows(photos ?? [])}
+          empty={
+            failed ? (
+              <EmptyState icon="error-outline" title={translate("The photos couldn't be read")} />
+            ) : photos ? null : (
+              <LoadingState label={translate('Loading...')} />
+            )
+          }
           row_key={(_row, place) => place}
           render_row={row => (
             <View style={styles.row}>
