@@ -310,6 +310,7 @@ test('a lost save is looked for in the company it was made for', async () => {
     const context = connection.user_context || undefined;
     await vi.waitFor(() => expect(context!.initialized).toBe(true));
     const form = await open_view(51);
+    await vi.waitFor(() => expect(form.default_save_action).toBeTruthy(), patience);
     shown(form).set_values({ reference: 'LOST', quantity: 1 });
     server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
     server.world.faults.add({ path: '*', drop: 'before' });
