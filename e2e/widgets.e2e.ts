@@ -131,6 +131,17 @@ journey("a field's menu shows its comments and files", async ({ page, server }) 
   await page.getByText('No attachments on this field yet.').waitFor();
 });
 
+journey('a label takes of a style what a phone can draw', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  const label = page.getByText('Linked record that depends', { exact: true });
+  const look = await label.evaluate(node => {
+    const { fontSize, fontWeight } = getComputedStyle(node);
+    return { fontSize, fontWeight };
+  });
+  expect(look).toEqual({ fontSize: '15px', fontWeight: '400' });
+});
+
 journey('options that arrive late give way to those that are wanted now', async ({ page, server }) => {
   const { db, faults } = server.world;
   const contacts = (party: number) => db.all('contact').filter(row => row.party === party);

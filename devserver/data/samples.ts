@@ -88,6 +88,8 @@ const specimen: Model = {
     contact: f.link('Linked record that depends', 'contact', {
       key_fields: 'party',
       widget: 'link_radio_selection',
+      // As browsers take it.
+      label_style: { fontSize: '15', fontWeight: 'bolder' },
     }),
     tags: f.links('Linked records', 'tag'),
     files: {
