@@ -176,6 +176,13 @@ journey('the back key leaves a form as its arrow does', async ({ page, server })
   await page.goBack();
   await page.getByText('S-0002 -').waitFor();
   expect(await question.count()).toBe(0);
+
+  // Who has left by the arrow isn't led into the form again.
+  await page.getByText('S-0003 -').click();
+  await button(page, 'Back to the list').click();
+  await page.getByText('S-0002 -').waitFor();
+  await page.goBack();
+  await page.getByRole('heading', { name: 'Parties', exact: true }).waitFor();
 });
 
 journey('a record that cannot be read is not taken for a new one', async ({ page, server }) => {
