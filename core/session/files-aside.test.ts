@@ -3,6 +3,7 @@ import { type DevServer, startServer } from '../../devserver/server';
 import '../index';
 import { files_aside } from './files-aside';
 import { signedIn } from './testing';
+import type { UserContext } from './user-context';
 
 type Json = any;
 
@@ -34,6 +35,32 @@ test('a photo that is put aside while another one goes out is sent, too', async 
   await vi.waitFor(() => expect(aside.files).toHaveLength(0));
   const stored = server.world.db.all('attachment').map(({ filename }) => filename);
   expect(stored).toEqual(expect.arrayContaining(['first.jpg', 'second.jpg']));
+});
+
+test('a photo goes to the company for which it was taken, though people work for another one by then', async () => {
+  const connection = await signedIn(server.url);
+  const aside = files_aside(connection);
+  const user_context = connection.user_context as UserContext;
+  await vi.waitFor(() => expect(user_context.initialized).toBe(true));
+  const companies: unknown[] = [];
+  const fetch = globalThis.fetch;
+  const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+    const { pathname, searchParams } = new URL(String(address));
+    if (!pathname.includes('/attachment/')) return fetch(address, options);
+    const body = options?.body ? JSON.parse(String(options.body)) : Object.fromEntries(searchParams);
+    companies.push(JSON.parse(body._user_context).portal_company);
+    if (companies.length === 1) throw new TypeError('No network');
+    return fetch(address, options);
+  });
+  await aside.add(photo('company.jpg'));
+  await vi.waitFor(() => expect(companies).toHaveLength(1));
+  await user_context.updateUserContext({ portal_company: 2 });
+  await vi.waitFor(() => {
+    aside.send();
+    expect(aside.files).toHaveLength(0);
+  });
+  spy.mockRestore();
+  expect(companies).toEqual([1, 1, 1]);
 });
 
 const other_photo = (name: string) => {

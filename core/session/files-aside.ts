@@ -26,6 +26,8 @@ interface FileAside {
   list_path: string;
   /** It may have arrived. */
   is_lost: boolean;
+  /** The setting in which it was put aside, as requests carry it: it goes to that company. Absent in older ones. */
+  context?: string;
 }
 
 const are_rows = list_of(object_with<{ [name: string]: unknown }>({}));
@@ -85,8 +87,10 @@ class FilesAside {
     const files = rows.flatMap(({ id, doc }) => (doc && !known.has(id) ? doc : []));
     runInAction(() => this.files.push(...files.map(({ _id, _rev, ...file }) => file as FileAside)));
   }
-  async add(file: Omit<FileAside, 'key'>): Promise<void> {
-    const added = { ...file, key: new_uuid() };
+  async add(file: Omit<FileAside, 'key' | 'context'>): Promise<void> {
+    const { user_context } = this.connection;
+    const context = user_context ? JSON.stringify(user_context.sent_values) : undefined;
+    const added = { ...file, context, key: new_uuid() };
     runInAction(() => this.files.push(added));
     await this.store(added);
     this.send();
@@ -149,8 +153,9 @@ class FilesAside {
   }
   /** False where the server can't be reached. */
   private async send_one(file: FileAside): Promise<boolean> {
+    const { context } = file;
     if (file.is_lost) {
-      const rows = await ask(this.connection, file.list_path, {}, are_rows, { server_only: true });
+      const rows = await ask(this.connection, file.list_path, {}, are_rows, { server_only: true, context });
       if (is_session_over(this) || (rows instanceof Failure && rows.kind !== 'refused')) return false;
       const { name, body } = file;
       const sent = { name, data: String(body.data ?? ''), field: body.related_field };
@@ -167,7 +172,7 @@ class FilesAside {
     }
     // The app may be ended before the answer comes.
     await this.keep({ ...file, is_lost: true });
-    const options = { silent: true, if_lost: 'caller' } as const;
+    const options = { silent: true, if_lost: 'caller', context } as const;
     const answer = await write(this, 'POST', file.path, file.body, is_taken, options);
     if (!(answer instanceof Failure)) {
       await this.discard(file);

@@ -25,6 +25,8 @@ export interface WriteOptions {
   about?: SentRecords;
   /** For a creation that may have been done: see `DispatchOptions`. */
   doubt?: Clause[];
+  /** Of waiting work: see `DispatchOptions`. */
+  context?: string;
 }
 
 /**
@@ -40,11 +42,11 @@ export async function write<T>(
   path: string,
   body: RequestArgs,
   fits: Shape<T>,
-  { if_lost = 'repeat', silent = false, raw = false, patience, about, doubt }: WriteOptions = {},
+  { if_lost = 'repeat', silent = false, raw = false, patience, about, doubt, context }: WriteOptions = {},
 ): Promise<T | Failure> {
   if (is_session_over(owner)) return new Failure('ended');
   const { connection } = owner;
-  const options = { fits, silent, patience, about, doubt };
+  const options = { fits, silent, patience, about, doubt, context };
   const given = await connection.dispatch(method, path, { ...body }, raw, false, false, false, options);
   const answer = as_outcome(given, fits);
   if (answer instanceof Failure && is_session_over(owner)) {
