@@ -99,11 +99,11 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
         world,
         session: session!,
       };
-      const result = await route.handler(call);
+      const own = await route.handler(call);
+      if (own instanceof Answer) return own;
+      const result = in_their_way(own, call, route);
       if (result instanceof Answer) return result;
-      return result === undefined
-        ? new Answer(204, undefined)
-        : json(with_states(in_their_way(result, call, route), session?.lang));
+      return result === undefined ? new Answer(204, undefined) : json(with_states(result, session?.lang));
     } catch (error) {
       if (error instanceof Refusal) return json(error.body, error.status);
       if (error instanceof URIError) return json({ error: 'Unreadable address' }, 400);

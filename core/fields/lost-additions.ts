@@ -3,7 +3,7 @@ import type { Screen } from '../screens/screen/screen';
 import { failedAtNetwork } from '../session/answers';
 import { Failure, is_lost } from '../session/failures';
 import { ask_person } from '../session/questions';
-import { ask, list_of, object_with } from '../session/reading';
+import { ask, list_of, row_with } from '../session/reading';
 
 /** A comment, or a file, for a record of the server. */
 export interface Addition {
@@ -17,7 +17,7 @@ export interface Addition {
 const lost = new WeakMap<Screen, Set<string>>();
 
 const key_of = (added: Addition) => JSON.stringify([added.kind, added.record_id, added.content]);
-const are_rows = list_of(object_with<StoredRow>({}));
+const are_rows = list_of(row_with<StoredRow>({}));
 
 export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
   const keys = lost.get(screen) ?? new Set();

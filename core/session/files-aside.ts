@@ -5,7 +5,7 @@ import type { Connection } from './connection/connection';
 import { Failure, Unsent } from './failures';
 import { type Document, type Documents, file_name, read_document } from './offline/documents';
 import { ask_person } from './questions';
-import { ask, is_done, is_id, list_of, object_with, type Shape } from './reading';
+import { ask, is_done, is_id, list_of, row_with, type Shape } from './reading';
 import { Retry } from './retry';
 import { is_same_file } from './same-file';
 import { begin_in_session, is_session_over } from './session-owner';
@@ -30,7 +30,7 @@ interface FileAside {
   context?: string;
 }
 
-const are_rows = list_of(object_with<{ [name: string]: unknown }>({}));
+const are_rows = list_of(row_with<{ [name: string]: unknown }>({}));
 const picture_of = ({ name, body: { data } }: FileAside) =>
   typeof data === 'string' && data.startsWith('data:image/')
     ? `<img src="${escape_text(data)}" alt="${escape_text(name)}" style="max-width: 100%; max-height: 240px">`

@@ -2,8 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { ViewNavigationSession } from './navigation-session';
 
 const total = 45;
+/** A field of a record may be called "error": that is no refusal. */
 const page = (offset: number, limit: number) =>
-  Array.from({ length: Math.min(limit, total - offset) }, (_, place) => ({ id: 100 + offset + place }));
+  Array.from({ length: Math.min(limit, total - offset) }, (_, place) => ({
+    id: 100 + offset + place,
+    error: 'Sent back',
+  }));
 const dispatch = vi.fn(
   async (_get: string, _path: string, args: any): Promise<any> => page(args.offset, args.limit),
 );
@@ -94,7 +98,7 @@ test('the list comes back as it was left', async () => {
   expect(await session.restore_into(screen)).toBe(true);
   expect(screen.data).toMatchObject({ current_page: 3, limit: 20, records: page(40, 20) });
   expect(screen.current_search).toEqual([['state', '=', 'open']]);
-  expect(screen.set_active_record).toHaveBeenCalledWith({ id: 143 });
+  expect(screen.set_active_record).toHaveBeenCalledWith(expect.objectContaining({ id: 143 }));
   expect(screen.set_pending_scroll_restore).toHaveBeenCalledWith({ top: 50 });
   expect(screen.set_title).toHaveBeenCalledWith('Sales of Ana');
   expect(session.should_restore(1)).toBe(false);

@@ -7,9 +7,9 @@ import type { SearchArgs, SearchState, ViewId } from '../screens/types';
 import { sameId } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
-import { ask, is_number, list_of, object_with } from './reading';
+import { ask, is_number, list_of, row_with } from './reading';
 
-const are_rows = list_of(object_with<{ id: RecordId }>({ id: is_number }));
+const are_rows = list_of(row_with<{ id: RecordId }>({ id: is_number }));
 
 interface ListSnapshot {
   /** What a link has called it, such as "Sales of Almeida Bakery". */

@@ -32,13 +32,22 @@ export const is_done: Shape<unknown> = (value): value is unknown =>
 export const is_download: Shape<DownloadedFile> = (value): value is DownloadedFile =>
   isRecord(value) && !!value.data;
 
-/** An object with these members. One that carries an `error` is a refusal. */
-export const object_with =
+/** A record's values. One of them may well be called `error`. */
+export const row_with =
   <T extends object>(members: { [name in keyof T]?: Shape<NonNullable<T[name]>> }): Shape<T> =>
   (value): value is T =>
     isRecord(value) &&
-    !value.error &&
     Object.entries<Shape<unknown> | undefined>(members).every(([name, fits]) => fits?.(value[name]));
+
+/** An object with these members. One that carries an `error` is a refusal. */
+export const object_with = <T extends object>(
+  members: {
+    [name in keyof T]?: Shape<NonNullable<T[name]>>;
+  },
+): Shape<T> => {
+  const has_members = row_with<T>(members);
+  return (value): value is T => has_members(value) && !refusalOf(value);
+};
 
 export const list_of =
   <T>(fits: Shape<T>): Shape<T[]> =>

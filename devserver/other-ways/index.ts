@@ -1,5 +1,6 @@
 // Servers differ where nothing says how an answer must look. For users with `other_ways` this one answers as
 // another would: the same data in another shape. One file for each subject, one entry for each path.
+import { users } from '../data/users.ts';
 import type { Call } from '../http.ts';
 import type { Route } from '../router.ts';
 import { agents } from './agents.ts';
@@ -8,8 +9,13 @@ import { builder } from './builder.ts';
 import { descriptions } from './descriptions.ts';
 import { designer } from './designer.ts';
 import { lists } from './lists.ts';
+import { records } from './records.ts';
 import { rooms } from './rooms.ts';
 import { routes_by_path } from './routes.ts';
+import { services } from './services.ts';
+import { sessions } from './sessions.ts';
+import { texts } from './texts.ts';
+import { workflows } from './workflows.ts';
 
 /** Gets a copy of the answer, and may change it or give another one. */
 export type OtherWay = (answer: any, call: Call) => unknown;
@@ -18,17 +24,23 @@ export type OtherWays = Record<string, OtherWay>;
 const tables: OtherWays[] = [
   agents,
   attachments,
-  lists,
-  rooms,
-  routes_by_path,
   descriptions,
   designer,
   builder,
+  texts,
+  lists,
+  records,
+  rooms,
+  routes_by_path,
+  services,
+  sessions,
+  workflows,
 ];
 
 /** The answer as this user gets it. */
 export function in_their_way(answer: unknown, call: Call, { method, pattern }: Route): unknown {
-  if (!call.session?.user.other_ways) return answer;
+  const user = call.session?.user ?? users.find(({ email }) => email === call.args.email);
+  if (!user?.other_ways) return answer;
   let given = structuredClone(answer);
   for (const table of tables) given = table[`${method} ${pattern}`]?.(given, call) ?? given;
   return given;

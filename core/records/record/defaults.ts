@@ -49,7 +49,9 @@ export async function set_default_values(record: Record, pivot_values: unknown[]
   const given: RecordValues | undefined = Array.isArray(answer) ? answer[0] : undefined;
   if (!given) return;
   if (given.id) record.id = given.id;
-  const values: RecordValues = { ...given, ...record.get_parent_defaults() };
+  // Some servers name every field, also those that they leave to the templates.
+  const named = Object.entries(given).filter(([, value]) => value !== null);
+  const values: RecordValues = { ...Object.fromEntries(named), ...record.get_parent_defaults() };
   for (const field of record.field_with_defaults) {
     if (Object.hasOwn(values, field.name)) continue;
     const value = from_template(record, String(field.default_value));

@@ -198,7 +198,8 @@ test('new records take defaults from the server, the parent, keywords and the co
   ];
   const { data, asked } = plain_screen({ fields, parent: parent.screen, context: { place: 'Lima' } });
   const record = data.addRecord();
-  await asked[0].answer([{ given: 'by the server' }]);
+  // Some servers name all fields, also those that they leave to the templates.
+  await asked[0].answer([{ given: 'by the server', order: null, model: null, place: null }]);
   expect(record._values).toEqual({ id: -1, given: 'by the server', order: 9, model: 'sale', place: 'Lima' });
   // It is saved with its list, although nobody typed into it.
   expect(data._changed).toBe(true);

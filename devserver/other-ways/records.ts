@@ -1,0 +1,65 @@
+import { Answer, type Call, structured, type Values } from '../http.ts';
+import { find_action, view_of } from '../views/index.ts';
+import type { OtherWays } from './index.ts';
+
+/** Links without a record have no companion, empty lists are null, choices are texts, and what a record lacks is null. */
+function row(given: Values, fields: Values[]): Values {
+  const without = { record_status: null, record_context: null, extended_attributes: null, _styles: null };
+  const result: Values = { ...without, ...given, write_date: '2026-01-05 08:30:00', create_uid: 1 };
+  for (const { name, type } of fields) {
+    const value = given[name];
+    const is_empty = value === null || (Array.isArray(value) && !value.length);
+    if (is_empty) {
+      if (name in given) result[name] = null;
+      delete result[`${name}.`];
+    } else if (type === 'multi_selection' && Array.isArray(value)) result[name] = JSON.stringify(value);
+    // A single reference needs no list, and a file may be told by its size.
+    else if (type === 'multi_reference' && Array.isArray(value) && value.length === 1)
+      result[name] = value[0];
+    else if (type === 'binary') result[name] = 2048;
+    // Linked records stand in an order of their own.
+    else if (Array.isArray(given[`${name}.`])) result[`${name}.`] = given[`${name}.`].toReversed();
+  }
+  if (given.record_status && typeof given.record_status === 'object')
+    result.record_status = JSON.stringify(given.record_status);
+  return result;
+}
+
+const fields_of = (view: unknown) => view_of(view)?.fields ?? [];
+const by_id = (rows: Values, fields: Values[]): Values =>
+  Object.fromEntries(Object.entries(rows).map(([id, values]) => [id, row(values, fields)]));
+
+const fields_of_action = ({ args }: Call) =>
+  find_action(args.action_id)?.view.fields ?? fields_of(args.view_id);
+
+/** Records in another order than asked for, each in its own answer, beside what waits for an answer: nothing. */
+const changed = (answer: unknown, call: Call) => {
+  if (!Array.isArray(answer)) return answer;
+  const fields = call.params.view ? fields_of(call.params.view) : fields_of_action(call);
+  return { records: answer.map(entry => by_id(entry, fields)).reverse(), waiting: [] };
+};
+
+export const records: OtherWays = {
+  'GET /data/get': (answer, { args }) => {
+    if (!Array.isArray(answer)) return answer;
+    const rows = answer.map(each => row(each, fields_of(args.view_id)));
+    // A list's groups need no ids.
+    if (structured<unknown[]>(args.group_by, []).length)
+      for (const each of rows) if (each._childs_domain) delete each.id;
+    return rows;
+  },
+  'POST /data/save': (answer, call) => by_id(answer, fields_of_action(call)),
+  // The names of linked records can be asked for.
+  'POST /data/on_change': answer => {
+    const values = Object.entries(answer).filter(([name]) => !name.endsWith('.'));
+    return values.length ? Object.fromEntries(values) : new Answer(204, undefined);
+  },
+  'POST /actions/classmethod': changed,
+  'POST /workflow/:view/run_transition/:name': changed,
+  'GET /field/field_options': options =>
+    options.map((option: Values) => ({ color: null, style: null, record_style: null, ...option })),
+  'GET /field/get_option_values': (values: Values[]) => values.toReversed(),
+  'GET /view/default_values': ([values], { args }) => [
+    { ...Object.fromEntries(fields_of(args.view_id).map(({ name }) => [name, null])), ...values },
+  ],
+};
