@@ -182,6 +182,59 @@ test('what was typed into a line and given up does not come back with a late ans
   expect([line.get_value('price'), line._changed]).toEqual([price, {}]);
 });
 
+/** Presses "Discard & refresh", and goes on before the server has answered. */
+async function discard(form: Screen) {
+  await form.request_reload();
+  const { dialog_queue } = connection.notifications;
+  void dialog_queue.at(-1)!.actions.find(({ name }) => name === 'Discard & refresh')!.callback!();
+  await Promise.resolve();
+}
+
+test('what is typed while the discarded lines are read again stays, and nothing else is saved', async () => {
+  const { sale, form, field } = await open_draft();
+  const [first, second] = field.getRecords() as [Record, Record];
+  const before = stored(sale.id).map((line: any) => line.quantity);
+  for (const row of [first, second]) row.set_value('quantity', 77);
+  server.world.faults.add({ path: '/data/get', delay: 80 });
+  await discard(form);
+  const { type, save } = await open_line(field, second);
+  type('quantity', '8');
+  await new Promise(resolve => setTimeout(resolve, 100));
+  expect(await save()).toBeTruthy();
+  expect(await form.default_save_action!.execute([form.active_record as Record])).toBeTruthy();
+  expect(stored(sale.id).map((line: any) => line.quantity)).toEqual([before[0], 8, ...before.slice(2)]);
+});
+
+test('a new line waits for its defaults before it is checked', async () => {
+  const { field } = await open_draft();
+  const before = field.getRecords().length;
+  server.world.faults.add({ path: '/view/default_values', delay: 60 });
+  const member = field.openMemberForm() as Screen;
+  await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
+  const row = member.active_record as Record;
+  member.get_field_by_name('product')!.set_value({ id: 2, rec_name: 'Product' }, row);
+  member.get_field_by_name('price')!.set_value('5', row);
+  expect(await member.default_save_action!.execute([row])).toBeTruthy();
+  expect(field.getRecords()[before]!.get_value('quantity')).toBe(1);
+});
+
+test('what is given up while a save takes it along is changed back', async () => {
+  const { sale, form, field } = await open_draft();
+  const [line] = field.getRecords() as [Record];
+  const quantity = line.get_value('quantity');
+  const { member, type } = await open_line(field, line);
+  type('quantity', '77');
+  server.world.faults.add({ path: '/data/save', delay: 300, times: 1 });
+  const saving = form.save_active_record({ with_childs: true });
+  await until(() => server.world.requests.some(({ path }) => path === '/data/save'), 'the request');
+  member._on_modal_close!();
+  field.return_to_list();
+  await saving;
+  expect(stored(sale.id)[0]!.quantity).toBe(77);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored(sale.id)[0]!.quantity).toBe(quantity);
+});
+
 test.each(['in the list', 'in its form', 'before the form showed another order'])(
   'a line that was edited %s takes nothing away from what a colleague has changed',
   async where => {

@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import { new_sale } from '../records/record/testing';
 import { snackTexts } from '../session/testing';
 import type { FormScreen } from './form';
-import { reload_field_childs, reload_parent } from './screen/reload';
+import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
@@ -205,13 +205,6 @@ test('child rows are saved before a refresh, and stay when others reload', async
   await choose('Save & refresh');
   expect(server.world.db.get('sale.line', line.id)!.quantity).toBe(quantity + 1);
   expect(form.is_dirty).toBe(false);
-});
-
-test('discarding reads a list again whatever its name is', async () => {
-  const list = { name: 'constructor', return_to_list() {}, reload: vi.fn(async () => {}) };
-  const data = { o2m_fields: [list], display_view_fields: [] };
-  await reload_field_childs({ active_record: { id: 1 }, data } as Json, false, true);
-  expect(list.reload).toHaveBeenCalledOnce();
 });
 
 test('a report reaches the host, and a failed one says so', async () => {

@@ -1,7 +1,7 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
-import { has_changes } from '../../records/record/edits';
+import { has_changes, now } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
@@ -226,7 +226,11 @@ function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord)
  * such as the price of another product.
  */
 async function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
+  const given_at = now();
   const is_answered = await form_record.answered();
+  const { loads } = field.list_screen?.data ?? {};
+  // The list has been read again since, as the edit was given up.
+  if (loads && loads.asked_at > given_at) return is_answered;
   const target = shown_record(row);
   if (field.getRecords().includes(target) && field.flushed.get(form_record) !== given_up) {
     runInAction(() => pass_on(field, form_record, target));
@@ -270,7 +274,10 @@ export interface Unconfirmed {
   list_changed: boolean;
 }
 
-/** The form is left without being confirmed: what the list has taken over from it goes, unless it was saved. */
+/**
+ * The form is left without being confirmed: what the list has taken over from it goes, unless it was saved. What a save
+ * has on its way just now is changed back by the next one; a new row stays, to be seen and deleted.
+ */
 function take_back(field: One2ManyField) {
   const { unconfirmed: before, list_screen } = field;
   field.unconfirmed = undefined;
@@ -278,15 +285,25 @@ function take_back(field: One2ManyField) {
   field.flushed.set(before.form_record, given_up);
   const { row, values } = before;
   if (!field.getRecords().includes(row) || !has_changes(row)) return;
+  const { edits, sent_at = 0 } = row.work;
+  if (!values && sent_at) return;
   runInAction(() => {
+    let { list_changed } = before;
     if (values) {
+      const sent = Object.keys(row._changed).filter(
+        name => !edits.is_later(name, sent_at) && row.get_value(name) !== values[name],
+      );
       const added = Object.keys(row._values).filter(name => !Object.hasOwn(values, name));
       row.store({ ...values, ...Object.fromEntries(added.map(name => [name, undefined])) });
       row._changed = before.row_changes;
+      if (sent.length) {
+        row.set_changed(sent);
+        list_changed = true;
+      }
     } else {
       list_screen.data.removeRecords([row]);
     }
-    list_screen.data.setChanged(before.list_changed);
+    list_screen.data.setChanged(list_changed);
     field.list_active_record = false;
   });
 }

@@ -6,7 +6,7 @@ import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
-import { has_changes } from '../record/edits';
+import { has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
 import { keep_rows_in_saving } from '../record/turns';
 import type { RecordGroup } from '../record-group';
@@ -22,8 +22,11 @@ export class Loads {
   full_count = 0;
   private readonly full_loads = latestOnly();
   readonly counts = latestOnly();
-  /** Rows edited since the latest full load began, each with its place in the edits before. */
-  private edited = new Map<Record, number>();
+  /** When the latest full load began, and that of the rows that are shown. */
+  private began = 0;
+  asked_at = 0;
+  /** Rows edited since then. */
+  private edited = new Set<Record>();
   /** Ids deleted since then: the rows that are on their way may still have them. */
   private readonly deleted = new Set<RecordId>();
   /** The search that the rows answer; false when they belong to the next one as well. */
@@ -35,6 +38,7 @@ export class Loads {
     const abort = new AbortController();
     if (partial) return { abort, is_wanted: () => true };
     this.full_count++;
+    this.began = next_moment();
     this.edited.clear();
     this.deleted.clear();
     this.full?.abort();
@@ -53,7 +57,7 @@ export class Loads {
     return this.answered === search;
   }
   note_edit(record: Record) {
-    if (this.running && !this.edited.has(record)) this.edited.set(record, record.work.edits.position - 1);
+    if (this.running) this.edited.add(record);
   }
   note_deleted(id: RecordId) {
     if (this.running) this.deleted.add(id);
@@ -64,9 +68,10 @@ export class Loads {
   forget_edits(record: Record) {
     this.edited.delete(record);
   }
-  take_edited(): Map<Record, number> {
+  take_edited(): Set<Record> {
     const { edited } = this;
-    this.edited = new Map();
+    this.edited = new Set();
+    this.asked_at = this.began;
     return edited;
   }
   /** Whether that was the last one. */
@@ -191,10 +196,12 @@ function put_typed(record: Record) {
 }
 
 /** What was typed while the rows were on their way is newer than they are. */
-function put_back(group: RecordGroup, edited: Map<Record, number>) {
-  for (const [record, position] of edited) {
+function put_back(group: RecordGroup, edited: Set<Record>) {
+  const { asked_at } = group.loads;
+  for (const record of edited) {
+    const names = Object.keys(record._changed).filter(name => record.work.edits.edit_of(name) > asked_at);
+    if (!names.length) continue;
     if (saved_somewhere(record.id)) {
-      const names = Object.keys(record._changed).filter(name => record.work.edits.edit_of(name) > position);
       const row = group.get_record_by_id(record.id);
       if (row !== record) row?.adopt_edits(record, names);
     } else if (!group.single_record) {

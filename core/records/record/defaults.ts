@@ -42,12 +42,20 @@ export async function fill_new_record(record: Record): Promise<void> {
 }
 
 export async function set_default_values(record: Record, pivot_values: unknown[]): Promise<void> {
+  const coming = take_defaults(record, pivot_values);
+  // A save waits for them as for any answer. Without them the record goes as it is shown.
+  record.note_late(coming.catch(() => {}));
+  await record.run_default_on_change(await coming);
+}
+
+/** Answers the names of the values that it has set. */
+async function take_defaults(record: Record, pivot_values: unknown[]): Promise<string[]> {
   const { edits, lacks_defaults } = record.work;
   // They are older than all that was typed while the server gave none.
   const asked_at = lacks_defaults ? 0 : edits.position;
   const answer = await record.getDefaultValues(pivot_values);
   const given: RecordValues | undefined = Array.isArray(answer) ? answer[0] : undefined;
-  if (!given) return;
+  if (!given) return [];
   if (given.id) record.id = given.id;
   // Some servers name every field, also those that they leave to the templates.
   const named = Object.entries(given).filter(([, value]) => value !== null);
@@ -63,7 +71,7 @@ export async function set_default_values(record: Record, pivot_values: unknown[]
   void record.extend_values(
     record.field_with_defaults.map(field => field.name).filter(name => Object.hasOwn(wanted, name)),
   );
-  await record.run_default_on_change(Object.keys(wanted));
+  return Object.keys(wanted);
 }
 
 /** Nothing for a template that only the server understands. */

@@ -150,10 +150,13 @@ export function adopt_edits(record: Record, former: Record, names: readonly stri
   }
   record.set_values(typed);
   record.work.edits.take_over(former.work.edits, names);
-  // The answer is for this record too. A save of the former one may be waiting for its own.
+  // Their answers are for this record too. A save of the former one may be waiting for its own.
   const { on_change: open, unanswered } = former.work;
-  if (open) void ask(record, open.asked, open.silent);
-  else record.work.unanswered ??= unanswered;
+  const of_these = (asked: Asked = new Map()) => new Map([...asked].filter(([name]) => names.includes(name)));
+  const due = of_these(open?.asked);
+  const lost = of_these(unanswered);
+  if (open && due.size) void ask(record, due, open.silent);
+  else if (lost.size) record.work.unanswered ??= lost;
 }
 
 /** What the server was asked, and the latest edit that its answer belongs to. */

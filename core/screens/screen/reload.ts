@@ -1,5 +1,6 @@
 import type { Field } from '../../fields/field/field';
 import { MultiLinkField } from '../../fields/multi-link';
+import { local_rows } from '../../fields/one2many/list';
 import { seed_blank_record } from '../../records/group/loading';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
@@ -19,20 +20,45 @@ export async function reload_data(screen: Screen, discard = false): Promise<void
   if (discard) await screen.discard_changes();
   if (screen.single_record) {
     retry_actions(screen);
-    if (record) await reload_record(record, discard);
+    if (record) await (discard ? discard_edits(screen, record) : reload_record(record));
   } else {
     await search_again(screen, screen.search_state, discard, { _keep_page: true });
   }
   screen.connection.recovery.read_now();
-  await reload_field_childs(screen, false, discard);
+  if (discard && screen.single_record) reload_related(screen);
+  else await reload_field_childs(screen);
 }
 
-async function reload_record(record: Record, discard = false): Promise<void> {
+async function reload_record(record: Record): Promise<void> {
+  if (saved_somewhere(record.id)) await record.reload_values({ keep_changes: true });
+}
+
+/** Gives up what has been typed into the record and its lists so far, once both can be read: what is typed now stays. */
+async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   if (!saved_somewhere(record.id)) {
-    if (discard && record.group) seed_blank_record(record.group);
+    if (record.group) seed_blank_record(record.group);
     return;
   }
-  await record.reload_values({ keep_changes: !discard });
+  const forms = new Map(data.o2m_fields.map(field => [field, field.open_screens.slice(1)]));
+  const reading = record.reload_values();
+  const lists = data.o2m_fields.map(async field => {
+    // Rows that wait in the record's value go with it.
+    if (local_rows(record.get_value(field.name)).length) await reading;
+    if (!known_to_server(record.id)) return;
+    await field.reload(record);
+    await field.list_screen?.running_search;
+  });
+  const all = Promise.all([reading, ...lists]);
+  // Until then a save would store what was given up.
+  record.note_late(
+    all.then(
+      () => true,
+      () => false,
+    ),
+  );
+  await reading;
+  for (const [field, [form]] of forms) if (form && field.open_screens.includes(form)) field.return_to_list();
+  in_background(all);
 }
 
 /** A record that was created in a form has no search that leads to it, and the form would start another. */
@@ -106,19 +132,20 @@ export async function reinitialize(screen: Screen, bypass_cache: boolean, discar
 }
 
 /** Starts to reload the lists that belong to the active record. Lists with unsaved rows stay as they are. */
-export async function reload_field_childs(
-  screen: Screen,
-  skip: Field | false,
-  discard = false,
-): Promise<void> {
+export async function reload_field_childs(screen: Screen, skip: Field | false = false): Promise<void> {
   const record = screen.active_record;
   if (!record || !known_to_server(record.id)) return;
-  const edited = discard ? {} : record.get_changed_childs_records();
+  const edited = record.get_changed_childs_records();
   for (const field of screen.data.o2m_fields) {
-    // What was typed into the open form of a row is discarded too.
-    if (discard) field.return_to_list();
     if (field !== skip && !Object.hasOwn(edited, field.name)) in_background(field.reload(record));
   }
+  reload_related(screen, skip);
+}
+
+/** Views that show what a field of the record links to. */
+function reload_related(screen: Screen, skip: Field | false = false) {
+  const record = screen.active_record;
+  if (!record || !known_to_server(record.id)) return;
   for (const field of screen.data.display_view_fields) {
     const widget = field.field_widget || field;
     if (widget === skip || !(widget instanceof MultiLinkField)) continue;
