@@ -16,7 +16,10 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
   for (const transaction of all) {
     const { _id, doubt, args } = transaction;
     if (!doubt || asked.has(_id) || !store.pending.has(_id)) continue;
-    const { master_view: view_id } = store.pool.get(args.model);
+    const model = store.pool.models[args.model ?? ''];
+    // It waits until people have such records here again.
+    if (!model) continue;
+    const { master_view: view_id } = model;
     const context = is_text(args._user_context) ? args._user_context : undefined;
     const search = { model: args.model, view_id, search: doubt, order: [['id', 'DESC']], limit: 1 };
     const options = { server_only: true, context };

@@ -82,6 +82,14 @@ export class Pool {
     return model;
   }
 
+  /** Also copies of a model that people no longer have offline: work on it may still come to its end. */
+  async write_copies(copies: readonly (RecordCopy & { _deleted?: true })[]): Promise<void> {
+    for (const copy of copies) {
+      const model = this.models[copy.model_];
+      await (model ? model.write([copy]) : this.db.records.bulkDocs([copy]));
+    }
+  }
+
   async dispatch<Name extends 'search' | 'get_data' | 'save' | 'loadRecords' | 'getUpdatedRecords'>(
     name: string,
     operation: Name,

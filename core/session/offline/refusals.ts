@@ -159,7 +159,7 @@ export class Refusals {
     const { connection } = store;
     const { model, id } = discarded;
     try {
-      if (!is_lasting(id)) {
+      if (!is_lasting(id) && model in store.pool.models) {
         if (connection.offline_mode) throw new Error('Only the server knows the record as it was');
         await store.pool.get(model).refresh([id]);
       }
@@ -186,13 +186,12 @@ export class Refusals {
         all.filter(({ _id }) => gone.has(_id)).map(document => ({ ...document, _deleted: true })),
       );
       const copies = await store.copies(store.pending.copies_of(ids));
-      for (const copy of copies) {
-        const model = store.pool.get(copy.model_);
-        const related_transactions = copy.related_transactions?.filter(id => !gone.has(id));
+      const left = copies.map(copy => {
         const never_made = is_lasting(copy.id) && gone.has(copy.origin_transaction ?? '');
-        if (never_made) await model.delete([copy]);
-        else await model.write([{ ...copy, related_transactions }]);
-      }
+        if (never_made) return { ...copy, _deleted: true as const };
+        return { ...copy, related_transactions: copy.related_transactions?.filter(id => !gone.has(id)) };
+      });
+      await store.pool.write_copies(left);
       await store.pending.clear(ids);
       store.views.forget('pending_transactions');
       const sent = all

@@ -163,6 +163,31 @@ test('a change that is discarded without network shows as the server has it once
   expect(await phone.connection.dispatch('GET', '/data/get', search)).toMatchObject([{ quantity }]);
 });
 
+test('work comes to its end where people no longer have such records offline', async () => {
+  phone.network(false);
+  await save(phone, { id: 1, remark: 'typed' });
+  await save(phone, { id: -1, reference: 'MADE', quantity: 1 });
+  phone.store.pool.initialize([{ model: 'product', view: 30 }]);
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+  expect([named('MADE').length, server.world.db.get('movement', 1)!.remark]).toEqual([1, 'typed']);
+});
+
+test('what corrects a refusal does so, too, when the server takes it after people were told', async () => {
+  phone.network(false);
+  await save(phone, { id: 2, reference: '' });
+  await save(phone, { id: 2, reference: 'FIXED' });
+  const { refusals } = phone.store;
+  const tell = vi.spyOn(refusals, 'tell').mockResolvedValue();
+  phone.network(true);
+  await vi.waitFor(() => expect(named('FIXED')).toHaveLength(1), patience);
+  await phone.store.getDoneTransactions();
+  await new Promise(resolve => setTimeout(resolve, 1500));
+  tell.mockRestore();
+  await phone.store.getDoneTransactions();
+  expect([messages(), phone.store.pending.own]).toEqual([[], []]);
+});
+
 test('an action that needs the network leaves no empty save behind', async () => {
   phone.network(false);
   const list = await open_view(50, [['id', 'in', [1, 2]]]);

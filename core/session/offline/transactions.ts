@@ -222,7 +222,8 @@ export async function finish_done(store: Database): Promise<void> {
       await model.write(documents);
     }
     // Made on the device, or deleted on the server.
-    for (const copy of copies) if (waiting.has(copy._id)) await store.pool.get(copy.model_).delete([copy]);
+    const gone = copies.filter(({ _id }) => waiting.has(_id));
+    await store.pool.write_copies(gone.map(copy => ({ ...copy, _deleted: true })));
     await delete_done(store, ready, fresh);
   });
   store.on_created();

@@ -36,7 +36,8 @@ function dice(seed: number) {
   };
 }
 
-const people = ['eva@example.com', 'tom@example.com'];
+/** The server tells the second one less of what it has done. */
+const people = ['eva@example.com', 'rita@example.com'];
 
 async function sign_in(person: number) {
   await phone.sign_in(people[person]!);
