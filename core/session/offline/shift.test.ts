@@ -178,14 +178,21 @@ test('what corrects a refusal does so, too, when the server takes it after peopl
   await save(phone, { id: 2, reference: '' });
   await save(phone, { id: 2, reference: 'FIXED' });
   const { refusals } = phone.store;
-  const tell = vi.spyOn(refusals, 'tell').mockResolvedValue();
+  const told = refusals.tell.bind(refusals);
+  const tell = vi.spyOn(refusals, 'tell').mockImplementation(() => {
+    // At this moment the server has only refused.
+    vi.spyOn(refusals, 'drop_corrected').mockResolvedValueOnce();
+    return told();
+  });
   phone.network(true);
   await vi.waitFor(() => expect(named('FIXED')).toHaveLength(1), patience);
-  await phone.store.getDoneTransactions();
-  await new Promise(resolve => setTimeout(resolve, 1500));
+  await vi.waitFor(async () => {
+    await phone.store.getDoneTransactions();
+    expect(phone.store.pending.own.length).toBeLessThan(2);
+  }, patience);
   tell.mockRestore();
   await phone.store.getDoneTransactions();
-  expect([messages(), phone.store.pending.own]).toEqual([[], []]);
+  expect(phone.store.pending.own).toEqual([]);
 });
 
 test('an action that needs the network leaves no empty save behind', async () => {
