@@ -1,7 +1,7 @@
 import { isRecord } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { Failure } from '../session/failures';
-import { ask, is_id, is_text, object_with, optional, type Shape } from '../session/reading';
+import { ask, is_id, is_text, object_with, object_with_list, optional, type Shape } from '../session/reading';
 import { sound_row, sound_rows } from '../session/rows';
 import type {
   AgentDefinition,
@@ -27,12 +27,12 @@ export const is_detail = object_with<AgentSessionDetail>({
   session: is_session,
   conversation: optional(is_list<SessionEvent>),
 });
-export const is_sessions = object_with<{ sessions: AgentSessionRecord[] }>({ sessions: is_list });
-const are_agents = object_with<{ agents: AgentDefinition[] }>({ agents: is_list });
-export const is_events = object_with<{ events: SessionEvent[] }>({ events: is_list });
-export const is_tasks = object_with<{ tasks: BackgroundTaskRecord[]; session_runtime_status?: string }>({
-  tasks: is_list,
-});
+export const is_sessions = object_with_list<{ sessions: AgentSessionRecord[] }>('sessions');
+const are_agents = object_with_list<{ agents: AgentDefinition[] }>('agents');
+export const is_events = object_with_list<{ events: SessionEvent[] }>('events');
+export const is_tasks = object_with_list<{ tasks: BackgroundTaskRecord[]; session_runtime_status?: string }>(
+  'tasks',
+);
 
 export const is_room = object_with<ChatRoomSession>({ uuid: is_text });
 export const is_rooms: Shape<ChatRoomSession[]> = is_list;
@@ -45,7 +45,7 @@ export interface RoomMessages {
   plan_refs?: PlanSummary[];
   server_time?: string;
 }
-export const is_messages = object_with<RoomMessages>({ messages: is_list });
+export const is_messages = object_with_list<RoomMessages>('messages');
 
 // Agents and people write what rows hold: each is read before anything draws it.
 

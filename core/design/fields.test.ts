@@ -12,7 +12,7 @@ import { design, filled, in_browser } from './testing';
 
 type Json = any;
 
-with_server();
+with_server('rita@example.com');
 beforeEach(async () => void (await in_browser()));
 afterEach(() => declareEnvironment('native'));
 

@@ -3,7 +3,7 @@ import { isRecord } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
 import { room_of } from './notification-target';
-import { ask, is_done, is_number, object_with } from './reading';
+import { ask, is_done, is_number, object_with_list } from './reading';
 import { sound_rows } from './rows';
 import { this_session } from './session-owner';
 import { write } from './writing';
@@ -32,7 +32,7 @@ interface NotificationListAnswer {
   total?: number | null;
 }
 
-export const is_list = object_with<NotificationListAnswer>({ notifications: Array.isArray });
+export const is_list = object_with_list<NotificationListAnswer>('notifications');
 /** Also what another tab hands on. */
 const read_list = ({ notifications }: NotificationListAnswer) =>
   sound_rows<ServerNotification>(notifications, ['title', 'body', 'reference']);

@@ -3,7 +3,17 @@ import type { Fault } from '../../devserver/faults';
 import { type DevServer, startServer } from '../../devserver/server';
 import type { Connection } from './connection/connection';
 import { type Failure, tell_failure } from './failures';
-import { ask, description, is_id, is_text, list_of, object_with, optional, type Shape } from './reading';
+import {
+  ask,
+  description,
+  is_id,
+  is_text,
+  list_of,
+  object_with,
+  object_with_list,
+  optional,
+  type Shape,
+} from './reading';
 import { this_session } from './session-owner';
 import { signedIn, snackTexts } from './testing';
 import { write } from './writing';
@@ -125,4 +135,15 @@ test('a description has nothing in place of null, but for values; the cached ans
   expect(first).not.toHaveProperty('childs');
   expect(await read(described)).toBe(first);
   expect(await read(object_with({}))).toEqual(menu);
+});
+
+test.each([
+  ['null', { rows: null, total: 0 }, { rows: [], total: 0 }],
+  ['a list', { rows: [1] }, { rows: [1] }],
+  ['another answer', { total: 0 }, 'unreadable'],
+  ['a refusal', { rows: null, error: 'No' }, 'refused'],
+])('an answer that brings a list under a name: %s', async (_case, body, read) => {
+  server.world.faults.add({ path, body });
+  const answer = await ask(connection, path, {}, object_with_list('rows'));
+  expect(answer).toMatchObject(typeof read === 'string' ? { kind: read } : read);
 });

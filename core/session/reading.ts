@@ -54,19 +54,31 @@ export const list_of =
   (value): value is T[] =>
     Array.isArray(value) && value.every(fits);
 
-const descriptions = new WeakSet<object>();
+/** What some shapes make of an answer before they look at it. */
+const readings = new WeakMap<object, <T>(answer: T) => T>();
+function read_first<T>(reading: <A>(answer: A) => A, fits: Shape<T>): Shape<T> {
+  const shape: Shape<T> = (value): value is T => fits(reading(value));
+  readings.set(shape, reading);
+  return shape;
+}
+/** An answer as its shape promises it. */
+export const as_read = <T>(answer: T, fits: Shape<T>): T => readings.get(fits)?.(answer) ?? answer;
+
 /**
  * Of answers that describe something, as views, menus and forms do: servers say "none" by null as well as by leaving a
  * member out, and who reads the answer meets only the latter. Values of records are no descriptions.
  */
-export function description<T>(fits: Shape<T>): Shape<T> {
-  const shape: Shape<T> = (value): value is T => fits(without_nulls(value));
-  descriptions.add(shape);
-  return shape;
-}
-/** An answer as its shape promises it. */
-export const as_read = <T>(answer: T, fits: Shape<T>): T =>
-  descriptions.has(fits) ? without_nulls(answer) : answer;
+export const description = <T>(fits: Shape<T>): Shape<T> => read_first(without_nulls, fits);
+
+/** An object that brings a list under this name: null is an empty one, and only another answer lacks it. */
+export const object_with_list = <T extends object>(
+  name: keyof T & string,
+  fits: Shape<unknown> = Array.isArray,
+): Shape<T> =>
+  read_first(
+    answer => (isRecord(answer) && answer[name] === null ? { ...answer, [name]: [] } : answer),
+    (value): value is T => isRecord(value) && !value.error && fits(value[name]),
+  );
 
 /** Where servers may leave a member out. */
 export const optional =
@@ -74,7 +86,7 @@ export const optional =
   (value): value is T =>
     value === undefined || value === null || fits(value);
 
-/** Where null means none, and only another answer than the path's lacks the member. */
+/** For paths that may answer nothing at all. */
 export const or_null =
   <T>(fits: Shape<T>): Shape<T> =>
   (value): value is T =>

@@ -1,14 +1,8 @@
 import type { Values } from '../http.ts';
+import { without_empty_lists } from './empty-lists.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
 // The tools of builders get null for every list that is empty, and of some steps only what is new.
-
-/** Null for each empty list, how deep it may lie. */
-function without_empty_lists(part: any): any {
-  if (Array.isArray(part)) return part.length ? part.map(without_empty_lists) : null;
-  if (!part || typeof part !== 'object') return part;
-  return Object.fromEntries(Object.entries(part).map(([name, value]) => [name, without_empty_lists(value)]));
-}
 
 const root_with_nulls = (root: Values) => ({
   label: null,

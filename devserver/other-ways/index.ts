@@ -8,6 +8,7 @@ import { attachments } from './attachments.ts';
 import { builder } from './builder.ts';
 import { descriptions } from './descriptions.ts';
 import { designer } from './designer.ts';
+import { empty_lists } from './empty-lists.ts';
 import { lists } from './lists.ts';
 import { records } from './records.ts';
 import { rooms } from './rooms.ts';
@@ -35,6 +36,7 @@ const tables: OtherWays[] = [
   services,
   sessions,
   workflows,
+  empty_lists,
 ];
 
 /** The answer as this user gets it. */

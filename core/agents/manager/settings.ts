@@ -1,7 +1,7 @@
 import { action, runInAction } from 'mobx';
 import { sameId } from '../../session/answers';
 import { Failure } from '../../session/failures';
-import { ask, object_with } from '../../session/reading';
+import { ask, object_with_list } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import { write } from '../../session/writing';
 import { is_session } from '../reading';
@@ -9,9 +9,7 @@ import { path_of } from '../sessions';
 import type { AgentTeam, TargetRole } from '../types';
 import type { AgentManager } from './manager';
 
-const are_roles = object_with<{ target_roles: TargetRole[]; default_id?: number }>({
-  target_roles: Array.isArray,
-});
+const are_roles = object_with_list<{ target_roles: TargetRole[]; default_id?: number }>('target_roles');
 const usual_level = 'medium';
 
 export function find_team(manager: AgentManager, id: number | null | undefined): AgentTeam | null {

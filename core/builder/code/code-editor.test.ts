@@ -5,7 +5,7 @@ import { snackTexts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
 import type { CodeEditorScreen } from './code-editor';
 
-with_server();
+with_server('rita@example.com');
 
 const open_sale = () => open_editor<CodeEditorScreen>(300, 1);
 const sale = () => code_of('portal-models', 1);

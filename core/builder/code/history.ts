@@ -1,7 +1,7 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
-import { is_text, list_of, object_with, or_null } from '../../session/reading';
+import { is_text, list_of, object_with, object_with_list } from '../../session/reading';
 import { is_done } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { log, Tasks } from '../tasks';
@@ -13,9 +13,10 @@ export interface Commit {
   [more: string]: unknown;
 }
 
-const is_history = object_with<{ commits: Commit[] | null; has_uncommitted?: unknown }>({
-  commits: or_null(list_of(object_with<Commit>({ sha: is_text }))),
-});
+const is_history = object_with_list<{ commits: Commit[]; has_uncommitted?: unknown }>(
+  'commits',
+  list_of(object_with<Commit>({ sha: is_text })),
+);
 const has_diff = (answer: unknown): answer is { diff: unknown } => is_done(answer) && 'diff' in answer;
 const has_content = object_with<{ content: string }>({ content: is_text });
 
@@ -68,7 +69,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
         this.historyLoading = false;
         if (history instanceof Failure) return;
         before_shown?.();
-        this.commitHistory = history.commits ?? [];
+        this.commitHistory = history.commits;
         this.hasUncommitted = Boolean(history.has_uncommitted);
       });
     }

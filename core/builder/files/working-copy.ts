@@ -3,7 +3,7 @@ import { common } from '../../expr/common';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
-import { type AskOptions, object_with, optional, or_null } from '../../session/reading';
+import { type AskOptions, object_with_list } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import type { WriteMethod } from '../../session/writing';
 import { reason_of } from '../answers';
@@ -48,11 +48,7 @@ export interface FilesView {
   status?(status: string): void;
 }
 
-const is_entries = (value: unknown): value is FileEntry[] => Array.isArray(value);
-const is_listing = object_with<{ files: FileEntry[] | null; dirs?: FileEntry[] }>({
-  files: or_null(is_entries),
-  dirs: optional(is_entries),
-});
+const is_listing = object_with_list<{ files: FileEntry[]; dirs?: FileEntry[] }>('files');
 
 /** A text, or the description of what is none. */
 const is_file = (answer: unknown): answer is Answer =>
@@ -133,7 +129,7 @@ export class WorkingCopy {
       this.list_error = reason_of(answer, '');
       return false;
     }
-    const listing = { files: answer.files ?? [], folders: answer.dirs ?? [] };
+    const listing = { files: answer.files, folders: answer.dirs ?? [] };
     if (is_latest()) {
       runInAction(() => {
         this.listing = listing;

@@ -4,7 +4,7 @@ import { snackTexts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
 import { parse_ids, type ReportEditorScreen } from './report-editor';
 
-with_server();
+with_server('rita@example.com');
 
 const open_letter = () => open_editor<ReportEditorScreen>(306, 1);
 const letter = () => code_of('report-package', 1);

@@ -7,8 +7,8 @@ import {
   is_number,
   list_of,
   object_with,
+  object_with_list,
   optional,
-  or_null,
   type Shape,
 } from '../../session/reading';
 import { write } from '../../session/writing';
@@ -39,7 +39,7 @@ const is_views = list_of(object_with<RoleView>({ id: is_number }));
 const is_suggestions = object_with<Partial<Suggestions>>({ suggested: optional(is_views) });
 const is_icons = object_with<Icons>({ records: optional(is_list), bundled: optional(is_list) });
 const is_preview = object_with<MenuPreview>({ user: optional(object_with({ id: is_id })) });
-const is_found = object_with<{ results: RoleView[] | null; total?: number }>({ results: or_null(is_views) });
+const is_found = object_with_list<{ results: RoleView[]; total?: number }>('results', is_views);
 
 const page_size = 50;
 const filter_delay = 250;
@@ -147,7 +147,7 @@ export async function fetch_picker(editor: RoleEditorScreen, first: boolean): Pr
     editor.picker = { ...picker, loading: false };
     return;
   }
-  const found = answer.results ?? [];
+  const found = answer.results;
   editor.picker = {
     ...picker,
     results: first ? found : [...picker.results, ...found],

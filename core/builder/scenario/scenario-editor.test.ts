@@ -5,7 +5,7 @@ import type { AgentToolEditorScreen } from '../agent-tool/agent-tool-editor';
 import { code_of, open_editor } from '../testing';
 import type { ScenarioEditorScreen } from './scenario-editor';
 
-with_server();
+with_server('rita@example.com');
 
 test('a scenario runs, and its runs can be looked at again', async () => {
   const editor = await open_editor<ScenarioEditorScreen>(304, 1);

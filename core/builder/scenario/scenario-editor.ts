@@ -2,7 +2,7 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
-import { list_of, object_with, or_null } from '../../session/reading';
+import { list_of, object_with, object_with_list } from '../../session/reading';
 import { read } from '../answers';
 import { CodeEditorScreen } from '../code/code-editor';
 import type { RunOutput } from '../code/running';
@@ -15,9 +15,7 @@ export interface ScenarioRun {
   [key: string]: unknown;
 }
 
-const has_runs = object_with<{ runs: ScenarioRun[] | null }>({
-  runs: or_null(list_of(object_with<ScenarioRun>({}))),
-});
+const has_runs = object_with_list<{ runs: ScenarioRun[] }>('runs', list_of(object_with<ScenarioRun>({})));
 
 export class ScenarioEditorScreen extends CodeEditorScreen {
   @observableRef accessor runs: readonly ScenarioRun[] = [];
@@ -65,7 +63,7 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
     const answer = await copy.pkg.ask('/runs', {}, has_runs);
     if (!is_wanted()) return;
     runInAction(() => {
-      if (!(answer instanceof Failure)) this.runs = answer.runs ?? [];
+      if (!(answer instanceof Failure)) this.runs = answer.runs;
       this.runsLoading = false;
     });
   }

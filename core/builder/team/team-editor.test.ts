@@ -5,7 +5,7 @@ import { snackTexts } from '../../session/testing';
 import { requests } from '../testing';
 import type { TeamEditorScreen } from './team-editor';
 
-with_server();
+with_server('rita@example.com');
 
 async function open(id?: number): Promise<TeamEditorScreen> {
   const search = id ? { current_search: [['id', '=', id]] } : {};

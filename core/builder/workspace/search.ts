@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
-import { is_anything, is_number, is_text, list_of, object_with, or_null } from '../../session/reading';
+import { is_number, is_text, list_of, object_with, object_with_list } from '../../session/reading';
 import { log, message_of } from '../tasks';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
@@ -26,14 +26,12 @@ export interface SearchResultGroup {
 export type ModelFieldsEntry =
   { loading: true } | { fields: readonly unknown[]; source: unknown; modelName: unknown } | { error: string };
 
-const is_found = object_with<{
-  results: WorkspaceSearchHit[] | null;
+const is_found = object_with_list<{
+  results: WorkspaceSearchHit[];
   truncated?: boolean;
   files_scanned?: number;
-}>({ results: or_null(list_of(object_with<WorkspaceSearchHit>({ id: is_number, path: is_text }))) });
-const has_fields = object_with<{ fields: unknown[] | null; source?: unknown; model_name?: unknown }>({
-  fields: or_null(list_of(is_anything)),
-});
+}>('results', list_of(object_with<WorkspaceSearchHit>({ id: is_number, path: is_text })));
+const has_fields = object_with_list<{ fields: unknown[]; source?: unknown; model_name?: unknown }>('fields');
 
 const max_hits = 500;
 
@@ -60,7 +58,7 @@ export async function run_search(screen: DevWorkspaceScreen): Promise<void> {
   try {
     const answer = await screen.read('/dev-workspace/search', keys, is_found, 'Search failed');
     show({
-      searchResults: answer.results ?? [],
+      searchResults: answer.results,
       searchTruncated: Boolean(answer.truncated),
       searchFilesScanned: answer.files_scanned ?? 0,
     });
@@ -106,7 +104,7 @@ export async function load_model_fields(
   try {
     const path = `/dev-workspace/models/${encodeURIComponent(model)}/fields`;
     const answer = await screen.read(path, {}, has_fields, 'Could not load fields');
-    show({ fields: answer.fields ?? [], source: answer.source, modelName: answer.model_name });
+    show({ fields: answer.fields, source: answer.source, modelName: answer.model_name });
   } catch (error) {
     log('DevWorkspaceScreen.loadModelFields')(error);
     show({ error: message_of(error) });

@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { Failure } from '../../session/failures';
-import { is_number, list_of, object_with, or_null } from '../../session/reading';
+import { is_number, list_of, object_with, object_with_list } from '../../session/reading';
 import { write } from '../../session/writing';
 import { read } from '../answers';
 import { is_done } from '../files/package';
@@ -17,9 +17,10 @@ export interface ChangedRoot {
   [more: string]: unknown;
 }
 
-const has_changes = object_with<{ dirty: ChangedRoot[] | null }>({
-  dirty: or_null(list_of(object_with<ChangedRoot>({ id: is_number }))),
-});
+const has_changes = object_with_list<{ dirty: ChangedRoot[] }>(
+  'dirty',
+  list_of(object_with<ChangedRoot>({ id: is_number })),
+);
 
 /**
  * Of the root whose file is shown. Until its commits are here, those of the former root stay, and with them
@@ -133,7 +134,7 @@ export async function load_changes(screen: DevWorkspaceScreen): Promise<void> {
   runInAction(() => {
     screen.changesLoading = false;
     if (answer instanceof Failure) return;
-    screen.changedRoots = answer.dirty ?? [];
+    screen.changedRoots = answer.dirty;
     // The server may have looked before these were saved.
     for (const key of screen.marked_since) mark_changed(screen, key);
   });

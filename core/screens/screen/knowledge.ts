@@ -5,7 +5,7 @@ import type { WorkflowWait } from '../../records/types';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
-import { ask, is_id, list_of, object_with, optional } from '../../session/reading';
+import { ask, is_id, list_of, object_with, object_with_list, optional } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { screen_services } from '../services';
@@ -50,7 +50,7 @@ export interface AgentChoice {
   agent_key?: string;
 }
 
-const are_agents = object_with<{ agents: AgentDefinition[] }>({ agents: list_of(object_with({})) });
+const are_agents = object_with_list<{ agents: AgentDefinition[] }>('agents', list_of(object_with({})));
 const have_dossier = object_with<{ ids?: unknown[] }>({ ids: optional(list_of(is_id)) });
 const busy_notice = 'The agent is still working on the previous request. Try again when it finishes.';
 
