@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import {
   button,
   choose_in_menu,
@@ -125,6 +126,10 @@ journey('a dialog outlives a session that the server ends, too', async ({ page, 
   await expect.poll(() => world.db.all('task').at(-1)!.title).toBe('Stocktaking');
 });
 
+/** The browser asks before it takes the page away. */
+const asks_before_reload = (page: Page) =>
+  page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
+
 journey('what is written on a sheet over the form outlives the session, too', async ({ page, server }) => {
   const { world } = server;
   await sign_in(page, server.url);
@@ -132,7 +137,9 @@ journey('what is written on a sheet over the form outlives the session, too', as
   await page.getByText('S-0002 -').click();
   await choose_in_menu(page, 'Total', 'New comment');
   const sheet = page.getByRole('dialog', { name: 'New comment' });
+  expect(await asks_before_reload(page)).toBe(false);
   await sheet.getByRole('textbox').fill('The customer expects');
+  expect(await asks_before_reload(page)).toBe(true);
   world.sign_out();
   await page.getByText('Your session has ended.').waitFor();
   await enter(page);
@@ -147,6 +154,7 @@ journey('what is written on a sheet over the form outlives the session, too', as
   await button(page, 'Edit: Formatted text').click();
   const text = page.getByRole('dialog').frameLocator('iframe').locator('[contenteditable=true]');
   await text.fill('Written by');
+  await expect.poll(() => asks_before_reload(page)).toBe(true);
   world.sign_out();
   await page.getByText('Your session has ended.').waitFor();
   await enter(page);
