@@ -293,6 +293,39 @@ test.each([
   },
 );
 
+test('what was saved a moment ago shows, however busy the device is', async () => {
+  await ready();
+  const { records } = phone.store;
+  const write = records.bulkDocs.bind(records);
+  vi.spyOn(records, 'bulkDocs').mockImplementation(async documents => {
+    await new Promise(resolve => setTimeout(resolve, 300));
+    return write(documents);
+  });
+  await save({ id: 1, remark: 'typed' });
+  phone.network(false);
+  expect(await read(['id', '=', 1])).toMatchObject([{ remark: 'typed' }]);
+});
+
+test('a save that meets the news that its record was made belongs to that record', async () => {
+  await ready();
+  phone.network(false);
+  const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+  const model = phone.store.pool.get('movement');
+  const write = model.write.bind(model);
+  const late = new Promise<any>(resolve => {
+    vi.spyOn(model, 'write').mockImplementationOnce(async documents => {
+      resolve(save({ id: made.id, quantity: 4 }));
+      await new Promise(done => setTimeout(done, 300));
+      return write(documents);
+    });
+  });
+  phone.network(true);
+  const saved = Object.values(await late);
+  expect(saved).toMatchObject([{ id: named('NEW')[0]!.id, quantity: 4 }]);
+  await all_sent();
+  expect(named('NEW')).toMatchObject([{ quantity: 4 }]);
+});
+
 test('a synchronisation that is refused goes on when the server lets it, and people hear when that lasts', async () => {
   await ready();
   server.world.faults.add({ path: '/sync/*', status: 401, error: 'unauthorized' });

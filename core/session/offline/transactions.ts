@@ -72,10 +72,19 @@ export async function register(
  * Saves records on the device. The answer is keyed by the ids that the request gave them, as the server's is, and
  * holds the lasting ones.
  */
-export async function save_offline(
+export function save_offline(
   store: Database,
   request: OfflineRequest,
 ): Promise<{ [id: string]: RecordValues }> {
+  const { records } = store;
+  return store.exclusively(async () => {
+    if (store.records !== records) throw new Error('People work for another company by now');
+    // Meanwhile the server may have made what is saved here: sent as a new record it would be there twice.
+    return save_now(store, { ...request, args: store.with_server_ids(request.args) });
+  });
+}
+
+async function save_now(store: Database, request: OfflineRequest) {
   // Found before anything is written: a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
   for (const { id } of Object.values(request.args?.values ?? {})) {
@@ -86,19 +95,17 @@ export async function save_offline(
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
   const args = { ...request.args, values };
   const shown = await with_links(store, model, values);
-  return store.exclusively(async () => {
-    const corrected = await correct_refused(store, { ...request, args });
-    const pending_transaction = corrected?.written ?? (await register(store, { ...request, args }));
-    let saved: { [id: string]: StoredRow };
-    try {
-      saved = await model.save({ values: shown, pending_transaction });
-    } catch (error) {
-      await take_back(store, pending_transaction, corrected?.former);
-      throw error;
-    }
-    const rows = await model.marked(Object.values(saved).map(copy => as_row(copy)));
-    return Object.fromEntries(rows.map(row => [sent_as.get(String(row.id)) ?? row.id, row]));
-  });
+  const corrected = await correct_refused(store, { ...request, args });
+  const pending_transaction = corrected?.written ?? (await register(store, { ...request, args }));
+  let saved: { [id: string]: StoredRow };
+  try {
+    saved = await model.save({ values: shown, pending_transaction });
+  } catch (error) {
+    await take_back(store, pending_transaction, corrected?.former);
+    throw error;
+  }
+  const rows = await model.marked(Object.values(saved).map(copy => as_row(copy)));
+  return Object.fromEntries(rows.map(row => [sent_as.get(String(row.id)) ?? row.id, row]));
 }
 
 /** Actions save their records first. Where nothing was changed there is nothing to send. */
