@@ -1,6 +1,8 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
+import { Phone } from '../session/offline/testing';
+import { Retry } from '../session/retry';
 import { signedIn, snackTexts } from '../session/testing';
 import { ChatRoomManager } from './rooms/manager';
 import { fast_clock, texts } from './testing';
@@ -213,6 +215,23 @@ test('what waits goes out with the first sign of the server or the network, not 
   connection.setOfflineMode(false);
   await until(() => arrived() === 2, 'the second message');
 });
+
+test('who has a conversation open is not kept waiting once a server that was gone is back', async () => {
+  const phone = new Phone(server.url);
+  await phone.sign_in('eva@example.com');
+  const eva = manager_of(phone.connection);
+  await eva.create_session('Alone');
+  // The device's own search for the server takes longer and longer breaks: this one never ends.
+  const search = vi.spyOn(Retry.prototype, 'later').mockImplementation(() => undefined);
+  server.world.faults.add({ path: '*', drop: 'before' });
+  await eva.send('one');
+  await vi.waitFor(() => expect(phone.connection.offline_mode).toBe(true), 10_000);
+  server.world.faults.clear();
+  await until(() => eva.entries[0]?.db_id, 'the message to arrive');
+  search.mockRestore();
+  eva.dispose();
+  await phone.close_app();
+}, 20_000);
 
 test('a message on its way is told from one that has arrived', async () => {
   server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100, times: 1 });

@@ -193,6 +193,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       // The server answers: what waits for it needs to wait no longer.
       this.unsent_store.go_on();
     } else if (failure.kind === 'refused') in_background(this.look_for_room());
+    else in_background(this.connection.server_search.look());
   }
   _on_messages(messages: readonly ConversationEntry[]) {
     this.merge_messages(messages);

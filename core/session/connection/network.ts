@@ -74,11 +74,13 @@ export class ServerSearch {
   }
   private look_later() {
     this.again.later(async () => {
-      const is_back = await this.probe();
-      if (!this.is_away) return;
-      if (is_back) this.connection.setOfflineMode(false);
-      else this.look_later();
+      await this.look();
+      if (this.is_away) this.look_later();
     });
+  }
+  /** At once, for those who have something on the screen that only the server can tell. */
+  async look(): Promise<void> {
+    if (this.is_away && (await this.probe()) && this.is_away) this.connection.setOfflineMode(false);
   }
   stop() {
     this.is_away = false;

@@ -213,8 +213,8 @@ const styles = StyleSheet.create({
   colleague: { marginLeft: 36 },
   own: { alignSelf: 'flex-end', alignItems: 'flex-end', width: '88%', maxWidth: 420 },
   row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
-  // In a corner: most messages arrive at once, and must not move those around them.
-  sending: { position: 'absolute', right: 6, bottom: 4 },
+  // Beside the bubble: most messages arrive at once, and must not move those around them.
+  sending: { position: 'absolute', left: -20, bottom: 4 },
   unsent: { flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.lg, rowGap: spacing.xs },
   label: { ...typography.labelSmall, fontWeight: '600' },
   working: { ...typography.body, fontStyle: 'italic', flex: 1 },
