@@ -118,12 +118,14 @@ class Person {
   private get list() {
     return this.form.get_field_by_name('lines') as One2ManyField;
   }
+  private get stored_lines() {
+    return server.world.db.all('sale.line').filter(({ sale }) => sale === this.record.id);
+  }
   private get stored(): Book {
-    const { db } = server.world;
-    const sale = db.get('sale', 1)!;
-    const lines = db.all('sale.line').filter(line => line.sale === 1);
+    const sale = server.world.db.get('sale', this.record.id)!;
+    const lines = this.stored_lines;
     return {
-      sale: Object.fromEntries(written.map(name => [name, sale[name]])),
+      sale: Object.fromEntries(written.map(name => [name, sale[name] || null])),
       lines: Object.fromEntries(
         lines.map(({ note, product, quantity, price, discount }) => [
           note,
@@ -148,6 +150,15 @@ class Person {
     await this.settle();
     this.longest = 1500;
     this.book = this.stored;
+    if (this.dice.chance(0.3)) await this.begin_new();
+  }
+  /** Its defaults are still on their way. */
+  private async begin_new() {
+    void this.form.do_search({ current_search: [] });
+    await this.until(() => this.record.id < 0, 'a new sale');
+    const nothing = Object.fromEntries(written.map(name => [name, null]));
+    this.book = { sale: { ...nothing, priority: 'normal', salesperson: 1 }, lines: {} };
+    this.type('party');
   }
   end() {
     this.stop();
@@ -167,10 +178,9 @@ class Person {
     this.enter(screen, name, id, { id, rec_name: `${name} ${id}` });
   }
 
-  private type() {
+  private type(name = this.dice.pick(['comment', 'priority', 'party', 'party', 'contact', 'salesperson'])) {
     const { db } = server.world;
     const { sale } = this.book;
-    const name = this.dice.pick(['comment', 'priority', 'party', 'party', 'contact', 'salesperson']);
     if (name === 'comment') {
       sale.comment = `text ${++this.names}`;
       this.enter(this.form, name, sale.comment);
@@ -207,9 +217,11 @@ class Person {
   }
 
   private async line() {
-    const row = this.dice.chance(0.3) ? undefined : this.dice.pick(this.list.getRecords());
+    const rows = this.list.getRecords();
+    const row = this.dice.chance(0.3) || !rows.length ? undefined : this.dice.pick(rows);
     const note = row ? String(row.get_value('note')) : `line ${++this.names}`;
     this.log.push(`${this.time}: open "${note}"`);
+    const in_saving = this.saves > 0;
     const member = this.list.openFormView(row) as Screen;
     await this.until(
       () => member.initialized && member.default_save_action && member.active_record,
@@ -228,8 +240,8 @@ class Person {
     if (this.dice.chance(0.3)) await this.pass(this.dice.number(0, 1000));
     const is_open = () => this.list.list_screen!.current_modals.includes(member);
     let end = this.dice.pick(['Save', 'Save', 'leave: Save', 'leave: Discard']);
-    // A save that is on its way may have taken a new line along, which then stays.
-    if (!row && this.saves) end = 'Save';
+    // A save that was on its way may have taken along what is typed here: it is stored then.
+    if (in_saving || this.saves) end = 'Save';
     this.log.push(`${this.time}: ${end}`);
     if (end === 'Save') {
       const saving = member.default_save_action!.execute([member.active_record as DataRecord]);
@@ -273,7 +285,7 @@ class Person {
   }
 
   private async refresh() {
-    if (this.saves) return;
+    if (this.saves || this.record.id < 0) return;
     void this.form.request_reload();
     const asks = this.connection.notifications.dialog_queue.length > 0;
     const choice = asks ? this.dice.pick(['Save & refresh', 'Discard & refresh']) : 'refresh';
@@ -287,8 +299,8 @@ class Person {
 
   /** What the person has not touched is not theirs to store. */
   private colleague() {
-    const lines = server.world.db.all('sale.line').filter(({ sale }) => sale === 1);
-    const line = this.dice.pick(lines);
+    if (!this.stored_lines.length) return;
+    const line = this.dice.pick(this.stored_lines);
     line.discount = this.dice.number(1, 90);
     this.log.push(`${this.time}: a colleague gives ${line.discount} % on "${line.note}"`);
     this.book.lines[line.note]!.discount = line.discount;
@@ -305,7 +317,7 @@ class Person {
       await this.pass(this.dice.chance(0.6) ? this.dice.number(0, 1500) : 0);
     }
     await this.settle();
-    const shown = Object.fromEntries(written.map(name => [name, this.record.get_value(name)]));
+    const shown = Object.fromEntries(written.map(name => [name, this.record.get_value(name) || null]));
     expect(shown).toEqual(this.book.sale);
     this.save();
     await this.settle();

@@ -52,7 +52,8 @@ class Person {
   private typings = 0;
   /** The lines as the person knows them, by their note. */
   private lines = new Map<string, Line>();
-  private lines_typed_at = 0;
+  /** Those that are still to be saved, with the number of the typing. */
+  private typed_lines = new Map<string, number>();
 
   constructor(seed: number) {
     this.dice = new Dice(seed);
@@ -112,7 +113,7 @@ class Person {
     this.lines = new Map(
       this.stored_lines.map(({ note, product, quantity }) => [note, { product, quantity }]),
     );
-    this.lines_typed_at = 0;
+    this.typed_lines.clear();
   }
 
   // What a person does
@@ -157,7 +158,7 @@ class Person {
     field('product').custom_on_change({ value: product, record: edited });
     if (!leaves_open) expect(await member.default_save_action!.execute([edited])).toBeTruthy();
     this.lines.set(note, { product, quantity });
-    this.lines_typed_at = ++this.typings;
+    this.typed_lines.set(note, ++this.typings);
   }
 
   async save() {
@@ -187,7 +188,7 @@ class Person {
   }
   private saved(up_to: number) {
     for (const [name, { at }] of this.typed) if (at <= up_to) this.typed.delete(name);
-    if (this.lines_typed_at <= up_to) this.lines_typed_at = 0;
+    for (const [note, at] of this.typed_lines) if (at <= up_to) this.typed_lines.delete(note);
   }
 
   async refresh() {
@@ -277,7 +278,7 @@ class Person {
     server.world.faults.clear();
     if (!is_gone) return;
     this.lines.delete(note);
-    this.lines_typed_at = ++this.typings;
+    this.typed_lines.delete(note);
   }
 
   async discard() {
@@ -355,7 +356,7 @@ class Person {
       }
       const notes = this.stored_lines.map(({ note }) => note);
       expect(notes).toEqual([...new Set(notes)]);
-      if (!this.lines_typed_at) expect(as_known(this.stored_lines)).toEqual(this.lines);
+      if (!this.typed_lines.size) expect(as_known(this.stored_lines)).toEqual(this.lines);
     }
     expect(as_known(this.list.getRecords().map(row => row.get_all_values()))).toEqual(this.lines);
     for (const { note, product, price } of this.stored_lines) {
@@ -363,7 +364,7 @@ class Person {
         expect([note, price]).toEqual([note, server.world.db.get('product', product)!.price]);
       }
     }
-    if (record.id > 0) expect(this.form.is_dirty).toBe(this.typed.size > 0 || this.lines_typed_at > 0);
+    if (record.id > 0) expect(this.form.is_dirty).toBe(this.typed.size > 0 || this.typed_lines.size > 0);
   }
 }
 

@@ -194,7 +194,8 @@ const without = (values: RecordValues, others: RecordValues): RecordValues =>
 
 /**
  * Writes what has happened in a form since the last time, unless the row has a later edit there. The rest of a row that
- * the server has stays as the list knows it: it would be saved too, over what somebody else has made of it.
+ * the server has, or is being sent, stays as the list knows it: it would be saved too, over what somebody else has made
+ * of it.
  */
 function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
   const { edits } = form_record.work;
@@ -202,10 +203,10 @@ function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord)
   const all = form_record.get_all_values();
   const editable = field.cleanValues(all);
   const lists = Object.keys(form_record.get_changed_childs_records());
+  const is_known = saved_somewhere(row.id) || !!row.work.sent_at;
   const has_happened = (name: string) =>
     lists.includes(name) ||
-    ((edits.is_later(name, position) || !saved_somewhere(row.id)) &&
-      edits.edit_of(name) >= row.work.edits.edit_of(name));
+    ((edits.is_later(name, position) || !is_known) && edits.edit_of(name) >= row.work.edits.edit_of(name));
   const is_changed = (name: string) =>
     Object.hasOwn(editable, name) &&
     (!!own(form_record._changed, name.replace(/\.$/, '')) || lists.includes(name));
