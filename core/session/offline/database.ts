@@ -553,10 +553,10 @@ export class Database {
 
   async dispatch(request: OfflineRequest): Promise<unknown> {
     const path = this.getPath(request.path);
-    const args = this.with_server_ids({ ...request.args });
     const getter = this.path_getters.get(path);
     // What was saved until now shows.
     if (path === '/app/v1/data/get') await this.queue;
+    const args = this.with_server_ids({ ...request.args });
     if (getter) return getter(args, { ...request, path, args });
     return request.type === 'GET' ? this.answers.get(path, args) : undefined;
   }

@@ -33,6 +33,7 @@ import {
   paths_of,
   type Selector,
 } from './selectors';
+import { typed_values } from './sent';
 import { mark_copy } from './unread';
 
 export type Found = { docs: RecordValues[] };
@@ -318,7 +319,7 @@ export class Model {
     return answers;
   }
 
-  /** Stores rows of the server. Copies that are newer, or wait for it, only get what they lack. */
+  /** Stores rows of the server. Of what is newer here they only bring what is missing, and typed values stay. */
   async bulk_write(
     rows: readonly StoredRow[],
     asked_at = this.pool.writes,
@@ -329,15 +330,18 @@ export class Model {
     for (let from = 0; from < valid.length; from += chunk) {
       await this.pool.db.exclusively(async () => {
         const stored = await this.stored(ids.slice(from, from + chunk));
-        const changed = valid.slice(from, from + chunk).flatMap((row, at) => {
+        const changed: RecordCopy[] = [];
+        for (const [at, row] of valid.slice(from, from + chunk).entries()) {
           const id = ids[from + at];
           const copy = stored.get(id);
           const is_newer = this.is_newer(id, asked_at);
-          if (is_newer && !copy) return [];
-          const stays = !!copy && (is_newer || this.waits(copy));
-          const composed = this.compose(stays ? { ...row, ...copy } : row, copy);
-          return copy && JSON.stringify(copy) === JSON.stringify(composed) ? [] : [composed];
-        });
+          if (is_newer && !copy) continue;
+          const composed = this.compose(
+            is_newer ? { ...row, ...copy } : await this.with_typed(row, copy),
+            copy,
+          );
+          if (!copy || JSON.stringify(copy) !== JSON.stringify(composed)) changed.push(composed);
+        }
         const refused = (await this.write(changed, is_load)).filter(({ error }) => error);
         if (refused.length)
           console.warn(`${refused.length} records of ${this.name} could not be kept`, refused[0]?.name);
@@ -346,10 +350,17 @@ export class Model {
     return ids;
   }
 
+  /** What was typed here, and the server has not taken, over its row. */
+  private async with_typed(row: StoredRow, copy: RecordCopy | undefined): Promise<StoredRow> {
+    const { db } = this.pool;
+    return copy && this.waits(copy)
+      ? { ...row, ...(await typed_values(db, copy, db.pending.left_of(copy))) }
+      : row;
+  }
   private waits(copy: RecordCopy): boolean {
     return this.pool.db.pending.left_of(copy).length > 0;
   }
-  private is_newer(id: string, asked_at: number): boolean {
+  is_newer(id: string, asked_at: number): boolean {
     return (this.written.get(id) ?? 0) > asked_at;
   }
 
@@ -399,10 +410,12 @@ export class Model {
     return rows.flat();
   }
 
-  /** Records that were made on the server since the device has read them. */
-  async fetch_newer(): Promise<StoredRow[]> {
+  /** The greatest id that the server has given, as far as the device knows. */
+  async newest(): Promise<number> {
     const { rows } = await this.local_db.allDocs(ids_of(this.name));
-    const newest = rows.reduce((id, row) => Math.max(id, Number(row.id.slice(this.name.length + 1))), 0);
+    return rows.reduce((id, row) => Math.max(id, Number(row.id.slice(this.name.length + 1))), 0);
+  }
+  fetch_newer(newest: number): Promise<StoredRow[]> {
     return this.request([['id', '>', newest]]);
   }
 
@@ -427,21 +440,19 @@ export class Model {
     const ids = records.map(({ id }) => this.get_record_id(id));
     const stored = await this.stored(ids);
     const transaction = pending_transaction?.id;
-    const written: RecordCopy[] = [];
-    const documents = records.flatMap((record, at) => {
+    const documents: RecordCopy[] = [];
+    for (const [at, record] of records.entries()) {
       const former = stored.get(ids[at]);
-      if (!transaction && former && this.waits(former)) return [];
-      const copy = this.compose(record, former);
+      const copy = this.compose(transaction ? record : await this.with_typed(record, former), former);
       if (transaction) {
         if (!former) copy.origin_transaction = transaction;
         copy.related_transactions = [...new Set([...(former?.related_transactions ?? []), transaction])];
       }
-      written.push(copy);
-      return [copy];
-    });
+      documents.push(copy);
+    }
     const refused = (await this.write(documents)).find(({ error }) => error);
     if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
-    return Object.fromEntries(written.map(copy => [copy.id, copy]));
+    return Object.fromEntries(documents.map(copy => [copy.id, copy]));
   }
 }
 

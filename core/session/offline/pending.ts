@@ -82,6 +82,8 @@ interface Note {
   /** The fields that it has written, and when. Absent in those of older versions. */
   names?: string[];
   created_at?: string;
+  /** Of one that makes records: the newest one of the server's then. Absent in those of older versions. */
+  newest?: number;
   /** Taken back, as its record was deleted. The server may have been faster. */
   withdrawn?: true;
 }
@@ -129,13 +131,14 @@ export class PendingWork {
    * Call it before the transaction is stored: one without a note is taken for another device's, and nobody would clear
    * up after it.
    */
-  async note(transaction: string, { copies, made, names, created_at }: Required<Sent>): Promise<void> {
+  async note(transaction: string, { copies, made, names, created_at, newest }: Sent): Promise<void> {
     const former = this.notes.get(transaction);
     const note = {
       copies: [...new Set([...(former?.copies ?? []), ...copies])],
       made: [...(former?.made ?? []), ...made],
       names,
       created_at,
+      newest: former?.newest ?? newest,
     };
     const stored = await read_document(this.records(), transaction);
     await this.records().put({ ...stored, _id: transaction, ...note });

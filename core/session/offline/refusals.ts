@@ -106,15 +106,10 @@ export class Refusals {
     return typed;
   }
 
-  /** A save that the server has taken corrects what it had refused of these fields. */
+  /** A save that the server has taken corrects what it had refused of these fields. Call it within `exclusively`. */
   async note_saved(copy: string, names: readonly string[]): Promise<void> {
-    const { store } = this;
-    const refused = store.pending.transactions_of(copy).filter(id => this.has(id));
-    if (!refused.length) return;
+    const refused = this.store.pending.transactions_of(copy).filter(id => this.has(id));
     for (const id of refused) await this.drop_fields(id, names);
-    await store.updatePendingTransactionQty();
-    // What is left without a document is cleared away there.
-    await store.getDoneTransactions();
   }
 
   /** The same for saves that were made offline after the refused one. */
@@ -130,27 +125,25 @@ export class Refusals {
           store.pending.copies_of([_id]).includes(copy),
       );
       const names = later.flatMap(({ args }) => Object.values(args.values ?? {}).flatMap(Object.keys));
-      if (names.length) await this.drop_fields(refused._id, names);
+      if (names.length) await store.exclusively(() => this.drop_fields(refused._id, names));
     }
   }
 
   /** What is left of it stays refused. Without anything the transaction goes. */
   private async drop_fields(id: string, names: readonly string[]): Promise<void> {
     const { store } = this;
-    await store.exclusively(async () => {
-      const transaction = await read_document<PendingTransaction>(store.structure, id);
-      const [[key, record] = []] = Object.entries(transaction.args?.values ?? {});
-      // One that was corrected meanwhile is on its way again.
-      if (!key || !record || !is_refused(transaction as PendingTransaction)) return;
-      const left = Object.entries(record).filter(([name]) => name === 'id' || !names.includes(name));
-      if (left.length === Object.keys(record).length) return;
-      await store.structure.put({
-        ...(transaction as PendingTransaction),
-        args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
-        ...(left.length <= 1 && { _deleted: true }),
-      });
-      store.views.forget('pending_transactions');
+    const transaction = await read_document<PendingTransaction>(store.structure, id);
+    const [[key, record] = []] = Object.entries(transaction.args?.values ?? {});
+    // One that was corrected meanwhile is on its way again.
+    if (!key || !record || !is_refused(transaction as PendingTransaction)) return;
+    const left = Object.entries(record).filter(([name]) => name === 'id' || !names.includes(name));
+    if (left.length === Object.keys(record).length) return;
+    await store.structure.put({
+      ...(transaction as PendingTransaction),
+      args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
+      ...(left.length <= 1 && { _deleted: true }),
     });
+    store.views.forget('pending_transactions');
   }
 
   /** Nothing shows a record that was never made. One of the server's shows as it is there. */
@@ -197,7 +190,9 @@ export class Refusals {
       const sent = all
         .filter(({ _id }) => gone.has(_id))
         .flatMap(({ args }) => Object.values(args?.values ?? {}));
-      return copies.map(({ model_, id }): Discarded => {
+      // One that was made, and whose change was refused, becomes the server's when that is read again.
+      const shown = copies.filter(copy => !is_lasting(copy.id) || gone.has(copy.origin_transaction ?? ''));
+      return shown.map(({ model_, id }): Discarded => {
         const values = Object.assign({}, ...sent.filter(record => record.id === id));
         return { model: model_, id, values };
       });

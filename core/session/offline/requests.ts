@@ -120,15 +120,28 @@ export async function mirror(
     return store.answers.keep(path, args, res);
   }
   if (!succeeded(res)) return;
-  if (path === '/app/v1/user/context/update') return store.answers.keep('/app/v1/user/context', {}, res);
+  if (path === '/app/v1/user/context/update') {
+    const context = '/app/v1/user/context';
+    // Some answer no more than what has changed.
+    const former = await store.answers.get(context, {});
+    return store.answers.keep(context, {}, isRecord(res) ? { ...(isRecord(former) && former), ...res } : res);
+  }
   if (path === '/app/v1/data/save') {
     const model = store.pool.models[args?.model ?? ''];
     if (!model || !isRecord(res)) return;
     const rows = Object.values(res).filter(is_row);
     const values = Object.fromEntries(rows.map(row => [row.id, row]));
-    await store.exclusively(() => model.save({ values }));
-    for (const sent of Object.values(args?.values ?? {}))
-      await store.refusals.note_saved(model.get_record_id(sent.id), Object.keys(sent));
+    const sent = Object.values(args?.values ?? {});
+    const is_refused = sent.some(({ id }) => store.waiting_state(model.name, id) === 'refused');
+    await store.exclusively(async () => {
+      for (const record of is_refused ? sent : [])
+        await store.refusals.note_saved(model.get_record_id(record.id), Object.keys(record));
+      await model.save({ values });
+    });
+    if (!is_refused) return;
+    await store.updatePendingTransactionQty();
+    // What is left without a document is cleared away there.
+    await store.getDoneTransactions();
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
     if (!model || !args?.ids) return;

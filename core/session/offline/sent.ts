@@ -30,6 +30,22 @@ export async function with_args<T extends Document>(
   };
 }
 
+/** What the copy holds of these transactions. The rest of it is the server's. */
+export async function typed_values(
+  store: Database,
+  copy: RecordCopy,
+  transactions: readonly string[],
+): Promise<RecordValues> {
+  const typed: RecordValues = {};
+  for (const id of transactions) {
+    const transaction = await store.getDocument(id);
+    if (!transaction._id) continue;
+    const { args } = await with_args(store, transaction as Document);
+    Object.assign(typed, picked(copy, Object.keys(args.values?.[copy.id] ?? {})));
+  }
+  return typed;
+}
+
 export async function read_transactions(store: Database): Promise<PendingTransaction[]> {
   const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
   return Promise.all(all.map(transaction => with_args(store, transaction)));

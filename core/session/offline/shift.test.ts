@@ -43,6 +43,12 @@ const named = (reference: string) =>
   server.world.db.all('movement').filter(row => row.reference === reference);
 const save = ({ connection }: Phone, values: { id: number; [name: string]: unknown }): Promise<any> =>
   connection.dispatch('POST', '/data/save', { values: { [values.id]: values }, model: 'movement' });
+const read = (id: number): Promise<any> =>
+  phone.connection.dispatch('GET', '/data/get', {
+    view_id: 50,
+    model: 'movement',
+    search: [['id', '=', id]],
+  });
 const all_sent = ({ store }: Phone) =>
   vi.waitFor(() => expect(store.pending_transaction_qty).toBe(0), patience);
 const messages = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
@@ -163,6 +169,73 @@ test('a change that is discarded without network shows as the server has it once
   expect(await phone.connection.dispatch('GET', '/data/get', search)).toMatchObject([{ quantity }]);
 });
 
+test('a record that the device has read with its list is found all the same, where nobody names what was made', async () => {
+  phone = await another_phone('rita@example.com');
+  phone.network(false);
+  const form = await open_view(41);
+  shown(form).set_values({ title: 'OPEN', state: 'open', start: '2026-03-10 08:00:00' });
+  await form.default_save_action!.execute([shown(form)]);
+  const made = () => server.world.db.all('task').filter(({ title }) => title === 'OPEN');
+  server.world.faults.add({ path: '*/_bulk_get', delay: 1500 });
+  phone.network(true);
+  await vi.waitFor(() => expect(made()).toHaveLength(1), patience);
+  await phone.store.pool.get('task').loadRecords();
+  expect(phone.store.pending.own).toHaveLength(1);
+  server.world.faults.clear();
+  await vi.waitFor(() => expect(shown(form).id).toBe(made()[0]!.id), patience);
+});
+
+test('a new record whose later change is discarded stays open, as the server has it', async () => {
+  phone.network(false);
+  const form = await open_view(51);
+  shown(form).set_values({ reference: 'MADE', quantity: 3 });
+  await form.default_save_action!.execute([shown(form)]);
+  await save(phone, { id: shown(form).id, reference: '', quantity: 8 });
+  phone.network(true);
+  await press('reference is required', 'Discard');
+  await vi.waitFor(() => expect(shown(form).id).toBe(named('MADE')[0]!.id), patience);
+  await vi.waitFor(() => expect(shown(form).get_value('quantity')).toBe(3), patience);
+});
+
+test('where one kind of records can not be read, work on others comes to its end', async () => {
+  phone.network(false);
+  const args = { values: { 1: { id: 1, name: 'Typed' } }, model: 'product' };
+  await phone.connection.dispatch('POST', '/data/save', args);
+  await save(phone, { id: 1, remark: 'typed' });
+  vi.spyOn(phone.store.pool.get('product'), 'fetch').mockRejectedValue(new Error('No access'));
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.pending.own).toHaveLength(1), patience);
+  expect(phone.store.pending.waiting.has('product:1')).toBe(true);
+});
+
+test('beside what was refused, and kept, the device has the record as it is on the server', async () => {
+  phone.network(false);
+  await save(phone, { id: 2, reference: '' });
+  phone.network(true);
+  await press('reference is required', 'Keep');
+  await save(phone, { id: 2, remark: 'since' });
+  server.world.db.get('movement', 2)!.quantity = 123;
+  await phone.store.populateModels();
+  phone.network(false);
+  expect(await read(2)).toMatchObject([{ reference: '', quantity: 123, remark: 'since' }]);
+});
+
+test('a save that comes while its record is read again is newer', async () => {
+  phone.network(false);
+  await save(phone, { id: -1, reference: 'MADE', quantity: 1 });
+  const model = phone.store.pool.get('movement');
+  const fetch = model.fetch.bind(model);
+  vi.spyOn(model, 'fetch').mockImplementationOnce(async ids => {
+    const rows = await fetch(ids);
+    await save(phone, { id: named('MADE')[0]!.id, remark: 'since' });
+    return rows;
+  });
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+  phone.network(false);
+  expect(await read(named('MADE')[0]!.id)).toMatchObject([{ remark: 'since' }]);
+});
+
 test('work comes to its end where people no longer have such records offline', async () => {
   phone.network(false);
   await save(phone, { id: 1, remark: 'typed' });
@@ -223,6 +296,9 @@ test('an app that starts without network works for the company of its last run, 
   try {
     const context = () => phone.connection.user_context || undefined;
     await context()!.updateUserContext({ portal_company: 2 });
+    // Some servers answer what has changed alone.
+    server.world.faults.add({ path: '/user/context/update', body: { lang: 'en' }, times: 1 });
+    await context()!.updateUserContext({ lang: 'en' });
     await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
     await phone.store.populateModels();
     await phone.close_app();

@@ -10,7 +10,7 @@ import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
 import { correct_refused } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
-import { ids_given, picked, with_args } from './sent';
+import { ids_given, typed_values, with_args } from './sent';
 import { name_of } from './waiting-work';
 
 /** What the server tells of one that it has carried out: its revision at least. */
@@ -43,7 +43,8 @@ export async function register(
   );
   const names = [...new Set(Object.values(args?.values ?? {}).flatMap(record => Object.keys(record)))];
   const created_at = store.pending.next_time();
-  await store.pending.note(_id, { copies, made, names, created_at });
+  const newest = made.length ? await store.pool.models[args?.model ?? '']?.newest() : undefined;
+  await store.pending.note(_id, { copies, made, names, created_at, newest });
   const transaction: PendingTransaction = {
     _id,
     status: 'new',
@@ -196,9 +197,25 @@ export async function finish_done(store: Database): Promise<void> {
   // They may have come after people were told of refusals, and nothing tells later what they have corrected.
   await store.refusals.drop_corrected();
   done.push(...(await store.exclusively(() => find_cleared(store))));
-  const first = await find_ready(store, await Promise.all(done.map(each => with_args(store, each))));
+  const sent = await Promise.all(done.map(each => with_args(store, each)));
+  // One kind of records that can't be read, as people may no longer see them, holds up no other.
+  const models = [...new Set(sent.map(({ args }) => args.model))];
+  const ends = await Promise.allSettled(
+    models.map(model =>
+      finish(
+        store,
+        sent.filter(({ args }) => args.model === model),
+      ),
+    ),
+  );
+  for (const end of ends) if (end.status === 'rejected') throw end.reason;
+}
+
+async function finish(store: Database, done: readonly SentTransaction[]): Promise<void> {
+  const first = await find_ready(store, done);
   if (!first.ready.length) return;
   const { records } = store;
+  const asked_at = store.pool.writes;
   const fresh = await read_again(store, first.ready, first.copies);
 
   await store.exclusively(async () => {
@@ -216,10 +233,12 @@ export async function finish_done(store: Database): Promise<void> {
         const copy = stored.get(model.get_record_id(row.id));
         const is_done = !!copy && waiting.delete(copy._id);
         const left = copy ? store.pending.left_of(copy).filter(id => !is_ready.has(id)) : [];
+        // It was saved while it was read.
+        if (copy && !is_done && model.is_newer(copy._id, asked_at)) continue;
         if (!left.length) documents.push(model.compose(row, copy && unmarked(copy)));
         else if (is_done) {
           // Offline people see, and correct, what they have typed.
-          const typed = await refused_values(store, copy!, left);
+          const typed = await typed_values(store, copy!, left);
           documents.push({
             ...model.compose({ ...row, ...typed }, unmarked(copy!)),
             related_transactions: left,
@@ -244,15 +263,6 @@ function unmarked({
   return copy;
 }
 
-async function refused_values(store: Database, copy: RecordCopy, transactions: readonly string[]) {
-  const typed: RecordValues = {};
-  for (const id of transactions) {
-    const { args } = await store.getDocument<PendingTransaction>(id);
-    Object.assign(typed, picked(copy, Object.keys(args?.values?.[copy.id] ?? {})));
-  }
-  return typed;
-}
-
 /** The records that the transactions changed, by model, as the server has them now. */
 async function read_again(store: Database, done: readonly SentTransaction[], copies: readonly RecordCopy[]) {
   const wanted = new Map<string, Set<RecordId>>();
@@ -269,9 +279,17 @@ async function read_again(store: Database, done: readonly SentTransaction[], cop
   // Where the server doesn't say what it has made, that is among what is new.
   const is_unnamed = ({ args, update_records }: SentTransaction) =>
     !update_records?.ids?.length && Object.values(args.values ?? {}).some(({ id }) => is_lasting(id));
-  for (const name of new Set(done.filter(is_unnamed).map(({ args }) => args.model ?? '')))
-    if (name in store.pool.models)
-      fresh.set(name, [...(fresh.get(name) ?? []), ...(await store.pool.get(name).fetch_newer())]);
+  const unnamed = done.filter(is_unnamed);
+  for (const name of new Set(unnamed.map(({ args }) => args.model ?? ''))) {
+    const model = store.pool.models[name];
+    if (!model) continue;
+    // Since then the device may have read them with their list.
+    const known = unnamed.flatMap(({ _id, args }) =>
+      args.model === name ? (store.pending.note_of(_id)?.newest ?? []) : [],
+    );
+    const newest = known.length ? Math.min(...known) : await model.newest();
+    fresh.set(name, [...(fresh.get(name) ?? []), ...(await model.fetch_newer(newest))]);
+  }
   return fresh;
 }
 
