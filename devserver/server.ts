@@ -4,7 +4,7 @@ import { networkInterfaces } from 'node:os';
 import { api_routes, dev_routes } from './api/index.ts';
 import { type Fault, play } from './faults.ts';
 import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
-import { in_their_way } from './other-ways/index.ts';
+import { in_their_way, refused_in_their_way } from './other-ways/index.ts';
 import { Router } from './router.ts';
 import { app_file } from './static.ts';
 import { SyncEndpoint } from './sync/endpoint.ts';
@@ -79,6 +79,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     const method = request.method ?? 'GET';
     const for_business = url.pathname.startsWith(`${api}/`);
     const path = for_business ? url.pathname.slice(api.length) : url.pathname;
+    let call: Call | undefined;
     try {
       const { route, params } = (for_business ? business : controls).find(method, path);
       const query = read_query(url.searchParams);
@@ -89,7 +90,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
         (route.open ? undefined : world.session_of(request.headers.authorization, args)) ??
         (is_shared_read ? world.guest : undefined);
       if (!route.open && !session) throw new Refusal(401, 'Please sign in');
-      const call: Call = {
+      call = {
         method,
         path,
         params,
@@ -105,7 +106,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       if (result instanceof Answer) return result;
       return result === undefined ? new Answer(204, undefined) : json(with_states(result, session?.lang));
     } catch (error) {
-      if (error instanceof Refusal) return json(error.body, error.status);
+      if (error instanceof Refusal) return json(refused_in_their_way(error.body, call), error.status);
       if (error instanceof URIError) return json({ error: 'Unreadable address' }, 400);
       console.error(`${method} ${path}:`, error);
       return json({ error: 'The server failed' }, 500);

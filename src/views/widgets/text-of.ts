@@ -4,5 +4,5 @@ import type { Record as DataRecord } from '../../../core/records/record/record';
 /** A value as people read it. The names of several come joined by bare commas, which nobody writes. */
 export function text_of(field: Field, record: DataRecord): string {
   const text = field.get_string_value(record) ?? '';
-  return Array.isArray(record.get_value(field.name)) ? text.replace(/,(?=\p{L})/gu, ', ') : text;
+  return Array.isArray(field.get_value(record)) ? text.replace(/,(?=\p{L})/gu, ', ') : text;
 }
