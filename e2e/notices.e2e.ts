@@ -82,3 +82,17 @@ journey(
     expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('On the way');
   },
 );
+
+journey('each answer to a question has its words on one line', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await page.getByRole('textbox', { name: 'Comment' }).fill('Typed');
+  await page.getByRole('button', { name: 'Next record' }).click();
+  const answers = page.getByRole('dialog').getByRole('button');
+  await answers.nth(3).waitFor();
+  const heights = await answers.evaluateAll(each =>
+    each.map(button => button.getBoundingClientRect().height),
+  );
+  expect(Math.max(...heights)).toBeLessThan(50);
+});

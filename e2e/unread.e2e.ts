@@ -46,6 +46,8 @@ journey('lines and lists that could not be read are not "none"', async ({ page, 
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText("The server can't be reached").first().waitFor();
   expect(await page.getByText('0 Results').count()).toBe(0);
+  // It stands in the place of the records: no notice says it again, and covers it.
+  expect(await page.getByRole('alert', { name: /Can't reach the server/ }).count()).toBe(0);
   await mend_list();
   await page
     .getByText(/^[1-9]\d* Results/)
@@ -78,7 +80,9 @@ journey('a refused line is shown and named, though its list was folded away', as
   await lines.click();
   expect(await lines.getAttribute('aria-expanded')).toBe('false');
   await button(page, 'Save').first().click();
-  await page.getByRole('alert', { name: /, Quantity: At least 1/ }).waitFor();
+  const refusal = page.getByRole('alert', { name: /, Quantity: At least 1/ });
+  // Once, with its place.
+  await expect.poll(async () => (await refusal.innerText()).match(/At least 1/g)).toHaveLength(1);
   await expect.poll(() => lines.getAttribute('aria-expanded')).toBe('true');
 });
 

@@ -394,7 +394,7 @@ test('a line that a colleague has deleted leaves the list, and the others can be
   const { count } = data;
   await until(() => !field.getRecords().includes(first), 'the line to go');
   expect(data.count).toBe(Math.max(0, count - 1));
-  expect(snackTexts(connection).join()).toContain('deleted meanwhile, in "Lines"');
+  expect(snackTexts(connection).join()).toMatch(/Deleted meanwhile from "Lines": .+ still there/);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(stored(sale.id).find(({ id }: any) => id === second.id)!.quantity).toBe(77);
 });

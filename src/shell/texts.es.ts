@@ -40,8 +40,8 @@ export const spanish: Record<string, string> = {
   'The connection was lost while this file was being sent. The record has one with the name "{name}". Is it this one?':
     'Se perdió la conexión al enviar este archivo. El registro tiene uno llamado "{name}". ¿Es este?',
   'No, send it': 'No, enviarlo',
-  'Only this was deleted meanwhile, in "{list}": {names}. The rest can be saved.':
-    'Solo se ha eliminado esto entretanto, en "{list}": {names}. El resto se puede guardar.',
+  'Deleted meanwhile from "{list}": {names}. The record itself is still there, and can be saved.':
+    'Se ha eliminado entretanto de "{list}": {names}. El registro sigue ahí, y se puede guardar.',
   'Deleted meanwhile, and taken off the list: {names}':
     'Se ha eliminado entretanto, y ya no está en la lista: {names}',
   'Deselect all': 'No seleccionar nada',

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Icon } from './icon';
+import { spacing } from './tokens';
 
 /** Around a chip: as much room as a finger needs, and the chips stay as low as they look. */
 export const chip_room: ViewStyle = { minHeight: 44, justifyContent: 'center' };
@@ -57,6 +58,7 @@ const styles = StyleSheet.create({
     top: 0,
     bottom: 0,
     justifyContent: 'center',
+    paddingHorizontal: spacing.xs,
     pointerEvents: 'none',
   },
 });

@@ -42,7 +42,10 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
     // A refusal and what to do about it come together: one thing went wrong, so one notice says it.
     if (last && type === 'error' && last.type === 'error' && toast.shown - last.shown < together) {
       toasts.remove(last);
-      toast.text = `${last.text}\n${split_sign(text).words}`;
+      const { words } = split_sign(text);
+      // The later one may say the same, and where.
+      const others = last.text.split('\n').filter(line => !words.includes(split_sign(line).words));
+      if (others.length) toast.text = [...others, words].join('\n');
     }
     // Done at last: the refusal before it has been dealt with. One of the same moment is news, though.
     if (type === 'success')

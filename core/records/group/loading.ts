@@ -227,7 +227,10 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string) {
     }
     if (!group.records.length) group.is_counted = false;
   });
-  if (reason === 'network') tell_failure(group.screen.records_screen, 'unreachable');
+  if (reason === 'network') {
+    // Where records would be, it says so itself. One that belongs to a form may be out of sight.
+    if (group.records.length || screen.field_instance) tell_failure(screen.records_screen, 'unreachable');
+  }
   // A form without its record says so in its place.
   else if (!single_record || group.records.length) tell_refused(group);
 }

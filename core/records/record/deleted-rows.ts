@@ -23,7 +23,7 @@ export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
   // The server speaks of "this record", which people would take for the one that has the list.
   const text = screen.field_instance
-    ? 'Only this was deleted meanwhile, in "{list}": {names}. The rest can be saved.'
+    ? 'Deleted meanwhile from "{list}": {names}. The record itself is still there, and can be saved.'
     : 'Deleted meanwhile, and taken off the list: {names}';
   const list_name = screen.field_instance ? screen.field_instance.description : '';
   const message = translated(connection.locale, text, { names, list: list_name });

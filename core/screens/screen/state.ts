@@ -169,9 +169,9 @@ export abstract class ScreenState {
   @observableRef accessor field_instance: One2ManyField | MultiLinkField | false = false;
   force_modal_navigation = false;
   @observableRef accessor _dynamic_open_action: Action | false = false;
-  /** Opens members of the view group in place of the group's own actions. */
   /** Of a dialog whose own button saves and closes it. */
   save_in_place?: (record: Record) => Promise<unknown>;
+  /** Opens members of the view group in place of the group's own actions. */
   modal_nav_handler?: (view_id: ViewId, records: readonly Record[]) => unknown;
   _on_modal_close?: () => unknown;
   /** Set on a list from which the targets of a relation are picked. */

@@ -28,6 +28,8 @@ export const ConfirmationDialogNative = observer(
       [html, message],
     );
     const words = paragraphs?.map(parts => parts.map(({ text }) => text).join('')).join(' ');
+    // Four words side by side break on a phone.
+    const is_crowded = dialog.actions.length > 3 && width < 480;
     return (
       <ThemeValuesContext.Provider value={theme?.values}>
         <Overlay open align="top" label={words}>
@@ -65,7 +67,7 @@ export const ConfirmationDialogNative = observer(
                       ? 'transparent'
                       : color || (dialog.actions.length > 1 ? 'transparent_border' : undefined)
                   }
-                  style={styles.button}
+                  style={[styles.button, is_crowded && styles.half]}
                   onPress={() =>
                     void dialog
                       .callbackWrapper(callback)
@@ -96,6 +98,7 @@ const styles = StyleSheet.create({
   message: { ...typography.body, color: palette.gray900 },
   paragraphs: { gap: spacing.lg },
   bold: { fontWeight: '700' },
-  buttons: { flexDirection: 'row', gap: spacing.sm },
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm },
   button: { flex: 1 },
+  half: { flexBasis: '40%' },
 });
