@@ -29,6 +29,15 @@ const fields_of = (view: unknown) => view_of(view)?.fields ?? [];
 const by_id = (rows: Values, fields: Values[]): Values =>
   Object.fromEntries(Object.entries(rows).map(([id, values]) => [id, row(values, fields)]));
 
+/** The stored rows of lists that were saved with their record. */
+function rows_sent_along({ args }: Call): Values {
+  const lists = Object.values(structured<Values>(args.values, {})).flatMap(sent =>
+    Object.values<unknown>(sent).filter(Array.isArray),
+  );
+  const rows = lists.flat().filter((each): each is Values => each?.id > 0);
+  return Object.fromEntries(rows.map(each => [each.id, each]));
+}
+
 const fields_of_action = ({ args }: Call) =>
   find_action(args.action_id)?.view.fields ?? fields_of(args.view_id);
 
@@ -48,7 +57,10 @@ export const records: OtherWays = {
       for (const each of rows) if (each._childs_domain) delete each.id;
     return rows;
   },
-  'POST /data/save': (answer, call) => by_id(answer, fields_of_action(call)),
+  'POST /data/save': (answer, call) => ({
+    ...rows_sent_along(call),
+    ...by_id(answer, fields_of_action(call)),
+  }),
   // The names of linked records can be asked for.
   'POST /data/on_change': answer => {
     const values = Object.entries(answer).filter(([name]) => !name.endsWith('.'));

@@ -265,6 +265,19 @@ test('a save that is answered by an empty record leaves what is on the form', as
   expect(active(created).get_value('party')).toBe(1);
 });
 
+test('a save may be answered with the rows of its lists, too', async () => {
+  const form = await new_sale();
+  const before = sales().length;
+  const { dispatch } = connection;
+  vi.spyOn(connection, 'dispatch').mockImplementation(async (type, path, ...more) => {
+    const answer = await dispatch.call(connection, type, path, ...more);
+    return path === '/data/save' ? { 1: { id: 1, quantity: 3 }, ...(answer as Json) } : answer;
+  });
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(sales()).toHaveLength(before + 1);
+  expect(active(form).id).toBe(sales().at(-1)!.id);
+});
+
 test('a record that saves itself is saved: what was sent is no change any more', async () => {
   const form = await new_sale();
   const before = sales().length;

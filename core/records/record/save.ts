@@ -177,7 +177,7 @@ async function post(
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
 
   // Also after the session has ended: the form comes back with the same person.
-  if (!(answer instanceof Failure)) return take(answer, lists);
+  if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     work.lost = left;
     // The network went away meanwhile: the device takes the record instead.
@@ -205,6 +205,12 @@ const is_saved: Shape<object> = (answer): answer is object => {
   const tells = ([id, row]: [string, unknown]) =>
     isRecord(row) && (known_to_server(id) || Object.keys(row).length > 0);
   return rows.length > 0 && rows.every(tells);
+};
+
+/** Servers may answer for the rows of its lists as well, whose ids can come first. */
+const own_part = (answer: object, id: string): object => {
+  const row = own(answer as RecordValues, id);
+  return row === undefined ? answer : { [id]: row };
 };
 
 function save_body(record: Record, save_action: Action | undefined) {

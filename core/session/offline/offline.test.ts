@@ -367,6 +367,17 @@ test('a record whose answer got lost is kept on the device, and asked for before
   await vi.waitFor(() => expect(record().id).toBe(named('LOST')[0]!.id), patience);
 });
 
+test('rows of a list that come with a save are no copies of such records', async () => {
+  await ready();
+  const before = movement(2).quantity;
+  const answer = { 1: { ...movement(1), remark: 'saved' }, 2: { id: 2, quantity: 999 } };
+  server.world.faults.add({ path: '/data/save', body: answer, times: 1 });
+  await save({ id: 1, remark: 'saved' });
+  phone.network(false);
+  await vi.waitFor(async () => expect((await read(['id', '=', 1]))[0].remark).toBe('saved'));
+  expect((await read(['id', '=', 2]))[0].quantity).toBe(before);
+});
+
 test('a load brings what the server has, but for what waits on the device', async () => {
   await ready();
   phone.network(false);

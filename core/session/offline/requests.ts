@@ -129,7 +129,10 @@ export async function mirror(
   if (path === '/app/v1/data/save') {
     const model = store.pool.models[args?.model ?? ''];
     if (!model || !isRecord(res)) return;
-    const rows = Object.values(res).filter(is_row);
+    const answers = Object.entries(res);
+    // The answer may hold the rows of a record's lists, too, which are of other models.
+    const asked = answers.filter(([id]) => Object.hasOwn(args?.values ?? {}, id));
+    const rows = (asked.length ? asked : answers).map(([, row]) => row).filter(is_row);
     const values = Object.fromEntries(rows.map(row => [row.id, row]));
     const sent = Object.values(args?.values ?? {});
     const is_refused = sent.some(({ id }) => store.waiting_state(model.name, id) === 'refused');
