@@ -446,6 +446,31 @@ test('a session that was deleted elsewhere is a fresh conversation, with what wa
   expect(last().content).toContain('Shall I go through them');
 });
 
+test('a prompt that had reached a session is gone with it, and does not begin the next one', async () => {
+  await manager.submit('now');
+  server.world.agents.pace = 1e6;
+  server.world.faults.add({ path: '*/events', drop: 'before' });
+  await manager.submit('Work long');
+  server.world.agents.remove(server.world.agents.find({ id: 1 } as never, manager.session_uuid));
+  server.world.faults.clear();
+  await until(() => !manager.session_uuid, 'the session to be given up');
+  expect(texts(manager)).toEqual([agent.presentation_message]);
+});
+
+test('a late answer about a session does not bring back what it was like before', async () => {
+  await manager.submit('now');
+  await until(() => manager.session_metadata!.title, 'the session to have a name');
+  const { record } = server.world.agents.find({ id: 1 } as never, manager.session_uuid);
+  const body = { session: { ...structuredClone(record), title: 'Before' }, conversation: [] };
+  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, delay: 200, body, times: 1 });
+  const late = manager._refresh_task_session();
+  await until(() => !server.world.faults.list().length);
+  record.title = 'After';
+  await manager._refresh_task_session();
+  await late;
+  expect(manager.session_metadata!.title).toBe('After');
+});
+
 test('a session leaves the list when the server has archived it, not before', async () => {
   await manager.submit('now');
   const store = manager.sessions_store;

@@ -268,6 +268,36 @@ test('where all people have one role, their names tell who speaks, and what is n
   await expect.poll(() => server.world.rooms.unread(reader, 21, [3])).toEqual([]);
 });
 
+test('who joins a conversation is shown as a colleague, and in its header, with the first message', async () => {
+  const anchor = { kind: 'record', view_id: 21, record_id: 3 };
+  const rita = manager_of(await signedIn(server.url, 'rita@example.com'), anchor);
+  const luis = manager_of(await signedIn(server.url, 'luis@example.com'), anchor);
+  await Promise.all([rita.load_sessions(), luis.load_sessions()]);
+  await until(() => texts(rita).length === 1);
+  await luis.send('Me, perhaps');
+  await until(() => texts(rita).length === 2);
+  expect(rita.entries.at(-1)).toMatchObject({ role: 'assistant', author_name: 'Luis Ortega' });
+  const people = () => rita.active_session!.participants!.map(({ name }) => name);
+  await until(() => people().includes('Luis Ortega'), 'the list of people');
+  // An own message is called the same before it has arrived and afterwards.
+  const sent = rita.send('Good');
+  expect(rita.entries.at(-1)).toMatchObject({ role: 'user', author_name: 'Rita Moss' });
+  await sent;
+  await until(() => people().includes('Rita Moss'), 'the reader among the people');
+});
+
+test('a list of rooms that was asked for earlier takes nobody out of the room found since', async () => {
+  const anchor = { kind: 'record', view_id: 21, record_id: 8 };
+  await manager_of(ben.connection, anchor).send('one');
+  const about = manager_of(connection, anchor);
+  server.world.faults.add({ path: '/chat/rooms', method: 'GET', delay: 300, body: [], times: 1 });
+  const earlier = about.load_sessions();
+  await until(() => !server.world.faults.list().length);
+  await about.send('two');
+  await earlier;
+  expect([about.sessions.length, snackTexts(connection)]).toEqual([1, []]);
+});
+
 test('closed while a list or a message is under way, a room is followed no more', async () => {
   ben.dispose();
   server.world.faults.add({ path: '/chat/inbox', delay: 60, times: 1 });

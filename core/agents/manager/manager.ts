@@ -97,6 +97,8 @@ export class AgentManager extends Conversation implements ChatController {
   /** Set by `dispose`: nothing polls until the manager is used again. */
   _closed = false;
   readonly _bindings = latestOnly();
+  /** Of what the server knows of the open session. */
+  readonly _refreshes = latestOnly();
   /** Where the polls of the session had come to. */
   _cursor: string | null = null;
   /** The settings of the session are written one after another. */

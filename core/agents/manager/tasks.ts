@@ -65,9 +65,10 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
   const { session_uuid: uuid, run } = manager;
   if (!uuid || manager._closed || is_session_over(manager)) return;
   const { news } = run;
+  const is_latest = manager._refreshes();
   if (!attempt) in_background(manager._sessions_store?.refresh_shown(uuid));
   const detail = await manager._get_session_detail(uuid);
-  if (manager.session_uuid !== uuid || manager._closed) return;
+  if (!is_latest() || manager.session_uuid !== uuid || manager._closed) return;
   const session = detail && detail.session;
   if (detail && !session) return take_over(manager, detail);
   // An event that came meanwhile knows better whether the session runs.
@@ -80,5 +81,5 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
   const is_behind = !detail || status === 'queued' || status === 'running';
   if (!is_behind || attempt >= rereads) return;
   await pause(manager.clock, 2000);
-  if (manager.session_uuid === uuid) await refresh_task_session(manager, attempt + 1);
+  if (is_latest() && manager.session_uuid === uuid) await refresh_task_session(manager, attempt + 1);
 }

@@ -34,7 +34,14 @@ import { handleViewLinkAction } from '../view-links';
 import { ChatEventBus } from './event-bus';
 import { place_in_inbox, tell_removal } from './membership';
 import type { RoomMessage } from './outbox';
-import { as_colleague, is_from_others, search_mentions, search_users, tell_colleagues } from './people';
+import {
+  as_colleague,
+  is_from_others,
+  own_name,
+  search_mentions,
+  search_users,
+  tell_colleagues,
+} from './people';
 import { Seen } from './seen';
 
 const capabilities: ChatCapabilities = {
@@ -93,6 +100,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private first_room: Promise<string | undefined> | undefined;
   private readonly loads = latestOnly();
   private readonly seen = new Seen(this);
+  /** Authors in the open room for whom its people were read again. */
+  private readonly met = new Set<string>();
 
   constructor(screen: ChatScreen, { anchor }: { anchor?: ChatAnchor } = {}) {
     super(screen.connection);
@@ -198,6 +207,20 @@ export class ChatRoomManager extends Conversation implements ChatController {
   _on_messages(messages: readonly ConversationEntry[]) {
     this.merge_messages(messages);
     if (messages.some(message => is_from_others(message, this.connection))) this.seen.arrived();
+    if (!this.loading_session) this.meet(messages);
+  }
+  /** Who begins to write may have joined since the rooms were read. Each name is looked for once. */
+  private meet(messages: readonly ConversationEntry[]) {
+    const { active_session, met } = this;
+    const names = messages.flatMap(
+      ({ kind = 'human', author_name }) => (kind === 'human' && author_name) || [],
+    );
+    const is_new = (name: string) =>
+      !met.has(name) && !active_session?.participants?.some(user => user.name === name);
+    const newcomers = names.filter(is_new);
+    if (!active_session || !newcomers.length) return;
+    for (const name of newcomers) met.add(name);
+    in_background(this._reload_sessions());
   }
   /** The view tells whether the newest message is on the screen. Without a view, all that arrives counts as read. */
   @action set_at_newest(at_newest: boolean) {
@@ -317,6 +340,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   private activate(uuid: string | null) {
     this.stop_following();
+    this.met.clear();
     runInAction(() => {
       this.set_active(uuid);
       this.seen.opened(uuid);
@@ -426,7 +450,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     };
     const entry = { id, db_id: null, kind: 'human', role: 'user', content, content_type: 'text' };
     // As the server calls the author, where it does: their messages stand together.
-    const { author_name } = this.transcript.findLast(known => !is_from_others(known, this.connection)) ?? {};
+    const earlier = this.entries.findLast(({ role }) => role === 'user');
+    const author_name = earlier ? earlier.author_name : own_name(this.connection);
     const echo = { ...entry, ...(author_name && { author_name }), timestamp, cursor_ts: timestamp };
     const message = new OwnMessage<RequestArgs>(id, body, [echo], this.event_bus?.last_since);
     this.unsent.add(message);
@@ -476,7 +501,12 @@ export class ChatRoomManager extends Conversation implements ChatController {
       }
       const [found] = (this.sessions = read_rooms(answer));
       this.rooms_read = true;
-      if (found && !this.active_session_uuid) this.activate(found.uuid);
+      if (found && !this.active_session_uuid) {
+        // A list that was asked for before doesn't know it.
+        this.loads();
+        this.set_loading_sessions(false);
+        this.activate(found.uuid);
+      }
       if (this.active_session_uuid) return this.active_session_uuid;
     }
     const room = await this.one_room();

@@ -22,19 +22,29 @@ const me = ({ user_context }: Connection) => (user_context ? user_context.base_v
 export const is_from_others = ({ role, author_name }: ConversationEntry, connection: Connection) =>
   role !== 'user' || (!!author_name && author_name !== me(connection).name);
 
+/** By which name the reader's messages go, as far as the reader's own data tell. */
+export const own_name = (connection: Connection) => {
+  const { name } = me(connection);
+  return typeof name === 'string' && name ? name : undefined;
+};
+
 /** Tells the messages of colleagues: of those who take part, and of those who have joined since the room was read. */
 export function tell_colleagues(
   rows: readonly ConversationEntry[],
   people: readonly ChatUser[] = [],
   connection: Connection,
 ) {
-  const { id, name } = me(connection);
-  const others = new Set(people.filter(user => !sameId(user.id, id)).map(user => user.name));
-  others.delete(name as string);
-  // The reader may go by another name there: then only the role tells.
-  const knows_reader = !!name && rows.some(({ author_name }) => author_name === name);
+  const is_reader = ({ id }: ChatUser) => sameId(id, me(connection).id);
+  const own = new Set([own_name(connection), people.find(is_reader)?.name]);
+  const others = new Set(
+    people.filter(user => !is_reader(user) && !own.has(user.name)).map(({ name }) => name),
+  );
+  // The reader may go by another name there: then only the role tells, unless it is the same for several people.
+  const authors = new Set(rows.flatMap(({ kind, author_name }) => (kind === 'human' && author_name) || []));
+  const have_one_role =
+    authors.size > 1 && rows.every(({ role, kind }) => role === 'user' || kind !== 'human');
   return ({ role, author_name }: ConversationEntry) =>
-    !!author_name && (others.has(author_name) || (knows_reader && role === 'user' && author_name !== name));
+    !!author_name && (others.has(author_name) || (role === 'user' && have_one_role && !own.has(author_name)));
 }
 
 const shown = new WeakMap<ConversationEntry, ConversationEntry>();

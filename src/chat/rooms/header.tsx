@@ -128,7 +128,7 @@ const styles = StyleSheet.create({
   pressed: { opacity: 0.6 },
   name: { ...typography.titleSmall, flexShrink: 1 },
   faces: { flexDirection: 'row', alignItems: 'center', minHeight: 44, paddingHorizontal: spacing.sm },
-  face: { marginLeft: -6, borderWidth: 2, borderColor: palette.white, borderRadius: 999 },
+  face: { marginLeft: -4, borderWidth: 2, borderColor: palette.white, borderRadius: 999 },
   more: { width: 28, height: 28, alignItems: 'center', justifyContent: 'center' },
   count: { ...typography.caption, fontWeight: '600' },
 });
