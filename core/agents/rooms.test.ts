@@ -1,3 +1,4 @@
+import { runInAction } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
@@ -296,6 +297,27 @@ test('a list of rooms that was asked for earlier takes nobody out of the room fo
   await about.send('two');
   await earlier;
   expect([about.sessions.length, snackTexts(connection)]).toEqual([1, []]);
+});
+
+test('where the only conversation about a record was deleted, what is written goes to the next one', async () => {
+  const about = manager_of(connection, { kind: 'record', view_id: 21, record_id: 9 });
+  await about.load_sessions();
+  await about.send('one');
+  await until(() => about.entries[0]!.db_id && !about.loading_session);
+  runInAction(() => (about.unsent.text = 'Half a thou'));
+  server.world.faults.add({ path: '*/messages', method: 'POST', error: 'Not now', times: 1 });
+  await about.send('two');
+  const reader = { id: 4 } as Parameters<typeof server.world.rooms.remove>[0];
+  server.world.rooms.remove(reader, about.active_session_uuid);
+  await until(() => !about.active_session_uuid, 'the room to be given up');
+  expect([snackTexts(connection).at(-1), texts(about), about.unsent.text]).toEqual([
+    'You are no longer in this conversation.',
+    ['two'],
+    'Half a thou',
+  ]);
+  await about.resend_entry(about.entries[0]!);
+  await until(() => about.entries[0]!.db_id, 'the message to arrive in a room of its own');
+  expect([about.sessions.length, texts(about), about.unsent.text]).toEqual([1, ['two'], 'Half a thou']);
 });
 
 test('closed while a list or a message is under way, a room is followed no more', async () => {

@@ -63,6 +63,11 @@ test.each<[string, ConversationEntry[], string[]]>([
   ['a block of which only the asking call is left goes', [tool('ask', 'ongoing'), question], ['q']],
   ['a message leaves the block running', [tool('a', 'ongoing'), say('wait')], ['[a]...', 'wait']],
   [
+    'a run that is stopped ends the work of teammates, too',
+    [delegate('start', 'delegating'), thought('Stopped', { status: 'cancelled' })],
+    ['del:kid done', '-Stopped-'],
+  ],
+  [
     'notices and delegations follow the block in which they arrive',
     [tool('a'), delegate('go', 'delegating'), thought('again', { status: 'retrying' }), tool('b')],
     ['[a b]...', 'del:kid', '-again-'],

@@ -44,6 +44,9 @@ function find_delegations(entries: readonly ConversationEntry[]) {
   const seen = new Set<string>();
   for (const row of entries) {
     if (!row || !is_feedback(row)) continue;
+    // Whoever stops a run stops the teammates, too: they may not get to say so.
+    if (row.status === 'cancelled' && !row.tool && !row.delegated)
+      for (const open of current.values()) open.close ??= { ...row, error: row.error ?? true };
     const uuid = row.child_session_uuid ?? '';
     const run = current.get(uuid);
     if (row.delegated) {

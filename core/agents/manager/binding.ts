@@ -192,10 +192,9 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
 /** There is no session, or no longer. What was written for it and hasn't reached it belongs to the next one. */
 function begin_anew(manager: AgentManager) {
   const written = manager.unsent;
-  for (const own of written.messages) if (own.status === 'sent') own.drop();
   if (!manager.is_new) manager.detach_session();
   manager.set_session(no_session);
-  manager.unsent.take_over(written);
+  manager.unsent.inherit(written);
 }
 
 function follow_from(manager: AgentManager, initial_since?: string | null) {

@@ -289,10 +289,15 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.read_list('/chat/rooms', this.list_params, rooms => {
       this.rooms_read = true;
       const active = rooms.find(({ uuid }) => uuid === this.active_session_uuid);
-      if (this.active_session && !active) tell_removal(this.connection);
+      const is_gone = !!this.active_session && !active;
+      const written = this.unsent;
       this.sessions = rooms;
       this.sync_record_unread();
-      if (rooms.length && !(active && this.event_bus)) this.activate((active ?? rooms[0]).uuid);
+      if (is_gone || (rooms.length && !(active && this.event_bus)))
+        this.activate((active ?? rooms[0])?.uuid ?? null);
+      if (!is_gone) return;
+      tell_removal(this.connection);
+      this.unsent.inherit(written);
     });
   }
 

@@ -187,6 +187,14 @@ export class Written {
     other.choices = undefined;
     for (const message of other.messages) this.add(message);
   }
+  /** The other conversation is no more: what hasn't reached it is offered here, and goes out when its author says so. */
+  @action inherit(other: Written) {
+    for (const message of other.messages) {
+      if (message.status === 'sent') message.drop();
+      else if (message.status === 'waiting') message.status = 'failed';
+    }
+    this.take_over(other);
+  }
 
   get kept(): KeptWritten | undefined {
     const { text, mentions, files, choices, cards } = this;
