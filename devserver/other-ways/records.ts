@@ -2,6 +2,8 @@ import { Answer, type Call, structured, type Values } from '../http.ts';
 import { find_action, view_of } from '../views/index.ts';
 import type { OtherWays } from './index.ts';
 
+const worked_out = new Set(['formula', 'function_classmethod', 'lookup']);
+
 /** Links without a record have no companion, empty lists are null, choices are texts, and what a record lacks is null. */
 function row(given: Values, fields: Values[]): Values {
   const without = { record_status: null, record_context: null, extended_attributes: null, _styles: null };
@@ -17,6 +19,8 @@ function row(given: Values, fields: Values[]): Values {
     else if (type === 'multi_reference' && Array.isArray(value) && value.length === 1)
       result[name] = value[0];
     else if (type === 'binary') result[name] = 2048;
+    // What is worked out may arrive as text.
+    else if (worked_out.has(type) && typeof value === 'number') result[name] = value.toFixed(4);
     // Linked records stand in an order of their own.
     else if (Array.isArray(given[`${name}.`])) result[`${name}.`] = given[`${name}.`].toReversed();
   }

@@ -5,6 +5,7 @@ import { connection, open_view, server, settled, until, with_server } from '../.
 import type { MaybeSearch, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
+import { signedIn } from '../../session/testing';
 import { ContextMenuHandler } from '../../session/ui-handlers';
 import type { BoardScreen } from '../board/board';
 import type { BarPieGraph } from './bar-pie-graph';
@@ -113,26 +114,29 @@ test('records open over the chart, groups in their place', async () => {
   expect([list.force_modal_navigation, list.modal_childs.screens.size]).toEqual([false, 1]);
 });
 
-test('a line is drawn through the records of each group, over the days', async () => {
-  const graph = await open_graph(lines);
-  const chart = graph.active_graph as LineGraph;
-  const [line] = chart.graph_values;
-  const db = server.world.db;
-  const [seller] = db.all('employee').filter(row => db.rec_name('employee', row) === line!.id);
-  const own = db
-    .all('sale')
-    .filter(({ salesperson, company }) => salesperson === seller!.id && company === 1);
-  const points = line!.data.map(({ x, y }) => `${x} ${y}`).sort();
-  expect(points).toEqual(own.map(sale => `${sale.date} ${db.value('sale', sale, 'total')}`).sort());
-  expect(chart.graph_props).toMatchObject({
-    xScale: { type: 'time', format: '%Y-%m-%d', precision: 'day', useUTC: false },
-    xFormat: 'time:%Y-%m-%d',
-    axisBottom: { legend: 'Date', tickValues: 'every 1 month', format: '%m-%Y' },
-    yScale: { min: 'auto', max: 'auto' },
-  });
-  expect(searches().at(-1)).toMatchObject({ explode_groups: 'true' });
-  expect(searches().at(-1)).not.toHaveProperty('graph');
-});
+test.each(['ana@example.com', 'rita@example.com'])(
+  'a line is drawn through the records of each group, over the days: %s',
+  async email => {
+    const graph = await open_view<GraphScreen>(await signedIn(server.url, email), lines);
+    const chart = graph.active_graph as LineGraph;
+    const [line] = chart.graph_values;
+    const db = server.world.db;
+    const [seller] = db.all('employee').filter(row => db.rec_name('employee', row) === line!.id);
+    const own = db
+      .all('sale')
+      .filter(({ salesperson, company }) => salesperson === seller!.id && company === 1);
+    const points = line!.data.map(({ x, y }) => `${x} ${y}`).sort();
+    expect(points).toEqual(own.map(sale => `${sale.date} ${db.value('sale', sale, 'total')}`).sort());
+    expect(chart.graph_props).toMatchObject({
+      xScale: { type: 'time', format: '%Y-%m-%d', precision: 'day', useUTC: false },
+      xFormat: 'time:%Y-%m-%d',
+      axisBottom: { legend: 'Date', tickValues: 'every 1 month', format: '%m-%Y' },
+      yScale: { min: 'auto', max: 'auto' },
+    });
+    expect(searches().at(-1)).toMatchObject({ explode_groups: 'true' });
+    expect(searches().at(-1)).not.toHaveProperty('graph');
+  },
+);
 
 describe('series', () => {
   /** A chart of sales whose server answers these rows. */

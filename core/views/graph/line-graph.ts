@@ -96,7 +96,9 @@ export class LineGraph extends Chart {
   }
   private point(record: Record): RecordValues {
     const { default_metric } = this.screen;
-    const y = default_metric ? record.get_value(default_metric.key) : undefined;
+    const value = default_metric ? record.get_value(default_metric.key) : undefined;
+    // What a server works out may arrive as text.
+    const y = typeof value === 'string' && value ? Number(value) : value;
     return { ...record._values, x: this.get_x_value(record), y };
   }
   /** One line through all records, or one for each group. */
