@@ -99,8 +99,7 @@ export class AttachmentsHandler {
   download_attachment(id: FieldId, name: string): Promise<boolean> {
     return save_content(this.screen, () => this.get_by_id(id, true, false), name);
   }
-  /** The content as a URL when `as_data` is set; nothing when there is none. */
-  /** `again` runs once an answer may come after all. */
+  /** The content as a URL when `as_data` is set; nothing when there is none, and `again` once there may be one. */
   async get_by_id(
     id: FieldId,
     as_data = false,

@@ -72,6 +72,8 @@ export interface LoadOptions {
   server_only?: boolean;
   /** Asked when the rows have arrived: true leaves those that are there. */
   is_too_late?: () => boolean;
+  /** Nobody waits for it: another failure is no news. */
+  unasked?: boolean;
   /** The caller inserts the answer's rows itself. */
   partial?: boolean;
   search?: Domain;

@@ -220,6 +220,24 @@ test('a report reaches the host, and a failed one says so', async () => {
   expect(snackTexts(connection)).toContain("Can't reach the server. Check your connection and try again.");
 });
 
+test('a list that could not be read is read again without a word, also when that fails', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  await until(() => list.data.records.length && !list.data.loading, 'the rows');
+  server.world.faults.add({ path: '/data/get', drop: true });
+  list.do_search().catch(() => undefined);
+  await until(() => snackTexts(connection).join().includes("Can't reach the server"), 'the first failure');
+  connection.notifications.snack_queue.length = 0;
+  const reads = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
+  const before = reads();
+  connection.recovery.read_now();
+  await until(() => reads() > before && !list.data.loading, 'the next failure');
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(snackTexts(connection)).toEqual([]);
+  server.world.faults.clear();
+  connection.recovery.read_now();
+  await until(() => !list.data.load_failure, 'the rows');
+});
+
 test('a view that is described anew is set up again, unless it has become one of another type', async () => {
   // A list that shows itself as a spreadsheet is still a list.
   const list = await open_view<SpreadsheetScreen>(connection, 10);

@@ -98,7 +98,7 @@ export async function load_data(
   let search = '';
   const again = partial ? undefined : () => read_rows_again(group);
   try {
-    const { server_only, is_too_late, ...asked } = options;
+    const { server_only, is_too_late, unasked, ...asked } = options;
     const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
@@ -110,18 +110,18 @@ export async function load_data(
     if (answer instanceof Failure) {
       if (answer.kind === 'unreachable' || answer.kind === 'ended')
         throw new Unreachable('The rows were not read');
-      tell_refusal(connection, answer);
+      if (!unasked) tell_refusal(connection, answer);
     }
     const rows = !(answer instanceof Failure) && answer;
     runInAction(() => {
-      if (asks) apply_answer(group, rows, partial, search, args.search);
+      if (asks) apply_answer(group, rows, options, search, args.search);
       else seed_blank_record(group);
       finish(group, partial);
     });
     return rows;
   } catch (error) {
     if (!is_wanted()) return undefined;
-    if (!partial) fail(group, 'network', search);
+    if (!partial) fail(group, 'network', search, options);
     throw error;
   } finally {
     if (loads.end()) group.setLoading(false);
@@ -133,10 +133,10 @@ function read_rows_again(group: RecordGroup): unknown {
   const { screen, load_failure, loading } = group;
   if (!load_failure || loading || has_edits(group)) return;
   const { records_screen } = screen;
-  if (screen !== records_screen) return group.loadData();
+  if (screen !== records_screen) return group.loadData(false, false, { unasked: true });
   // A screen that was set up anew has another group.
   if (records_screen.data === group)
-    return records_screen.do_search(undefined, false, { _preserve_groups: true });
+    return records_screen.do_search(undefined, false, { _preserve_groups: true, unasked: true });
 }
 
 /** A form without a search shows a new record: there is nothing to ask for. */
@@ -155,10 +155,11 @@ export function wanted_id(search: Domain | undefined): RecordId | undefined {
 function apply_answer(
   group: RecordGroup,
   answer: StoredRow[] | false,
-  partial: boolean,
+  options: LoadOptions,
   search: string,
   domain: Domain,
 ) {
+  const { partial } = options;
   const { screen, single_record } = group;
   if (answer && !partial) {
     group.load_failure = false;
@@ -169,7 +170,7 @@ function apply_answer(
     const is_known = !!wanted_id(domain);
     if (partial && (!is_known || has_edits(group))) return;
     // A blank form in its place would create a second one.
-    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search);
+    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search, options);
     else seed_blank_record(group);
   } else if (partial) {
     return;
@@ -185,7 +186,7 @@ function apply_answer(
       put_typed(group.records[0]);
     }
   } else {
-    fail(group, 'refused', search);
+    fail(group, 'refused', search, options);
   }
 }
 
@@ -215,7 +216,7 @@ function put_back(group: RecordGroup, edited: Set<Record>) {
  * The rows that are there stay, as they are better than none and are said to be old. They go where they would be
  * taken for something else: the record of another form, or the lines of another record.
  */
-function fail(group: RecordGroup, reason: LoadFailure, search: string) {
+function fail(group: RecordGroup, reason: LoadFailure, search: string, { unasked }: LoadOptions) {
   const { screen, single_record, loads } = group;
   const are_others =
     (single_record && reason !== 'network') || (!!screen.field_instance && !loads.are_rows_of(search));
@@ -227,6 +228,7 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string) {
     }
     if (!group.records.length) group.is_counted = false;
   });
+  if (unasked) return;
   if (reason === 'network') {
     // Where records would be, it says so itself. One that belongs to a form may be out of sight.
     if (group.records.length || screen.field_instance) tell_failure(screen.records_screen, 'unreachable');
