@@ -310,11 +310,8 @@ test('where the only conversation about a record was deleted, what is written go
   const reader = { id: 4 } as Parameters<typeof server.world.rooms.remove>[0];
   server.world.rooms.remove(reader, about.active_session_uuid);
   await until(() => !about.active_session_uuid, 'the room to be given up');
-  expect([snackTexts(connection).at(-1), texts(about), about.unsent.text]).toEqual([
-    'You are no longer in this conversation.',
-    ['two'],
-    'Half a thou',
-  ]);
+  expect(snackTexts(connection).at(-1)).toBe('You are no longer in this conversation.');
+  expect([about.load_failed, texts(about), about.unsent.text]).toEqual([false, ['two'], 'Half a thou']);
   await about.resend_entry(about.entries[0]!);
   await until(() => about.entries[0]!.db_id, 'the message to arrive in a room of its own');
   expect([about.sessions.length, texts(about), about.unsent.text]).toEqual([1, ['two'], 'Half a thou']);
