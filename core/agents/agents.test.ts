@@ -417,6 +417,22 @@ test('who follows a session knows that it is alive, and at its end what it has c
   await until(() => manager.plan_refs[0]!.status === 'completed', 'the plan to be completed');
 });
 
+test('a session that is heard of is alive, though the clocks of server and device differ', async () => {
+  await manager.submit('now');
+  server.world.agents.pace = 1e6;
+  const timestamp = new Date(Date.now() - 600_000).toISOString();
+  const session = server.world.agents.find({ id: 1 } as never, manager.session_uuid);
+  await manager.submit('Work long');
+  await until(() => manager.session_metadata?.runtime_status === 'running');
+  session.record.last_activity_at = timestamp;
+  await manager._refresh_task_session();
+  expect(isSessionRunStale(manager.session_metadata)).toBe(true);
+  const events = [{ type: 'feedback', id: 'f1', thought: 'Reading on', timestamp }];
+  server.world.faults.add({ path: '*/events', body: { events }, times: 1 });
+  await until(() => manager.entries.some(({ id }) => id === 'f1'));
+  expect(isSessionRunStale(manager.session_metadata)).toBe(false);
+});
+
 test('what a stopped run has left open is not shown as work for ever', async () => {
   await manager.submit('now');
   const call = { type: 'feedback', id: 'c1', tool: 'read', tool_usage_id: 'c1', status: 'ongoing' };

@@ -14,8 +14,8 @@ interface RunOwner {
   readonly connection: Connection;
   readonly loading: boolean;
   readonly clock?: Clock;
-  /** When something has happened last. */
-  _on_activity?(moment: string): void;
+  /** Something has happened since the last question. */
+  _on_activity?(): void;
   /** The server doesn't know the session. */
   _on_gone?(): void;
 }
@@ -109,9 +109,7 @@ export class AgentEventBus {
   }
 
   private take(events: readonly SessionEvent[]) {
-    const moments = events.flatMap(({ timestamp }) => timestamp || []).sort();
-    // Those without a time have only just happened.
-    this.agent_manager._on_activity?.(moments.at(-1) ?? new Date().toISOString());
+    this.agent_manager._on_activity?.();
     for (const event of events) {
       const { type, status, timestamp } = event;
       if (timestamp && timestamp > (this.last_event_timestamp ?? '')) this.last_event_timestamp = timestamp;

@@ -1,6 +1,5 @@
 import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
-import { time_of } from '../clock';
 import { change_entry, client_id, merge_entry } from '../entries';
 import { at_rest, without_passing } from '../sessions';
 import type { ConversationEntry, SessionEvent } from '../types';
@@ -66,11 +65,13 @@ export function handle_runtime_status(manager: AgentManager, { type, runtime_sta
   if (has_ended || manager.awaiting_human) in_background(manager._refresh_task_session());
 }
 
-/** Something has happened in the session: it is alive, whatever it may be silent about afterwards. */
-export function note_activity(manager: AgentManager, moment: string) {
+/**
+ * Something has happened in the session: it is alive. By the device's clock, which tells later how long it has been
+ * silent: the server's may be minutes away from it.
+ */
+export function note_activity(manager: AgentManager) {
   const session = manager.session_metadata;
-  if (session && !(time_of(moment) <= time_of(session.last_activity_at)))
-    manager.session_metadata = { ...session, last_activity_at: moment };
+  if (session) manager.session_metadata = { ...session, last_activity_at: new Date().toISOString() };
 }
 
 export function end_run(manager: AgentManager) {

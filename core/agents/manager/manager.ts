@@ -252,8 +252,8 @@ export class AgentManager extends Conversation implements ChatController {
   @action _on_event(event: SessionEvent) {
     events.on_event(this, event);
   }
-  @action _on_activity(moment: string) {
-    events.note_activity(this, moment);
+  @action _on_activity() {
+    events.note_activity(this);
   }
   _on_gone() {
     in_background(this._refresh_task_session());
