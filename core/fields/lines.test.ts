@@ -235,6 +235,47 @@ test('what is given up while a save takes it along is changed back', async () =>
   expect(stored(sale.id)[0]!.quantity).toBe(quantity);
 });
 
+test('a save that waits leaves out the line that is opened meanwhile, until its own "Save"', async () => {
+  const { sale, form, field } = await open_draft();
+  const [line] = field.getRecords() as [Record];
+  const { quantity } = stored(sale.id)[0]!;
+  const count = stored(sale.id).length;
+  server.world.faults.add({ path: '/data/on_change', delay: 300, times: 1 });
+  const record = form.active_record as Record;
+  form.get_field_by_name('party')!.set_value({ id: 2, rec_name: 'Customer' }, record);
+  form.get_field_by_name('party')!.custom_on_change({ value: 2, record });
+  const saving = form.default_save_action!.execute([record]);
+  const { member, type } = await open_line(field, line);
+  type('quantity', '77');
+  expect(form.is_dirty).toBe(true);
+  expect(await saving).toBeTruthy();
+  expect(stored(sale.id)[0]!.quantity).toBe(quantity);
+  // Still to be saved, or to be given up.
+  expect(form.is_dirty).toBe(true);
+  member._on_modal_close!();
+  field.return_to_list();
+  expect([form.is_dirty, line.get_value('quantity'), stored(sale.id).length]).toEqual([
+    false,
+    quantity,
+    count,
+  ]);
+});
+
+test('what is given up in a line goes also when the list was read again meanwhile', async () => {
+  const { form, field } = await open_draft();
+  const record = form.active_record as Record;
+  const quantity = field.getRecords()[0]!.get_value('quantity');
+  server.world.faults.add({ path: '/data/get', delay: 300 });
+  void field.reload(record);
+  const { member, type } = await open_line(field, field.getRecords()[0]);
+  type('quantity', '77');
+  expect(form.is_dirty).toBe(true);
+  await settled(field.list_screen!);
+  member._on_modal_close!();
+  field.return_to_list();
+  expect([form.is_dirty, field.getRecords()[0]!.get_value('quantity')]).toEqual([false, quantity]);
+});
+
 test.each(['in the list', 'in its form', 'before the form showed another order'])(
   'a line that was edited %s takes nothing away from what a colleague has changed',
   async where => {

@@ -221,7 +221,6 @@ class Person {
     const row = this.dice.chance(0.3) || !rows.length ? undefined : this.dice.pick(rows);
     const note = row ? String(row.get_value('note')) : `line ${++this.names}`;
     this.log.push(`${this.time}: open "${note}"`);
-    const in_saving = this.saves > 0;
     const member = this.list.openFormView(row) as Screen;
     await this.until(
       () => member.initialized && member.default_save_action && member.active_record,
@@ -239,9 +238,7 @@ class Person {
     }
     if (this.dice.chance(0.3)) await this.pass(this.dice.number(0, 1000));
     const is_open = () => this.list.list_screen!.current_modals.includes(member);
-    let end = this.dice.pick(['Save', 'Save', 'leave: Save', 'leave: Discard']);
-    // A save that was on its way may have taken along what is typed here: it is stored then.
-    if (in_saving || this.saves) end = 'Save';
+    const end = this.dice.pick(['Save', 'Save', 'leave: Save', 'leave: Discard']);
     this.log.push(`${this.time}: ${end}`);
     if (end === 'Save') {
       const saving = member.default_save_action!.execute([member.active_record as DataRecord]);
@@ -311,8 +308,11 @@ class Person {
       const roll = this.dice.next();
       if (roll < 0.45) this.type();
       else if (roll < 0.7) await this.line();
-      else if (roll < 0.85) this.save();
-      else if (roll < 0.93) await this.refresh();
+      else if (roll < 0.85) {
+        this.save();
+        // It may wait for an answer, and what stands in the line's form isn't confirmed yet.
+        if (this.dice.chance(0.5)) await this.line();
+      } else if (roll < 0.93) await this.refresh();
       else this.colleague();
       await this.pass(this.dice.chance(0.6) ? this.dice.number(0, 1500) : 0);
     }

@@ -1,7 +1,7 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
-import { has_changes, now } from '../../records/record/edits';
+import { has_changes, next_moment, now } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
@@ -80,6 +80,7 @@ export function open_form_view(
     initialize_callback: screen => row && field._load_record_into_form(screen, row),
   });
   if (!form) return false;
+  field.form_opened_at = next_moment();
   runInAction(() => {
     form.set_field_instance(field);
     form._on_modal_close = () => take_back(field);
@@ -243,12 +244,18 @@ async function pass_on_answer(field: One2ManyField, form_record: DataRecord, row
 /** Of a form that was left without being confirmed: nothing of it goes to the list any more. */
 const given_up = Number.POSITIVE_INFINITY;
 
-export function flush_open_form(field: One2ManyField) {
+/** Of the open form, when something has happened in it that the list doesn't know. */
+export function open_edits(field: One2ManyField): DataRecord | false {
   const modals = field.list_screen?.current_modals ?? [];
   const form = field.inline_form_screen || modals.find(screen => screen.type === 'form');
   const record = form && form.active_record;
   // A form that nobody has typed into adds no row.
-  if (!record || record.work.edits.position <= (field.flushed.get(record) ?? 0)) return;
+  return !!record && record.work.edits.position > (field.flushed.get(record) ?? 0) && record;
+}
+
+export function flush_open_form(field: One2ManyField) {
+  const record = open_edits(field);
+  if (!record) return;
   if (_isComputingDerivation()) {
     queueMicrotask(() => field.flush_open_form());
     return;
@@ -284,7 +291,8 @@ function take_back(field: One2ManyField) {
   field.unconfirmed = undefined;
   if (!before || !list_screen) return;
   field.flushed.set(before.form_record, given_up);
-  const { row, values } = before;
+  const { values } = before;
+  const row = shown_record(before.row);
   if (!field.getRecords().includes(row) || !has_changes(row)) return;
   const { edits, sent_at = 0 } = row.work;
   if (!values && sent_at) return;
@@ -294,9 +302,14 @@ function take_back(field: One2ManyField) {
       const sent = Object.keys(row._changed).filter(
         name => !edits.is_later(name, sent_at) && row.get_value(name) !== values[name],
       );
-      const added = Object.keys(row._values).filter(name => !Object.hasOwn(values, name));
-      row.store({ ...values, ...Object.fromEntries(added.map(name => [name, undefined])) });
-      row._changed = before.row_changes;
+      const is_typed = (name: string) => own(row._changed, name.replace(/\.$/, ''));
+      // Of a row that was read again meanwhile the rest is newer.
+      const names = Object.keys({ ...values, ...row._values }).filter(
+        name => row === before.row || is_typed(name),
+      );
+      row.store(Object.fromEntries(names.map(name => [name, values[name]])));
+      const still_changed = Object.entries(row._changed).filter(([name]) => own(before.row_changes, name));
+      row._changed = Object.fromEntries(still_changed);
       if (sent.length) {
         row.set_changed(sent);
         list_changed = true;

@@ -40,6 +40,7 @@ export class One2ManyField extends Many2OneField {
   /** The member form that stands in the place of the list. */
   @observableRef accessor inline_form_screen: Screen | false = false;
   _flip_session: MemberFlipSession | undefined;
+  form_opened_at = 0;
   /** What the list held before it took over a form that is still open. */
   unconfirmed: members.Unconfirmed | undefined;
   /** How far the edits of a member form have been written into the list. */
@@ -240,6 +241,9 @@ export class One2ManyField extends Many2OneField {
   /** The same for a form that is about to be worked with, though nobody has typed into it. */
   take_open_form(record: DataRecord) {
     members.take_open_form(this, record);
+  }
+  get has_open_edits(): boolean {
+    return !!members.open_edits(this);
   }
   /** Before the record is saved, checked or asked for changes: what is open in a form counts. */
   flush_open_form() {

@@ -6,7 +6,7 @@ import { tell_failure } from '../../session/failures';
 import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
-import { before_save } from '../record/before-save';
+import { before_save, from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
 import { latest_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
@@ -130,8 +130,10 @@ export function execute(action: Action, given: ExecuteArguments): Promise<unknow
   if (leads_on(action)) return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
   const saves = action.type === 'create_update' || action.default_save;
-  return one_run(action.screen, what, records, takes =>
-    run_action(action, given, latest_records(records), saves ? takes : () => {}),
+  return from_press_on(records, () =>
+    one_run(action.screen, what, records, takes =>
+      run_action(action, given, latest_records(records), saves ? takes : () => {}),
+    ),
   );
 }
 

@@ -1,11 +1,49 @@
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import { BinaryValue } from '../holders/binary-value';
+import { is_same_record } from '../same-record';
+import { next_moment } from './edits';
 import type { Record } from './record';
 import { embeds } from './values';
+
+/** Somebody has pressed what saves these records, at once or after it has waited for something. */
+interface Press {
+  records: readonly Record[];
+  at: number;
+}
+/** From the press until the record is sent, or all is over. The oldest comes first. */
+const presses = new Set<Press>();
+
+const presses_on = (record: Record): Press[] =>
+  [...presses].filter(({ records }) => records.some(each => is_same_record(each, record)));
+
+export function from_press_on<T>(records: readonly Record[], work: () => Promise<T>): Promise<T> {
+  const press = { records, at: next_moment() };
+  presses.add(press);
+  const running = work();
+  const end = () => presses.delete(press);
+  running.then(end, end);
+  return running;
+}
+export const is_pressed = (record: Record): boolean => presses_on(record).length > 0;
+
+export function note_left(record: Record) {
+  const [press] = presses_on(record);
+  if (press) presses.delete(press);
+}
+
+/**
+ * A save that still waits leaves out the form of a row that was opened since it was pressed: its text may be given up
+ * yet.
+ */
+export function stays_behind({ form_opened_at }: One2ManyField, record: Record): boolean {
+  const last = presses_on(record).at(-1);
+  return !!last && last.at < form_opened_at;
+}
 
 /** The rows and open forms that go along with a record. */
 function going_along(record: Record): Record[] {
   const forms = (record.group ? record.group.o2m_fields : [])
-    .filter(field => embeds(field, record))
+    .filter(field => embeds(field, record) && !stays_behind(field, record))
     .flatMap(field => field.open_screens.slice(1))
     .flatMap(({ active_record }) => active_record || []);
   const childs = Object.values(record.get_changed_childs_records()).flat();

@@ -1,6 +1,7 @@
 import { own } from '../by-name';
 import type { ChangeMap, RecordValues } from '../types';
 import type { Record } from './record';
+import { embeds } from './values';
 
 /** Values of the record itself; the rows of its lists count apart. */
 export function has_changes(record: Record): boolean {
@@ -9,7 +10,11 @@ export function has_changes(record: Record): boolean {
 
 /** Asking writes the member forms that are open into their lists, so that their edits count. */
 export function has_changed_rows(record: Record): boolean {
-  return Object.keys(record.get_changed_childs_records()).length > 0;
+  if (Object.keys(record.get_changed_childs_records()).length) return true;
+  // A save that waits just now leaves out what was opened since.
+  return (
+    !!record.group && record.group.o2m_fields.some(field => embeds(field, record) && field.has_open_edits)
+  );
 }
 
 export const is_record_dirty = (record: Record): boolean => has_changes(record) || has_changed_rows(record);

@@ -14,7 +14,7 @@ import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { ErrorMap, RecordValues } from '../types';
-import { before_save } from './before-save';
+import { before_save, from_press_on, is_pressed, note_left, stays_behind } from './before-save';
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
 import { is_free_to_save, left_if_lost } from './lost-save';
@@ -55,7 +55,7 @@ export function get_changed_childs_records(record: Record): { [field_name: strin
   const lists: { [field_name: string]: readonly Record[] } = Object.create(null);
   if (!record.group) return lists;
   const fields = record.group.o2m_fields.filter(field => embeds(field, record));
-  for (const field of fields) field.flush_open_form();
+  for (const field of fields) if (!stays_behind(field, record)) field.flush_open_form();
   for (const field of fields) {
     const list = embedded_list(field);
     if (list?._changed && !field.is_grouped_view) lists[field.name] = list.records;
@@ -131,7 +131,8 @@ export interface SavedRecord {
  * which the user has been told.
  */
 export function save_record(given: Record, save_action?: Action): Promise<SavedRecord | false> {
-  return in_turn(given, (record, turn) => post(record, save_action, turn));
+  const save = () => in_turn(given, (record, turn) => post(record, save_action, turn));
+  return is_pressed(given) ? save() : from_press_on([given], save);
 }
 
 async function post(
@@ -162,6 +163,7 @@ async function post(
   record.note_sent();
   const { sent, body } = save_body(record, save_action);
   turn.taken = taken_now(record);
+  note_left(record);
   const left = left_if_lost(record, lists, !custom_path && sent);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path

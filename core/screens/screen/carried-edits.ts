@@ -10,6 +10,7 @@ import type { Screen } from './screen';
  */
 export function edited_records(screen: Screen): Record[] {
   const { active_record, data } = screen;
+  for (const field of data.o2m_fields) field.flush_open_form();
   const records = new Set([...data.records, ...(active_record ? [active_record] : [])]);
   const edited = [...records].filter(is_record_dirty);
   runInAction(() => {

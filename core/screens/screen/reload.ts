@@ -137,7 +137,8 @@ export async function reload_field_childs(screen: Screen, skip: Field | false = 
   if (!record || !known_to_server(record.id)) return;
   const edited = record.get_changed_childs_records();
   for (const field of screen.data.o2m_fields) {
-    if (field !== skip && !Object.hasOwn(edited, field.name)) in_background(field.reload(record));
+    const is_edited = Object.hasOwn(edited, field.name) || field.has_open_edits;
+    if (field !== skip && !is_edited) in_background(field.reload(record));
   }
   reload_related(screen, skip);
 }
