@@ -345,6 +345,18 @@ test('the inbox keeps what could not be changed, and an opened room that it does
   expect(ana.sessions).toHaveLength(count - 1);
 });
 
+test('an inbox that could not be read beside an open room is not shown as empty', async () => {
+  const linked = manager_of(connection);
+  linked.switch_session(ana.active_session_uuid);
+  server.world.faults.add({ path: '/chat/inbox', status: 500, times: 1 });
+  await linked.load_inbox();
+  await until(() => !linked.loading_session);
+  linked.switch_session(null);
+  expect([linked.load_failed, linked.sessions.length]).toEqual([true, 0]);
+  await linked.load_inbox();
+  expect([linked.load_failed, linked.sessions.length > 0]).toEqual([false, true]);
+});
+
 test('an agent that is mentioned proposes a plan, which is approved once', async () => {
   const found = await ana.search_mentions('OPER');
   expect(found[0]).toEqual({ type: 'agent', id: 1, label: 'Operations' });

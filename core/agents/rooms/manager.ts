@@ -181,8 +181,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.active_session_uuid = uuid;
     if (has_begun) this.unsent.take_over(written);
     this.loading_session = !!uuid;
-    // That was said of the other room.
-    this.load_failed = false;
+    // Until now it told of the room that was open.
+    if (!uuid) this.load_failed = !this.rooms_read;
     this.transcript = [];
     this.room_plan_ref = null;
     this.room_plan_refs = [];
