@@ -68,9 +68,10 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
   const is_latest = manager._refreshes();
   if (!attempt) in_background(manager._sessions_store?.refresh_shown(uuid));
   const detail = await manager._get_session_detail(uuid);
-  if (!is_latest() || manager.session_uuid !== uuid || manager._closed) return;
+  if (manager.session_uuid !== uuid || manager._closed) return;
   const session = detail && detail.session;
   if (detail && !session) return take_over(manager, detail);
+  if (!is_latest()) return;
   // An event that came meanwhile knows better whether the session runs.
   const { runtime_status, last_activity_at } = manager.session_metadata ?? {};
   if (session)
