@@ -45,11 +45,20 @@ function rows_sent_along({ args }: Call): Values {
 const fields_of_action = ({ args }: Call) =>
   find_action(args.action_id)?.view.fields ?? fields_of(args.view_id);
 
+/** What a record lacks isn't mentioned. */
+const without_nulls = (rows: Values): Values =>
+  Object.fromEntries(
+    Object.entries<Values>(rows).map(([id, values]) => [
+      id,
+      Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null)),
+    ]),
+  );
+
 /** Records in another order than asked for, each in its own answer, beside what waits for an answer: nothing. */
 const changed = (answer: unknown, call: Call) => {
   if (!Array.isArray(answer)) return answer;
   const fields = call.params.view ? fields_of(call.params.view) : fields_of_action(call);
-  return { records: answer.map(entry => by_id(entry, fields)).reverse(), waiting: [] };
+  return { records: answer.map(entry => without_nulls(by_id(entry, fields))).reverse(), waiting: [] };
 };
 
 export const records: OtherWays = {

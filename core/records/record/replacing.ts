@@ -1,6 +1,8 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { own } from '../by-name';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
@@ -49,7 +51,12 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     const data = screen.group_of(record);
     // The class by way of the record: it saves itself by this module.
     const Row = record.constructor as typeof Record;
-    const saved = new Row(row_in_list(record, values), screen, data, record.groupby_parent);
+    const left_out = values_left_out(record, values);
+    const row = { ...left_out, ...row_in_list(record, values) };
+    const saved = new Row(row, screen, data, record.groupby_parent);
+    // It may have left them out because they are empty now.
+    if (rows.size === 1 && Object.keys(left_out).length)
+      in_background(saved.reload_values({ keep_changes: true }));
     // The child lists stay, with what was typed into them since, and belong to the new record.
     for (const field of data.o2m_fields) {
       if (field.current_record !== record) continue;
@@ -96,6 +103,23 @@ function row_in_list(record: Record, values: RecordValues): RecordValues {
     identity.has(name) ||
     (!Object.hasOwn(values, name.replace(/\.$/, '')) && !(isRecord(value) && 'get_value' in value));
   return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
+}
+
+const linked_or_plain = new Set(
+  'char text html integer float boolean date datetime time selection multi_selection many2one multi_link reference'.split(
+    ' ',
+  ),
+);
+
+/** Some servers answer no more than what an action has changed: a form would lose the rest. */
+function values_left_out(record: Record, values: RecordValues): RecordValues {
+  const names = record.screen.fields
+    .filter(({ name, type }) => linked_or_plain.has(type) && !Object.hasOwn(values, name))
+    .flatMap(({ name }) => [name, `${name}.`]);
+  const has_value = (value: unknown) => value !== null && value !== undefined && value !== '';
+  return Object.fromEntries(
+    names.map(name => [name, own(record._values, name)]).filter(([, value]) => has_value(value)),
+  );
 }
 
 /** Records and rows that the server calls by one id, in the order in which they came. */

@@ -278,6 +278,21 @@ test('a save may be answered with the rows of its lists, too', async () => {
   expect(active(form).id).toBe(sales().at(-1)!.id);
 });
 
+test('an answer that tells no more than what has changed leaves the rest of the form', async () => {
+  const form = await open_sale(a_draft().id);
+  const { id } = active(form);
+  const party = active(form).get_value('party');
+  const discount = form.actions.find(({ name }) => name === 'apply_discount')!;
+  discount.post_action = undefined; // Nothing else reads the record again.
+  // What the server has emptied may be missing as well.
+  Object.assign(stored(id), { priority: 'urgent', salesperson: null });
+  const body = [{ [id]: { id, priority: 'urgent' } }];
+  server.world.faults.add({ path: '/actions/classmethod', body, times: 1 });
+  expect(await discount.execute([active(form)])).toBeTruthy();
+  expect([active(form).get_value('priority'), active(form).get_value('party')]).toEqual(['urgent', party]);
+  await until(() => active(form).get_value('salesperson') === null, 'the record as the server has it');
+});
+
 test('a record that saves itself is saved: what was sent is no change any more', async () => {
   const form = await new_sale();
   const before = sales().length;
