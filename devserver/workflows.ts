@@ -40,6 +40,8 @@ const cancel = 4;
 export class Workflows {
   /** Milliseconds of the short and of the long step. */
   pace = { check: 4000, reserve: 30_000 };
+  /** Whether nobody may edit a sale while a step runs. */
+  locks = true;
   private readonly waits = new Map<string, Wait>();
   private readonly steps = new Map<string, Step>();
 
@@ -81,6 +83,7 @@ export class Workflows {
       record,
       state: settled ? 'settled' : 'running',
       ...(failed ? { failed, message } : {}),
+      ...(this.locks ? {} : { lock: false }),
       ...(next_action ? { next_action } : {}),
     };
   }

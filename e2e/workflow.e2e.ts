@@ -111,6 +111,33 @@ journey(
   },
 );
 
+journey(
+  'a step that asks a person waits until the line is closed that they edit',
+  async ({ page, server }) => {
+    const { db, workflows } = server.world;
+    workflows.locks = false;
+    await sign_in(page, server.url);
+    await open_sale(page, 'Sales and customers');
+    await page.getByRole('button', { name: /^Lines/ }).click();
+    await button(page, 'Confirm').click();
+    await page.getByText(/Credit check is running/).waitFor();
+    const line = db.all('sale.line').find(({ sale }) => sale === 1)!;
+    await button(page, `Open ${db.rec_name('product', db.get('product', line.product)!)}`).click();
+    const form = page.getByRole('dialog', { name: 'Sale line' });
+    await form.getByLabel('Quantity', { exact: true }).fill('17');
+    workflows.settle();
+    await page.getByText('Waits for approval').first().waitFor({ state: 'attached' });
+    await page.waitForTimeout(1000);
+    // Where "Save" is, the other form has a button that approves.
+    await form.getByRole('button', { name: 'Save', exact: true }).click();
+    await approval(page).getByLabel('Reason', { exact: true }).fill('Good customer');
+    await approval(page).getByRole('button', { name: 'Approve', exact: true }).click();
+    await approval(page).waitFor({ state: 'detached' });
+    await button(page, 'Save').click();
+    await expect.poll(() => line.quantity).toBe(17);
+  },
+);
+
 journey('a step that asks a person waits while they type elsewhere', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page, 'Sales and customers');

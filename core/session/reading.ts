@@ -109,6 +109,7 @@ export interface AskOptions {
   again?: () => unknown;
   /** See `DispatchOptions`. */
   context?: string;
+  patience?: number;
   /** Somebody waits for it: a failure shows, the server's refusal too. Never for polls and what loads by itself. */
   tell?: boolean;
 }
@@ -126,12 +127,13 @@ export async function ask<T>(
     abort,
     server_only,
     context,
+    patience,
     again,
     tell = false,
   }: AskOptions = {},
 ): Promise<T | Failure> {
   const session = this_session(connection);
-  const options = { fits, reset_cache, server_only, context, silent: true };
+  const options = { fits, reset_cache, server_only, context, patience, silent: true };
   const answer = await connection
     .dispatch('GET', path, { ...args }, false, cached, blob, abort, options)
     .catch((error: unknown) => {

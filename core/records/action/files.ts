@@ -11,6 +11,9 @@ import type { Record } from '../record/record';
 import type { Action } from './action';
 import { run_on_server } from './run';
 
+/** How long a file may take, in milliseconds: slow lines carry large ones. */
+const patience = 600_000;
+
 /** Shows the message while the file is on its way, whatever comes of it. */
 export async function with_progress<Answer>(
   screen: Screen,
@@ -42,7 +45,11 @@ export async function export_data(
     ...(records.length && { active_ids: records.map(({ id }) => id) }),
     ...(limit && { limit, offset }),
   };
-  const request = ask(screen.connection, '/data/export', args, is_download, { blob: true, tell: true });
+  const request = ask(screen.connection, '/data/export', args, is_download, {
+    blob: true,
+    tell: true,
+    patience,
+  });
   const answer = await with_progress(screen, 'Exportación en curso...', request);
   if (answer instanceof Failure) return false;
   await give_to_host(screen, answer, screen.title);
@@ -93,7 +100,7 @@ export async function print_report(
     }
     return;
   }
-  const request = ask(screen.connection, path, args, is_download, { blob: true, tell: true });
+  const request = ask(screen.connection, path, args, is_download, { blob: true, tell: true, patience });
   const answer = await with_progress(screen, message, request);
   if (answer instanceof Failure) return;
   const filename = action.report_filename || answer.filename || 'Report';

@@ -1,9 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Button } from '../../fields/button';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { a_draft, active, open_sale, sale_list } from '../record/testing';
+import { a_draft, active, messages, open_sale, sale_list } from '../record/testing';
 import { Action } from './action';
 
 type Json = any;
@@ -87,3 +87,25 @@ test('what is done with many records runs once, until it has ended', async () =>
   await press();
   expect(asked('/actions/classmethod')).toBe(2);
 });
+
+test.each(['/actions/send_mail', '/data/delete'])(
+  'what %s never answers holds up no later press',
+  async path => {
+    const form = await open_sale(a_draft().id);
+    const type = path === '/data/delete' ? 'delete_record' : 'send_email';
+    const action = new Action({ id: 901, name: 'it', type }, form);
+    const timer = globalThis.setTimeout;
+    // Minutes pass quickly here.
+    const quick = (work: () => void, time = 0) => timer(work, time >= 50_000 ? 200 : time);
+    const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+    try {
+      server.world.faults.add({ path, delay: 20_000, times: 1 });
+      await action.execute([active(form)], false, true);
+      expect(messages().join()).toMatch(/server/);
+      await action.execute([active(form)], false, true);
+      expect(asked(path)).toBe(2);
+    } finally {
+      clock.mockRestore();
+    }
+  },
+);

@@ -37,6 +37,12 @@ const if_lost = {
   send_email: 'uncertain',
 } as const;
 
+/**
+ * How long work may take on the server, in milliseconds: longer than gateways wait. An answer that never comes would
+ * hold up every later press.
+ */
+const work_patience = 180_000;
+
 /** Whatever a server method answers, as long as it is no refusal. */
 const is_outcome: Shape<unknown> = (answer): answer is unknown => answer !== undefined && !refusalOf(answer);
 
@@ -52,9 +58,10 @@ export async function run_on_server(
   const { connection } = screen;
   const answer =
     method === 'GET'
-      ? await ask(connection, path, body, is_outcome)
+      ? await ask(connection, path, body, is_outcome, { patience: work_patience })
       : await write(screen, method, path, body, is_outcome, {
           if_lost: 'caller',
+          patience: work_patience,
           about: { model: screen.model, ids: records.map(({ id }) => id) },
         });
   if (!(answer instanceof Failure) || is_session_over(screen)) return answer;

@@ -7,11 +7,13 @@ import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
 import { ask, description, is_anything, is_text, object_with } from '../../session/reading';
-import { remove_screen } from '../../session/screen-group';
+import { remove_screen, type ScreenGroup } from '../../session/screen-group';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
+import { is_one2many } from '../record/field-index';
 import { find_name, name_of } from '../record/name';
+import { save_patience as patience } from '../record/on-change';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
@@ -76,6 +78,16 @@ const is_within = (screen: Screen, place: Screen): boolean =>
   screen === place ||
   (!!screen.parent && [...screen.group.screens.values()].includes(screen) && is_within(screen.parent, place));
 
+function dialogs_over({ field_childs, fields, modal_childs, tiles }: Screen): Screen[] {
+  const in_group = (group: ScreenGroup | false | null | undefined) =>
+    group && group.screens ? [...group.screens.values()] : [];
+  const dialogs = in_group(modal_childs).filter(({ modal }) => modal === true);
+  // A form that is opened again forgets the lists that its fields go on showing.
+  const lists = (fields ?? []).filter(is_one2many).flatMap(({ list_screen }) => list_screen || []);
+  const others = [...in_group(field_childs), ...in_group(tiles), ...lists];
+  return [...dialogs, ...[...dialogs, ...others].flatMap(dialogs_over)];
+}
+
 /** The steps whose forms a person has closed, each with what tells the server. */
 const all_closed = new WeakMap<Connection, Map<string, Promise<unknown> | undefined>>();
 
@@ -85,7 +97,8 @@ function closed_in({ connection }: Screen) {
   return closed;
 }
 
-function is_asked(
+/** Whether the form of this step is open, or waits for its turn. */
+export function is_asked(
   { connection, root_screen }: Screen,
   { pending_token }: HumanInputStep,
   except?: HumanInputForm,
@@ -124,16 +137,32 @@ class HumanInputForm {
   async ask(may_be_over = false): Promise<Screen | false> {
     this.is_begun = true;
     const { connection } = this.screen;
+    if (this.is_covered) return this.wait_for_room();
     if (may_be_over && (await this.is_over())) return this.end();
     const args = { view_id: this.step.view_id };
     const [view, name] = await Promise.all([
-      ask(connection, '/view/definition', args, is_view, { tell: true }),
+      ask(connection, '/view/definition', args, is_view, { tell: true, patience }),
       this.find_subject(),
     ]);
+    if (this.is_covered) return this.wait_for_room();
     if (!(view instanceof Failure) && this.open(view, name)) return this.modal;
     // Only where there is no such form: else the step goes on waiting, and whoever looks at the record again is asked.
     if (view instanceof Failure && view.kind === 'refused' && (view.status ?? 0) < 500) this.cancel();
     return this.end();
+  }
+
+  /** By a dialog in which a person works: a press that is meant for it must not answer this step. */
+  private get is_covered(): boolean {
+    const { place, screen } = this;
+    return dialogs_over(place).some(dialog => !is_within(screen, dialog));
+  }
+  private wait_for_room(): false {
+    this.is_begun = false;
+    when(
+      () => !this.is_covered,
+      () => in_background(ask_next(this.place)),
+    );
+    return false;
   }
 
   /** Somebody else may have been quicker, and what the server said before this person's answer can come after it. */
@@ -246,7 +275,10 @@ class HumanInputForm {
     try {
       if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
       const body = { transition_id, values };
-      const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, { if_lost: 'caller' });
+      const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, {
+        if_lost: 'caller',
+        patience,
+      });
       if (is_lost(answer)) {
         this.is_in_doubt ||= !(answer instanceof Unsent);
         if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
@@ -281,7 +313,10 @@ class HumanInputForm {
   /** Only where the server says so: while it can't be asked, what was typed is still needed. */
   private async is_answered(): Promise<boolean> {
     const path = step_path(this.step.pending_token);
-    const step = await ask(this.screen.connection, path, {}, is_next_action, { server_only: true });
+    const step = await ask(this.screen.connection, path, {}, is_next_action, {
+      server_only: true,
+      patience,
+    });
     if (step instanceof Failure) return [400, 404, 410].includes(step.status ?? 0);
     return !is_step(step);
   }

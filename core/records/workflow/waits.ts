@@ -93,7 +93,10 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
     const answer = await load_status(session, { ids: [...own] });
     if (is_over()) return stop();
     for (const wait of answer.waits ?? []) {
-      if (wait.state !== 'settled' || !own.delete(wait.id)) continue;
+      // Nothing is new as long as a person is being asked.
+      const { next_action } = wait;
+      if (wait.state !== 'settled' || (next_action && screen.asks_for(next_action))) continue;
+      if (!own.delete(wait.id)) continue;
       followed.delete(wait.id);
       await on_settled(screen, wait).catch(error => console.warn('A settled step:', error?.message));
     }

@@ -7,6 +7,7 @@ import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
 import { remove_screen } from '../../session/screen-group';
 import { signedIn, snackTexts } from '../../session/testing';
+import { Action } from '../action/action';
 import type { Record } from '../record/record';
 import { failed_step } from './failed-steps';
 
@@ -116,7 +117,7 @@ test('a list that knows of the step leaves the question to the form of the recor
   });
   server.world.workflows.settle();
   await step_form(form_screen);
-  await until(() => !list._workflow_watched.size && asked('/waits/status') > asked_before + 1);
+  await until(() => asked('/waits/status') > asked_before + 3);
   await settled(list);
   expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([1, 0]);
 });
@@ -138,6 +139,25 @@ test('a form that can not be read is told of, and its step goes on waiting', asy
   server.world.faults.add({ path: '/view/definition', drop: 'before', times: 1 });
   server.world.workflows.settle();
   await until(() => told.mock.calls.some(([{ message }]) => /Can't reach/.test(message)));
+  expect(asked('/cancel')).toBe(0);
+});
+
+test('a step asks once the dialog is closed in which a person works', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  const link = new Action(
+    { type: 'link', name: 'look', target_view: 21, inline_loading: true, modal: true },
+    screen,
+  );
+  const dialog = (await link.execute([shown(screen)])) as Screen;
+  expect(screen.current_modals).toEqual([dialog]);
+  server.world.workflows.settle();
+  const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
+  await until(() => screen.asks_for(step as Json), 'the step to wait');
+  await new Promise(resolve => timer(resolve, 150));
+  expect(screen.current_modals).toEqual([dialog]);
+  remove_screen(dialog);
+  expect((await step_form(screen)).title).toMatch(/^Approv/);
   expect(asked('/cancel')).toBe(0);
 });
 
@@ -172,14 +192,24 @@ async function checked_at_once(count: number) {
   return { drafts, list, sale_of, answer };
 }
 /** Whoever opens the list reads of its steps, and is asked by each. */
-const all_asked = (list: Screen) =>
-  until(() => asked('/waits/status') > 5 && !list._workflow_watched.size, 'all steps to be asked');
+const all_asked = (list: Screen, drafts: Json[]) =>
+  until(
+    () => drafts.every(sale => list.asks_for(server.world.workflows.step_of(sale) as Json)),
+    'all steps to be asked',
+  );
 
 test('sales that were checked at once are approved one after the other, each by its name', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(3);
   const first = await step_form(list);
   shown(first).set_value('reason', 'Being typed');
-  await all_asked(list);
+  await all_asked(list, drafts);
+  // As long as a person is asked, the list has no reason to be read again: it would begin at its first page.
+  const some_time = async (polls = asked('/waits/status')) =>
+    until(() => asked('/waits/status') > polls + 5, 'the steps to be looked at');
+  await some_time();
+  const read = asked('/data/get');
+  await some_time();
+  expect(asked('/data/get')).toBe(read);
   expect([list.current_modals, shown(first).get_value('reason')]).toEqual([[first], 'Being typed']);
   // Somebody else answers one that hasn't had its turn.
   const [second, third] = drafts.filter(sale => sale !== sale_of(first));
@@ -197,7 +227,7 @@ test('sales that were checked at once are approved one after the other, each by 
 test('a step that follows from an answer comes before those of other records, in a form of its own', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(2);
   const first = await step_form(list);
-  await all_asked(list);
+  await all_asked(list, drafts);
   const [other] = drafts.filter(sale => sale !== sale_of(first));
   const next_action = server.world.workflows.ask_why(sale_of(first));
   server.world.faults.add({ path: '/workflow/human_input/*/submit', body: { next_action }, times: 1 });

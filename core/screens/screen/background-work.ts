@@ -84,6 +84,9 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   open_human_input(step: HumanInputStep, subject?: human_input.StepSubject): Promise<Screen | false> {
     return human_input.open_human_input_modal(this.self, step, subject);
   }
+  asks_for(step: HumanInputStep): boolean {
+    return human_input.is_asked(this.self, step);
+  }
   open_human_input_deeplink(token: string): Promise<void> {
     return human_input.open_human_input_deeplink(this.self, token);
   }

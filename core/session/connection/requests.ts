@@ -25,8 +25,8 @@ export interface DispatchOptions {
    */
   fits?: (answer: unknown) => boolean;
   /**
-   * A write: how many milliseconds to wait for an answer, which then counts as lost. Large bodies get as much more
-   * as a slow line needs for them.
+   * How many milliseconds to wait for an answer, which then counts as lost: phones wait for ever. Large bodies get as
+   * much more as a slow line needs for them.
    */
   patience?: number;
   /** A write: the records that it is about. What was saved of them before goes first. */
@@ -301,11 +301,11 @@ export async function fetchGet(
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
 ): Promise<ReadAnswer> {
-  const answer = await reach(connection, address, {
-    method: 'GET',
-    headers,
-    signal: abortController ? abortController.signal : undefined,
-  });
+  const abort = abortController || new AbortController();
+  const limit = opts?.patience && setTimeout(() => abort.abort(), opts.patience);
+  const answer = await reach(connection, address, { method: 'GET', headers, signal: abort.signal }).finally(
+    () => limit && clearTimeout(limit),
+  );
   const { ok, status } = answer;
   if (status === 401) refused(connection, headers);
   if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
