@@ -82,6 +82,7 @@ export async function dispatch(
 
   const reachable = await connection.checkConnection();
   const store = opts.server_only ? undefined : connection.db_handler;
+  await store?.following_company;
   if (!store)
     return send(connection, type, address, headers, {
       args,

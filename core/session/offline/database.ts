@@ -105,6 +105,8 @@ export class Database {
   private readonly reload = new Retry();
   private readonly clearing = new Retry();
   private stop_watching?: () => void;
+  /** Until it has ended, nobody knows what waits for the company that people work for now. */
+  following_company: Promise<unknown> = Promise.resolve();
   /** The company whose records are open. */
   private records_of = '';
   private readonly opened_records = new Map<string, Documents>();
@@ -234,13 +236,15 @@ export class Database {
   private async change_company(): Promise<void> {
     const is_other = () => this.company !== this.records_of && this.connection.db_handler === this;
     if (!is_other()) return;
-    const Database = await this.load_db_adapter();
-    await this.exclusively(async () => {
+    const following = this.exclusively(async () => {
+      const Database = await this.load_db_adapter();
       if (!is_other()) return;
       await this.open_records(Database);
       await this.pending.read();
       this.pool.initialize(this.connection.offline_models);
     });
+    this.following_company = following.catch(() => {});
+    await following;
     // What is being loaded is the former company's, and comes to nothing.
     await this.populating?.catch(() => {});
     await this.populateModels();

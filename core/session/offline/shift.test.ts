@@ -501,6 +501,29 @@ test('copies, and the work on them, belong to a company', async () => {
   }
 });
 
+test('who comes back to a company and saves at once does not overtake what waits there', async () => {
+  const eva = users.find(({ id }) => id === 5)!;
+  const { companies } = eva;
+  eva.companies = [1, 2];
+  try {
+    phone.network(false);
+    await save(phone, { id: 1, remark: 'older' });
+    server.world.faults.add({ path: '/sync/*', drop: 'before' });
+    phone.network(true);
+    const context = phone.connection.user_context || undefined;
+    await context!.updateUserContext({ portal_company: 2 });
+    await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+    await context!.updateUserContext({ portal_company: 1 });
+    await save(phone, { id: 1, remark: 'newer' });
+    server.world.faults.clear();
+    await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+    await all_sent(phone);
+    expect(server.world.db.get('movement', 1)!.remark).toBe('newer');
+  } finally {
+    eva.companies = companies;
+  }
+});
+
 test.each([[[null]], [[{}]]])('a list that answers %j takes no copy away', async body => {
   server.world.faults.add({ path: '/data/get', body });
   await phone.store.populateModels().catch(() => {});
