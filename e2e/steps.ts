@@ -116,7 +116,7 @@ export async function press_twice(page: Page, target: Locator, next: Locator, at
   await still_box(next.first());
   // Away from corners, which may be round.
   const near = (value: number, from: number, size: number) =>
-    Math.min(Math.max(value, from + size * 0.3), from + size * 0.7);
+    Math.min(Math.max(value, from + size * 0.15), from + size * 0.85);
   const places = (await Promise.all((await next.all()).map(each => each.boundingBox()))).map(box => {
     const second = { x: near(first.x, box!.x, box!.width), y: near(first.y, box!.y, box!.height) };
     return { second, distance: Math.hypot(second.x - first.x, second.y - first.y) };

@@ -2,10 +2,12 @@ import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import {
   button,
+  choose_in_menu,
   expect,
   field,
   journey,
   open_route,
+  open_specimen,
   press_as_on_a_phone,
   press_twice,
   sign_in,
@@ -195,6 +197,13 @@ journey('two quick presses pick no customer and no day, and let an agent work', 
   expect(await page.getByText('Stopped by the user').count()).toBe(0);
 });
 
+/** Chooses the first of them, and the one beside it by the next touch. */
+async function correct_at_once(page: Page, options: Locator) {
+  await options.first().scrollIntoViewIfNeeded();
+  await press_twice(page, options.first(), options.nth(1), { x: 0.98, y: 0.5 });
+  await expect.poll(() => options.nth(1).getAttribute('aria-checked')).toBe('true');
+}
+
 journey('what people do several times in a row follows their fingers', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
@@ -207,6 +216,15 @@ journey('what people do several times in a row follows their fingers', async ({ 
   const next = button(page, 'Next record');
   await press_twice(page, next, next);
   await expect.poll(() => field(page, 'Number').inputValue()).toBe(numbers[2]);
+
+  await choose_in_menu(page, 'Total', 'New comment');
+  const labels = page.getByRole('dialog', { name: 'New comment' }).getByRole('radio');
+  await correct_at_once(page, labels);
+  await button(page, 'Cancel').click();
+
+  await open_specimen(page);
+  const contacts = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
+  await correct_at_once(page, contacts);
 });
 
 journey('what takes long is shown, and done once for all who press meanwhile', async ({ page, server }) => {

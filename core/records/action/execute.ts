@@ -11,6 +11,7 @@ import type { Record } from '../record/record';
 import { latest_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
 import { deletion_subject } from './change-data';
+import { export_range } from './files';
 import { is_under_way, one_run } from './one-run';
 import * as steps from './steps';
 
@@ -118,8 +119,15 @@ export function execute_with(
 /** These lead somewhere: where they lead and what follows is for each caller to say. */
 const leads_on = ({ type }: Action) => type === 'link' || type === 'sao_link';
 
-const what_is_done = ({ id, name, type, screen }: Action, bypass_override = false, extra: ActionExtra = []) =>
-  JSON.stringify([screen.model, type, id || name, bypass_override, options_in(extra)]);
+function what_is_done(
+  { id, name, type, screen }: Action,
+  bypass_override = false,
+  extra: ActionExtra = [],
+): string {
+  // Another filter or order makes another file.
+  const range = type === 'export_data' && export_range(screen);
+  return JSON.stringify([screen.model, type, id || name, bypass_override, options_in(extra), range]);
+}
 
 /** Whether the action runs on the records that it would take now. */
 export const is_running = (action: Action, given?: readonly Record[]): boolean =>

@@ -6,7 +6,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { Failure, plain_answer } from '../../session/failures';
 import { ask, is_download } from '../../session/reading';
-import type { DownloadedFile } from '../../session/types';
+import type { DownloadedFile, RequestArgs } from '../../session/types';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 import { run_on_server } from './run';
@@ -30,20 +30,27 @@ export async function give_to_host(screen: Screen, file: DownloadedFile, filenam
   return environment() === 'web' && downloadFile(await readFile(file), filename);
 }
 
+/** The part of the list that an export takes, where no records are chosen. */
+export function export_range(screen: Screen): RequestArgs {
+  const { limit, offset } = screen.data.get_pagination_status();
+  return {
+    ...screen.search_state,
+    search: screen.current_search,
+    action_params: screen.action_params,
+    ...(limit && { limit, offset }),
+  };
+}
+
 export async function export_data(
   action: Action,
   records: readonly Record[],
 ): Promise<DownloadedFile | false> {
   const { screen } = action;
-  const { limit, offset } = screen.data.get_pagination_status();
   const args = {
-    ...screen.search_state,
-    search: screen.current_search,
-    action_params: screen.action_params,
+    ...export_range(screen),
     action_id: action.id,
     origin_action_id: screen.action_id || '',
     ...(records.length && { active_ids: records.map(({ id }) => id) }),
-    ...(limit && { limit, offset }),
   };
   const request = ask(screen.connection, '/data/export', args, is_download, {
     blob: true,

@@ -88,6 +88,25 @@ test('what is done with many records runs once, until it has ended', async () =>
   expect(asked('/actions/classmethod')).toBe(2);
 });
 
+test('an export runs once for each filter and order', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const action = named(list, 'export');
+  const exported = () =>
+    server.world.requests.filter(({ path }) => path === '/data/export').map(({ query }: Json) => query);
+  server.world.faults.add({ path: '/data/export', delay: 300 });
+  const presses = [action.execute(), action.execute()];
+  await until(() => exported().length);
+  const search = [['state', '=', 'draft']];
+  await list.do_search({ ...list.search_state, current_search: search } as Json);
+  expect(action.is_running()).toBe(false);
+  presses.push(action.execute());
+  expect(action.is_running()).toBe(true);
+  await list.do_search({ ...list.search_state, order: [['number', 'ASC']] } as Json);
+  presses.push(action.execute());
+  await Promise.all(presses);
+  expect(exported()).toHaveLength(3);
+});
+
 test.each(['/actions/send_mail', '/data/delete'])(
   'what %s never answers holds up no later press',
   async path => {
