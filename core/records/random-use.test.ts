@@ -231,6 +231,9 @@ class Person {
     const button = workflow && workflow.visible_buttons.find(({ name }) => name === 'confirm');
     if (!button || this.record.id <= 0 || !this.lines.size) return;
     this.log.push('confirm');
+    // A step asks once the dialogs in sight are closed.
+    this.list.flush_open_form();
+    this.list.return_to_list();
     const sent_at = this.typings;
     await (button.custom_action as Json).execute([this.record]);
     const { id } = this.record;
