@@ -48,6 +48,22 @@ test('faults happen where and as often as asked', async () => {
   expect((await get('/user/context')).status).toBe(200);
 });
 
+test.each([
+  ['task', { title: 'T' }],
+  ['sale', { party: 1 }],
+  ['party', { name: 'P', code: 'NEW' }],
+])('everybody can save a new %s with the defaults', async (model, typed) => {
+  const login = await post('/auth/token', { email: 'rita@example.com', password: 'demo' });
+  const own = token;
+  token = login.body.token;
+  const [view] = [...views.values()].filter(({ key }) => key === `${model}.form`);
+  const { body } = await get('/view/default_values', { view_id: view!.id });
+  const values = { '-1': { ...body[0], ...typed, id: -1 } };
+  const answer = await post('/data/save', { model, values });
+  token = own;
+  expect(answer).toMatchObject({ status: 200 });
+});
+
 const rows = async (args: Record<string, unknown>) => (await get('/data/get', args)).body;
 const sales = 20;
 

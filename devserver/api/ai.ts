@@ -19,7 +19,7 @@ function run_action(call: Call) {
     const { id } = world.db.insert('task', {
       title: 'Call the customer',
       company: call.session.company,
-      assignee: session.user.id,
+      assignee: world.db.get('employee', session.user.id)?.id,
       state: 'open',
       start: `${world.today} 09:00:00`,
       end: `${world.today} 10:00:00`,

@@ -98,7 +98,7 @@ const party: Model = {
     kind: 'customer',
     active: true,
     since: db.today,
-    salesperson: session.user.id,
+    salesperson: db.get('employee', session.user.id)?.id,
     credit_limit: 1000,
   }),
   check: (row, _before, db) => {

@@ -170,7 +170,7 @@ const sale: Model = {
     state_: 1,
     reason: '',
     priority: 'normal',
-    salesperson: session.user.id,
+    salesperson: db.get('employee', session.user.id)?.id,
   }),
   on_change: (values, changed, db) => {
     if (!changed.includes('party')) return {};

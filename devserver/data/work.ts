@@ -31,7 +31,7 @@ const task: Model = {
   },
   defaults: ({ db, session }) => ({
     state: 'open',
-    assignee: session.user.id,
+    assignee: db.get('employee', session.user.id)?.id,
     start: `${db.today} 09:00:00`,
     end: `${db.today} 10:00:00`,
     due: add_days(db.today, 7),
