@@ -9,6 +9,7 @@ import type { Screen } from '../screens/screen/screen';
 import { open_view, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { signedIn, snackTexts } from '../session/testing';
+import { has_edits } from '../session/unsaved-work';
 import type { Record as DataRecord } from './record/record';
 
 type Json = any;
@@ -286,7 +287,8 @@ class Person {
 
   async discard() {
     await this.settle();
-    if (!this.form.is_dirty) return;
+    // Defaults alone are given up unasked.
+    if (!has_edits(this.form)) return;
     const choice = this.dice.pick(['Save & refresh', 'Discard & refresh', 'Cancel']);
     this.log.push(`refresh: ${choice}`);
     await this.form.request_reload();
