@@ -219,7 +219,10 @@ class Person {
     const answer = await work;
     server.world.faults.clear();
     this.log.push(`-> ${answer ? 'done' : 'not done'}`);
-    this.saved(sent_at);
+    // The save before it may have been refused.
+    const is_unsaved = ([name, { at }]: [string, { at: number }]) =>
+      at <= sent_at && !!this.record._changed[name];
+    if (answer || ![...this.typed].some(is_unsaved)) this.saved(sent_at);
     if (!answer || discount) return;
     expect(this.sale!.priority).toBe('urgent');
     // Typed before the sale was saved for the method, which has changed it since.
