@@ -24,7 +24,9 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
   const args: RequestArgs = { environment: environment(), routes: 'manifest' };
   if (role) args.role = role;
   try {
-    const menu = await ask_or_reject(connection, '/user/menu', args, is_menu);
+    // A menu that is there may be that of another company.
+    const again = () => connection.opening_failed && connection.retryOpening();
+    const menu = await ask_or_reject(connection, '/user/menu', args, is_menu, { again });
     if (!is_latest()) return menu;
     if (!menu) {
       connection.opening_failed = connection.status === true;

@@ -171,7 +171,7 @@ export async function retryOpening(connection: Connection): Promise<boolean> {
   connection.cache.clear();
   try {
     if (connection.unopened_session) await setSession(connection, connection.unopened_session, true);
-    else await connection.loadRoutes();
+    else if (await connection.loadRoutes()) connection.db_handler?.initialize_pool().catch(logFailure);
   } catch {
     return false;
   }

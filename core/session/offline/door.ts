@@ -43,7 +43,10 @@ export async function described_offline(
   request: OfflineRequest,
   error: unknown,
 ): Promise<unknown> {
-  const answer = descriptions.test(request.path) && (await store.dispatch(request).catch(() => undefined));
+  // A menu is asked for again as it has changed: the last one is shown already.
+  const is_shown = request.path.endsWith('/user/menu') && store.connection.routes.length > 0;
+  const answer =
+    !is_shown && descriptions.test(request.path) && (await store.dispatch(request).catch(() => undefined));
   if (!answer || !Object.keys(answer).length) throw error;
   return answer;
 }

@@ -501,6 +501,31 @@ test('copies, and the work on them, belong to a company', async () => {
   }
 });
 
+test.each([
+  ['lost', { drop: 'before' as const }],
+  ['refused by a server that is busy', { status: 503 }],
+])('a menu that was %s at a change of company comes, and corrections count there', async (_case, fault) => {
+  phone = await another_phone('rita@example.com');
+  const { connection, store } = phone;
+  const work_for = async (company: number) => {
+    const context = connection.user_context || undefined;
+    await vi.waitFor(() => expect(context!.initialized).toBe(true), patience);
+    shown(context!.screen as Screen).set_value('portal_company', company);
+    await vi.waitFor(() => expect([context!.company, connection.loading]).toEqual([`${company}`, false]));
+  };
+  phone.network(false);
+  await save(phone, { id: 2, reference: '' });
+  phone.network(true);
+  await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
+  await work_for(2);
+  expect(connection.offlineAvailable(50)).toBe(false);
+  server.world.faults.add({ path: '/user/menu', times: 1, ...fault });
+  await work_for(1);
+  await vi.waitFor(() => expect(connection.offlineAvailable(50)).toBe(true), patience);
+  await save(phone, { id: 2, reference: 'FIXED' });
+  await vi.waitFor(() => expect(store.pending.own).toEqual([]), patience);
+});
+
 test('who comes back to a company and saves at once does not overtake what waits there', async () => {
   const eva = users.find(({ id }) => id === 5)!;
   const { companies } = eva;
