@@ -261,3 +261,33 @@ journey('what takes long is shown, and done once for all who press meanwhile', a
   await ended(menu);
   expect(requests.filter(({ path }) => path === '/actions/send_mail').length).toBe(1);
 });
+
+journey('nothing is typed into what is on its way, to be lost with it', async ({ page, server }) => {
+  const { db, faults, requests, workflows } = server.world;
+  await sign_in(page, server.url);
+  await press_as_on_a_phone(page);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').tap();
+  faults.add({ path: '/record/comments', delay: 1500 });
+  faults.add({ path: '/workflow/human_input/*', method: 'POST', delay: 1500 });
+
+  const write_on = async (sheet: Locator, label: string, send: string) => {
+    const text = sheet.getByRole('textbox', { name: label, exact: true });
+    await text.tap();
+    await page.keyboard.type('Known');
+    await sheet.getByRole('button', { name: send, exact: true }).tap();
+    await page.waitForTimeout(300);
+    await page.keyboard.type(' for years');
+    expect(await text.inputValue()).toBe('Known');
+    await sheet.waitFor({ state: 'detached' });
+  };
+  await choose_in_menu(page, 'Total', 'New comment');
+  await write_on(page.getByRole('dialog', { name: 'New comment' }), 'Comment', 'Comment');
+  expect(requests.filter(({ path }) => path === '/record/comments')).toHaveLength(1);
+
+  await button(page, 'Confirm').tap();
+  await page.getByText(/Credit check is running/).waitFor();
+  workflows.settle();
+  await write_on(page.getByRole('dialog', { name: 'Approval' }), 'Reason', 'Approve');
+  expect(db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known' });
+});

@@ -90,6 +90,8 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
           placeholder={translate('Write a comment about {field}…').replace('{field}', () => about)}
           placeholderTextColor={colors.text.muted}
           value={text}
+          // What is typed after that would close with the sheet.
+          editable={!saving}
           onChangeText={next => {
             note.text = next;
           }}
@@ -104,7 +106,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
             labels={labels}
             chosen={label}
             choose={next => {
-              note.label = next;
+              if (!saving) note.label = next;
             }}
           />
         ) : null}

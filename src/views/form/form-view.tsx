@@ -10,6 +10,7 @@ import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormFocus } from './form-focus';
 import { StepNotice } from './step-notice';
+import { useHeldKeys } from './use-held-keys';
 import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
@@ -54,6 +55,7 @@ export const FormView = observer((props: FormViewProps) => {
   const focus = useMemo(() => new FormFocus(() => screen.visible_fields), [screen]);
   const { active_record, data, modal, title, processing, workflow } = screen;
   const list = useRef<FlatList<FieldModel>>(null);
+  useHeldKeys(screen);
   useTopOfRecord(active_record, screen.running_search, () =>
     list.current?.scrollToOffset({ offset: 0, animated: false }),
   );

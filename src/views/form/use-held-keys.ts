@@ -1,0 +1,14 @@
+import { useEffect } from 'react';
+import { Keyboard } from 'react-native';
+import type { Screen } from '../../../core/screens/screen/screen';
+
+/**
+ * A dialog that is being sent closes with the answer: what is typed meanwhile would go with it. On a phone the field
+ * keeps the keyboard when a button is pressed.
+ */
+export function useHeldKeys({ modal, processing }: Screen) {
+  const is_sent = !!modal && !!processing;
+  useEffect(() => {
+    if (is_sent) Keyboard.dismiss();
+  }, [is_sent]);
+}
