@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { users } from '../../../devserver/data/users';
 import { type DevServer, startServer } from '../../../devserver/server';
 import '../..';
 import type { Record as DataRecord } from '../../records/record/record';
@@ -13,12 +14,14 @@ vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let server: DevServer;
 let phone: Phone;
+let former_tasks = 0;
 /** Each session has its own. */
 let screens: ScreenGroup | undefined;
 beforeEach(async () => {
   server = await startServer({ today: '2026-03-10' });
   const { db } = server.world;
   for (const { id } of db.all('movement')) if (id > 40) db.remove('movement', id);
+  former_tasks = db.all('task').length;
   phone = new Phone(server.url);
   screens = undefined;
 });
@@ -36,8 +39,10 @@ function dice(seed: number) {
   };
 }
 
-/** The server tells the second one less of what it has done. */
+/** The server tells the second one less of what it has done. She works for two companies. */
 const people = ['eva@example.com', 'rita@example.com'];
+// The warehouse has the same menu in both.
+users.find(({ email }) => email === people[1])!.role = 2;
 
 async function sign_in(person: number) {
   await phone.sign_in(people[person]!);
@@ -49,20 +54,35 @@ async function sign_out() {
   await vi.waitFor(() => expect(phone.connection.status).toBe(false));
 }
 
-async function open_form(id?: number): Promise<Screen> {
+const context = () => phone.connection.user_context || undefined;
+const company = () => Number(context()!.company);
+async function work_for(wanted: number) {
+  await vi.waitFor(() => expect(context()!.initialized).toBe(true), patience);
+  const form = context()!.screen as Screen;
+  (form.active_record as DataRecord).set_value('portal_company', wanted);
+  await vi.waitFor(() => expect([company(), phone.connection.loading]).toEqual([wanted, false]), patience);
+  screens = undefined;
+}
+
+const forms = { movement: 51, task: 41 };
+async function open_form(model: keyof typeof forms, id?: number): Promise<Screen> {
   const { connection } = phone;
   const group = screens ?? new ScreenGroup(connection);
   screens = group;
-  const view = (await connection.ensureRouteDefinition(51)) as ViewDefinition;
+  const view = (await connection.ensureRouteDefinition(forms[model])) as ViewDefinition;
   const screen = group.addScreen(view, false, { current_search: id ? [['id', '=', id]] : [] }) as Screen;
   await vi.waitFor(() => expect(screen.initialized && !screen.data.loading).toBe(true), patience);
   await vi.waitFor(() => expect(screen.default_save_action).toBeTruthy(), patience);
   // Who sees that it could not be read reads it again.
-  for (let press = 0; press < 3 && !screen.active_record; press++) await screen.do_search();
+  for (let press = 0; press < 3 && !screen.active_record; press++) await screen.do_search().catch(() => {});
   return screen;
 }
-async function save(id: number | undefined, values: { [name: string]: unknown }) {
-  const form = await open_form(id);
+async function save(
+  id: number | undefined,
+  values: { [name: string]: unknown },
+  model: keyof typeof forms = 'movement',
+) {
+  const form = await open_form(model, id);
   const record = () => form.active_record as DataRecord;
   record().set_values(values);
   for (let press = 0; press < 5; press++) {
@@ -85,12 +105,13 @@ async function answer_questions() {
   }
 }
 
-/** More of them by `SEEDS=3,4,5`: each is another shift. */
-test.each<number>((process.env.SEEDS ?? '2,6').split(',').map(Number))(
-  'two people on one phone, with restarts, refusals and cuts: each thing is stored once (shift %i)',
+/** More of them by `SEEDS=4,5,6`: each is another shift. */
+test.each<number>((process.env.SEEDS ?? '2,3').split(',').map(Number))(
+  'two people on one phone, with two companies, restarts, refusals and cuts: each thing is stored once (shift %i)',
   async seed => {
     const roll = dice(seed * 7919);
     const made = new Map<string, { [name: string]: unknown }>();
+    const tasks = new Map<string, string>();
     const edited = new Map<number, { [name: string]: unknown }>();
     const refused = [new Set<number>(), new Set<number>()];
     const own: { [reference: string]: number }[] = [{}, {}];
@@ -98,29 +119,30 @@ test.each<number>((process.env.SEEDS ?? '2,6').split(',').map(Number))(
     let person = 0;
     await sign_in(0);
     try {
-      for (let step = 0; step < 25; step++) {
+      for (let step = 0; step < 35; step++) {
         const edit = 2 * (1 + roll(6)) + person;
         const value = `${seed}-${step}`;
-        const act = roll(10);
-        log.push(`${person} ${phone.connected ? 'on ' : 'off'} ${act} ${edit} ${value}`);
+        const act = roll(13);
+        log.push(`${person} in ${company()} ${phone.connected ? 'on ' : 'off'} ${act} ${edit} ${value}`);
         if (act < 2) {
           const values = { reference: `NEW-${value}`, quantity: 1 + roll(9) };
           own[person]![values.reference] = await save(undefined, values);
-          made.set(values.reference, values);
-        } else if (act < 4) {
+          made.set(values.reference, { ...values, company: company() });
+        } else if (act < 4 && company() === 1) {
           // What was refused can only be saved with what it lacks.
           const more = refused[person]!.delete(edit) && { reference: `FIXED-${value}` };
           const values = { remark: value, ...more };
           await save(edit, values);
           edited.set(edit, { ...edited.get(edit), ...values });
-        } else if (act === 4 && !phone.connected) {
+        } else if (act === 4 && company() === 1 && !phone.connected) {
           await phone.connection.dispatch('POST', '/data/save', {
             values: { [edit]: { id: edit, reference: '' } },
             model: 'movement',
           });
           refused[person]!.add(edit);
         } else if (act === 5) {
-          const [reference, id] = Object.entries(own[person]!)[0] ?? [];
+          const is_here = ([name]: [string, number]) => made.get(name)!.company === company();
+          const [reference, id] = Object.entries(own[person]!).find(is_here) ?? [];
           if (!reference) continue;
           const at = phone.store.pending.created.get(id!) ?? id!;
           await save(at, { remark: value });
@@ -140,6 +162,17 @@ test.each<number>((process.env.SEEDS ?? '2,6').split(',').map(Number))(
           await sign_out();
           person = 1 - person;
           await sign_in(person);
+        } else if (act === 10 && person === 1 && phone.connected) {
+          await work_for(3 - company());
+        } else if (act === 11) {
+          const title = `TASK-${value}`;
+          const id = await save(undefined, { title, state: 'open', start: '2026-03-10 08:00:00' }, 'task');
+          const description = roll(2) ? value : '';
+          if (description) await save(phone.store.pending.created.get(id) ?? id, { description }, 'task');
+          tasks.set(title, description);
+        } else if (act === 12) {
+          const path = ['/sync/*', '/data/*', '*/_bulk_get'][roll(3)]!;
+          server.world.faults.add({ path, delay: 300 + roll(900), times: 1 + roll(3) });
         }
         await answer_questions();
       }
@@ -149,6 +182,11 @@ test.each<number>((process.env.SEEDS ?? '2,6').split(',').map(Number))(
         if (each !== person) {
           await sign_out();
           await sign_in(each);
+        }
+        // What waits for the other company goes out there.
+        for (const there of each === 1 ? [2, 1] : []) {
+          if (company() !== there) await work_for(there);
+          if (there === 2) await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
         }
         // Everything but the refused has gone; then that is corrected.
         for (const id of refused[each]!) {
@@ -165,6 +203,9 @@ test.each<number>((process.env.SEEDS ?? '2,6').split(',').map(Number))(
         expect(all.filter(row => row.reference === reference)).toMatchObject([values]);
       for (const [id, values] of edited) expect(server.world.db.get('movement', id)).toMatchObject(values);
       expect(all).toHaveLength(40 + made.size);
+      const new_tasks = server.world.db.all('task').slice(former_tasks);
+      const stored = new_tasks.map(({ title, description }) => [title, description || '']);
+      expect(stored.sort()).toEqual([...tasks].sort());
     } catch (error) {
       console.log(log.join('\n'));
       throw error;
