@@ -126,6 +126,28 @@ journey('a dialog outlives a session that the server ends, too', async ({ page, 
   await expect.poll(() => world.db.all('task').at(-1)!.title).toBe('Stocktaking');
 });
 
+journey('so does the form of a line, and the line is there once', async ({ page, server }) => {
+  const { world } = server;
+  const lines = () => world.db.all('sale.line').filter(({ sale }) => sale === 2);
+  const before = lines().length;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await button(page, 'New line').click();
+  await pick(page, 'Product', 'Black tea 250 g');
+  const form = page.getByRole('dialog', { name: 'Sale line' });
+  await form.getByLabel('Quantity', { exact: true }).fill('12');
+  world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  await expect.poll(() => form.getByLabel('Quantity', { exact: true }).inputValue()).toBe('12');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.waitFor({ state: 'detached' });
+  await button(page, 'Save').click();
+  await expect.poll(() => lines().length).toBe(before + 1);
+  expect(lines().at(-1)!.quantity).toBe(12);
+});
+
 /** The browser asks before it takes the page away. */
 const asks_before_reload = (page: Page) =>
   page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));

@@ -16,7 +16,8 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const field = given as One2ManyField;
   const { colors } = useTokens();
   const translate = useTranslate();
-  const [expanded, set_expanded] = useState(false);
+  // The form of a row is drawn by the list. One that was open when the session ended is gone on with.
+  const [expanded, set_expanded] = useState(() => !!field.screen?.current_modals.length);
 
   // A saved record keeps its object and gets its id.
   useEffect(() => void field.initialize(record), [field, record, record.id]);
