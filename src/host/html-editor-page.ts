@@ -87,7 +87,13 @@ var start=document.createElement('template');start.innerHTML=${start};
 start.content.querySelectorAll('meta').forEach(function(m){m.remove()});
 text.append(start.content);
 confine_all();
-setTimeout(function(){text.focus();var s=getSelection();s.selectAllChildren(text);s.collapseToEnd()},100);
+// Whoever has begun to write keeps their place.
+var is_entered=false;
+text.addEventListener('focus',function(){is_entered=true});
+setTimeout(function(){
+if(is_entered)return;
+text.focus();var s=getSelection();s.selectAllChildren(text);s.collapseToEnd();
+},100);
 })()</script></body></html>`;
 }
 
