@@ -1,5 +1,6 @@
 import { downloadFile, readFile } from '../expr/common/files';
 import type { ChosenFile } from '../records/holders/binary-value';
+import { name_of } from '../records/record/name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { Failure, plain_answer, tell_failure } from '../session/failures';
@@ -129,7 +130,7 @@ export class AttachmentsHandler {
   /** Sends the file once the network is back. `is_lost`: it may have arrived already. */
   put_aside(file: PickedFile, record: DataRecord, related_field: FieldId, is_lost: boolean): Promise<void> {
     const { name, type, data } = file;
-    const title = record.get_value('rec_name') || record.mobile_record_title || `#${record.id}`;
+    const title = name_of(record) || `#${record.id}`;
     const field = this.screen.get_field_by_id(related_field);
     return files_aside(this.screen.connection).add({
       name,

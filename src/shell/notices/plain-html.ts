@@ -1,15 +1,8 @@
+import { decoded } from '../../../core/expr/common/html-scanner';
+
 /** A paragraph, of which parts may be bold. */
 export type Paragraph = readonly { text: string; bold: boolean }[];
 
-const entities = new Map([
-  ['amp', '&'],
-  ['lt', '<'],
-  ['gt', '>'],
-  ['quot', '"'],
-  ['apos', "'"],
-  ['#39', "'"],
-  ['nbsp', '\u00a0'],
-]);
 const tag = /<(\/?)(p|div|br|b|strong)\s*\/?>/i;
 
 /**
@@ -23,9 +16,10 @@ export function read_plain_html(html: string): Paragraph[] | undefined {
   let bold = false;
   for (let place = 0; place < parts.length; place += 3) {
     let is_known = !parts[place]!.includes('<');
-    const text = parts[place]!.replace(/[ \t\r\n]+/g, ' ').replace(/&([^;\s]*);?/g, (_all, name: string) => {
-      is_known &&= entities.has(name);
-      return entities.get(name) ?? '';
+    const text = parts[place]!.replace(/[ \t\r\n]+/g, ' ').replace(/&[^;\s]*;?/g, entity => {
+      const sign = decoded(entity);
+      is_known &&= sign !== entity;
+      return sign;
     });
     if (!is_known) return undefined;
     const paragraph = paragraphs.at(-1)!;
