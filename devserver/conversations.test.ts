@@ -6,7 +6,7 @@ let server: DevServer;
 beforeAll(async () => {
   server = await startServer({ today: '2026-03-10' });
 });
-beforeEach(() => server.world.reset());
+beforeEach(() => server.world.refill());
 afterAll(() => server.close());
 
 async function person(email: string) {

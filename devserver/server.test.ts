@@ -9,7 +9,7 @@ beforeAll(async () => {
   const answer = await post('/auth/token', { email: 'ana@example.com', password: 'demo' });
   token = answer.body.token;
 });
-beforeEach(() => server.world.reset());
+beforeEach(() => server.world.refill());
 afterAll(() => server.close());
 
 async function ask(method: string, path: string, body?: object) {

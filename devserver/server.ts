@@ -127,6 +127,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
       if (!dist) return send(response, new Answer(404, 'No app is served here'));
       return send(response, await app_file(dist, url.pathname));
     }
+    if (world.is_left_behind(request.headers.authorization)) return;
     let fault: Fault | undefined;
     if (is_api || is_sync) {
       const path = is_api ? url.pathname.slice(api.length) : url.pathname;

@@ -50,6 +50,7 @@ export class World {
   outbox: { action: string; data: unknown }[] = [];
   private last_stamp = 0;
   private tokens = new Map<string, User>();
+  private left_behind = new Set<string>();
   private settings = new Map<number, Setting>();
 
   constructor(readonly today = new Date().toISOString().slice(0, 10)) {
@@ -57,11 +58,23 @@ export class World {
   }
 
   /** The data as at the start. People stay signed in. */
-  reset() {
+  refill() {
     this.faults.clear();
     this.requests.length = 0;
     this.settings.clear();
     this.fill();
+  }
+
+  /** For the next test: what the last one still asks meets neither its data nor its faults. */
+  reset() {
+    for (const token of this.tokens.keys()) this.left_behind.add(token);
+    this.tokens.clear();
+    this.refill();
+  }
+
+  /** Whether this request comes from before the last reset. It gets no answer. */
+  is_left_behind(authorization = ''): boolean {
+    return this.left_behind.has(authorization.replace(/^Bearer /, ''));
   }
 
   private fill() {

@@ -85,7 +85,7 @@ test.each([
   ['cut after', { drop: 'after' as const }],
 ])('a save that is %s at any step leaves nothing double', async (_case, fault) => {
   for (const path of ['/view_handler/field/new_save', '/view_handler/save_view_layout']) {
-    server.world.reset();
+    server.world.refill();
     const { editor } = await design(party_form);
     await new_field(editor, 'One');
     await new_field(editor, 'Two', 'char', 'email');

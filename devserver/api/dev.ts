@@ -18,7 +18,7 @@ export const dev_routes = routes(
       return [];
     },
     'POST /__dev/reset': ({ world }) => {
-      world.reset();
+      world.refill();
       return { done: true };
     },
     'GET /__dev/requests': ({ world, args }) =>
