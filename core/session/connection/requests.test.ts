@@ -227,9 +227,9 @@ test.each([
   expect(await connection.dispatch('GET', '/x', {}, false, false, true)).toBe(false);
 });
 
-test('a write that is given up waiting for counts as lost', async () => {
+test.each(['POST', 'DELETE'] as const)('a %s that is given up waiting for counts as lost', async method => {
   next = { hang: true };
-  expect(await connection.dispatch('POST', '/x', {}, false, false, false, false, { patience: 50 })).toEqual({
+  expect(await connection.dispatch(method, '/x', {}, false, false, false, false, { patience: 50 })).toEqual({
     error: 'retry',
   });
 });

@@ -407,10 +407,15 @@ export async function remove(
     return opts.fits ? new Failure('refused', message) : false;
   };
   const was_offline = connection.offline_mode;
+  const abort = opts.abort ?? new AbortController();
+  const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience);
   try {
     const full_address = args ? address + connection.createQuery(args) : address;
-    const signal = opts.abort?.signal;
-    const answer = await reach(connection, full_address, { method: 'DELETE', headers, signal });
+    const answer = await reach(connection, full_address, {
+      method: 'DELETE',
+      headers,
+      signal: abort.signal,
+    });
     const { status } = answer;
     const has_ended = status === 401 && refused(connection, headers);
     if (status === 204 && !(raw_response && opts.fits)) return { success: true };
@@ -426,5 +431,7 @@ export async function remove(
   } catch (error) {
     if (error instanceof SyntaxError) return fail('Delete failed');
     return was_offline && opts.fits ? new Unsent() : lost(opts);
+  } finally {
+    if (limit) clearTimeout(limit);
   }
 }
