@@ -78,9 +78,7 @@ export class AttachmentsHandler {
     return this.send('POST', path, body, 'uncertain');
   }
   /** The same for a record that can tell whether it has it already. */
-  private async add_once(kind: Addition['kind'], content: string, path: string, body: RequestArgs) {
-    const record_id = Number(path.split('/').at(-1));
-    const added = { kind, record_id, content };
+  private async add_once(added: Addition, path: string, body: RequestArgs) {
     const there = await is_there(this.screen, added);
     if (there === true) return { done: true };
     if (there) {
@@ -91,10 +89,15 @@ export class AttachmentsHandler {
     note_outcome(this.screen, added, answer);
     return answer;
   }
-  /** "/attachment/<operation>/<view>/<record>"; the active record stands in for a missing one. */
-  private record_path(operation: string, record?: DataRecord | false): string {
-    const target = record || this.screen.active_record;
-    return `/attachment/${operation}/${this.screen.view.id}/${target ? target.id : ''}`;
+  /** "/attachment/<operation>/<view>/<record>" */
+  private record_path(operation: string, record: DataRecord | false): string {
+    return `/attachment/${operation}/${this.screen.view.id}/${record ? record.id : ''}`;
+  }
+  /** The record and the field, as people call them. */
+  private place_of(record: DataRecord | false, related_field: FieldId | false): string {
+    const title = record && (name_of(record) || `#${record.id}`);
+    const field = related_field && this.screen.get_field_by_id(related_field);
+    return [title, field && field.description].filter(Boolean).join(' · ');
   }
 
   download_attachment(id: FieldId, name: string): Promise<boolean> {
@@ -119,24 +122,26 @@ export class AttachmentsHandler {
     related_field: FieldId | false = false,
     data: string | false = false,
   ): Promise<unknown> {
-    return this.add_once('list', file.name ?? '', this.record_path('add', record), {
-      view: this.screen.view.id,
-      related_field,
-      name: file.name,
-      type: file.type,
-      data: data || (await readFile(file, 'data_url')),
-    });
+    const target = record || this.screen.active_record;
+    const { name = '', type } = file;
+    const content = data || (await readFile(file, 'data_url'));
+    const added: Addition = {
+      kind: 'list',
+      record_id: target ? target.id : 0,
+      file: { name, data: content, field: related_field },
+      place: this.place_of(target, related_field),
+    };
+    const body = { view: this.screen.view.id, related_field, name: file.name, type, data: content };
+    return this.add_once(added, this.record_path('add', target), body);
   }
   /** Sends the file once the network is back. `is_lost`: it may have arrived already. */
   put_aside(file: PickedFile, record: DataRecord, related_field: FieldId, is_lost: boolean): Promise<void> {
     const { name, type, data } = file;
-    const title = name_of(record) || `#${record.id}`;
-    const field = this.screen.get_field_by_id(related_field);
     return files_aside(this.screen.connection).add({
       name,
       path: this.record_path('add', record),
       body: { view: this.screen.view.id, related_field, name, type, data },
-      place: [title, field?.description].filter(Boolean).join(' · '),
+      place: this.place_of(record, related_field),
       list_path: `/attachment/list/${this.screen.view.id}/${JSON.stringify([record.id])}`,
       is_lost,
     });
@@ -165,7 +170,9 @@ export class AttachmentsHandler {
   add_note(record: DataRecord | false = false, options: NoteOptions = {}): Promise<unknown> {
     const { name = '', description = '', category = false, related_field = false } = options;
     const body = { name, description, category, related_field };
-    return this.add_once('notes', description || name, this.record_path('add_note', record), body);
+    const target = record || this.screen.active_record;
+    const added = { kind: 'notes', record_id: target ? target.id : 0, text: description || name } as const;
+    return this.add_once(added, this.record_path('add_note', target), body);
   }
   edit_note(id: FieldId, values: RequestArgs): Promise<unknown> {
     return this.send('POST', `/attachment/edit_note/${id}`, values);

@@ -196,31 +196,53 @@ test.each([
   ['after', "Yes, that's it", 1],
   ['after', 'No, send it', 2],
 ] as const)(
-  'a lost comment or file is sent again where the record lacks it: cut %s, "%s"',
+  'a lost comment is sent again where the record lacks it: cut %s, "%s"',
   async (drop, choice, copies) => {
     const field = form.get_field_by_name('name')!;
-    const photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
-    const add_note = async () => (await field.add_note(record, { body: 'Looks odd' })).ok;
-    const add_file = async () => succeeded((await field.add_attachments(record, [photo]))[0]);
-    for (const [path, table, add] of [
-      ['/record/comments', 'note', add_note],
-      ['/attachment/add/*', 'attachment', add_file],
-    ] as const) {
-      const before = server.world.db.all(table).length;
-      server.world.faults.add({ path, drop, times: 1 });
-      expect(await add()).toBe(false);
-      const again = add();
-      const { dialog_queue } = connection.notifications;
-      if (choice) await until(() => dialog_queue.length, 'the question');
-      for (const dialog of [...dialog_queue]) {
-        const button = dialog.actions.find(({ name }) => name === choice)!;
-        await dialog.callbackWrapper(button.callback);
-      }
-      expect([await again, server.world.db.all(table).length]).toEqual([true, before + copies]);
-      if (table === 'note') expect(field.get_notes_count(record)).toBe(copies);
-    }
+    const add = async () => (await field.add_note(record, { body: 'Looks odd' })).ok;
+    const before = server.world.db.all('note').length;
+    server.world.faults.add({ path: '/record/comments', drop, times: 1 });
+    expect(await add()).toBe(false);
+    const again = add();
+    if (choice) await choose(choice);
+    expect([await again, server.world.db.all('note').length]).toEqual([true, before + copies]);
+    expect(field.get_notes_count(record)).toBe(copies);
   },
 );
+
+async function choose(choice: string) {
+  const { dialog_queue } = connection.notifications;
+  await until(() => dialog_queue.length, 'the question');
+  for (const dialog of [...dialog_queue]) {
+    const button = dialog.actions.find(({ name }) => name === choice)!;
+    await dialog.callbackWrapper(button.callback);
+  }
+}
+
+test('a lost photo is known from another one of its name, and shown where the server tells only names', async () => {
+  const field = form.get_field_by_name('name')!;
+  const { faults, db } = server.world;
+  const add = async (content: string) => {
+    const photo = { name: 'a.png', type: 'image/png', data: data_url(content, 'image/png') } as Json;
+    return succeeded((await field.add_attachments(record, [photo]))[0]);
+  };
+  const before = db.all('attachment').length;
+  const count = () => db.all('attachment').length - before;
+  faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
+  expect(await add('first')).toBe(false);
+  expect([await add('the second'), count()]).toEqual([true, 2]);
+  expect([await add('first'), count()]).toEqual([true, 2]);
+
+  faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
+  expect(await add('third')).toBe(false);
+  faults.add({ path: '/attachment/list/*', body: [{ id: 1, name: 'a.png' }], times: 1 });
+  const again = add('third');
+  const { dialog_queue } = connection.notifications;
+  await until(() => dialog_queue.length, 'the question');
+  expect(dialog_queue[0]!.message).toMatch(/a\.png.*Text line.*<img src="data:image\/png/);
+  await choose("Yes, that's it");
+  expect([await again, count()]).toEqual([true, 3]);
+});
 
 test('counts of a field come by its name on the server, or by its id', async () => {
   const definitions = [{ id: 9, name: 'note_2', original_name: 'note', type: 'char', visible: true }];

@@ -4,19 +4,26 @@ import { failedAtNetwork } from '../session/answers';
 import { Failure, is_lost } from '../session/failures';
 import { ask_person } from '../session/questions';
 import { ask, list_of, row_with } from '../session/reading';
+import { is_same_file, type SentFile, shown_with } from '../session/same-file';
+import { translated } from '../session/translated';
 
 /** A comment, or a file, for a record of the server. */
-export interface Addition {
-  kind: 'notes' | 'list';
-  record_id: number;
-  /** The text of the comment, or the name of the file. */
-  content: string;
-}
+export type Addition = { record_id: number } & (
+  | { kind: 'notes'; text: string }
+  /** `place`: the record and the field, as people call them. */
+  | { kind: 'list'; file: SentFile; place: string }
+);
 
 /** Those that were sent without an answer. Sent again, they would be there twice. */
 const lost = new WeakMap<Screen, Set<string>>();
 
-const key_of = (added: Addition) => JSON.stringify([added.kind, added.record_id, added.content]);
+/** All photos of a camera may have one name. */
+const key_of = (added: Addition) =>
+  JSON.stringify([
+    added.kind,
+    added.record_id,
+    ...(added.kind === 'notes' ? [added.text] : [added.file.name, added.file.data.length, added.file.field]),
+  ]);
 const are_rows = list_of(row_with<StoredRow>({}));
 
 export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
@@ -27,36 +34,44 @@ export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
 }
 
 /**
- * Whether an earlier try has reached the record after all. Only a person can tell it from an older one that is just
- * like it. A failure while nobody can say.
+ * Whether an earlier try has reached the record after all. Where the server tells too little, a person says whether one
+ * that is like it is the same. A failure while nobody can say.
  */
 export async function is_there(screen: Screen, added: Addition): Promise<boolean | Failure> {
   if (!lost.get(screen)?.has(key_of(added))) return false;
-  const { kind, record_id, content } = added;
-  const path = `/attachment/${kind}/${screen.view.id}/${JSON.stringify([record_id])}`;
+  const path = `/attachment/${added.kind}/${screen.view.id}/${JSON.stringify([added.record_id])}`;
   const rows = await ask(screen.connection, path, {}, are_rows);
   if (rows instanceof Failure) return rows;
-  const has_content = (value: unknown) => typeof value === 'string' && value.includes(content);
-  if (!rows.some(row => Object.values(row).some(has_content))) return false;
-  const is_same = await ask_whether_same(screen, added);
-  if (is_same) note_outcome(screen, added, true);
-  return is_same;
+  const same = rows.map(row => is_same(row, added));
+  if (!same.includes(true) && !same.includes(undefined)) return false;
+  const is_known = same.includes(true) || (await ask_whether_same(screen, added));
+  if (is_known) note_outcome(screen, added, true);
+  return is_known;
 }
 
-function ask_whether_same({ connection }: Screen, { kind, content }: Addition) {
-  const question =
-    kind === 'notes'
+/** Undefined for what is like it: somebody may have written the same before. */
+function is_same(row: StoredRow, added: Addition): boolean | undefined {
+  if (added.kind === 'list') return is_same_file(row, added.file);
+  const has_text = (value: unknown) => typeof value === 'string' && value.includes(added.text);
+  return Object.values(row).some(has_text) ? undefined : false;
+}
+
+function ask_whether_same({ connection }: Screen, added: Addition) {
+  const text =
+    added.kind === 'notes'
       ? 'The connection was lost while this comment was being sent. The record has one like it. Is it this one?'
       : 'The connection was lost while this file was being sent. The record has one with the name "{name}". Is it this one?';
+  const is_file = added.kind === 'list';
+  const question = translated(connection.locale, text, { name: is_file ? added.file.name : '' });
   return new Promise<boolean>(resolve =>
     ask_person(
       connection,
-      question,
+      is_file ? shown_with([question, added.place], added.file) : question,
       [
         ['No, send it', 'transparent_border', () => resolve(false)],
         ["Yes, that's it", 'primary', () => resolve(true)],
       ],
-      { values: { name: content } },
+      { html: is_file },
     ),
   );
 }

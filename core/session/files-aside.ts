@@ -1,5 +1,4 @@
 import { observable, reaction, runInAction } from 'mobx';
-import { escape_text } from '../expr/common/html-scanner';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure, Unsent } from './failures';
@@ -7,7 +6,7 @@ import { type Document, type Documents, file_name, read_document } from './offli
 import { ask_person } from './questions';
 import { ask, is_done, is_id, list_of, row_with, type Shape } from './reading';
 import { Retry } from './retry';
-import { is_same_file } from './same-file';
+import { is_same_file, type SentFile, shown_with } from './same-file';
 import { begin_in_session, is_session_over } from './session-owner';
 import { translated } from './translated';
 import type { RequestArgs } from './types';
@@ -31,10 +30,11 @@ interface FileAside {
 }
 
 const are_rows = list_of(row_with<{ [name: string]: unknown }>({}));
-const picture_of = ({ name, body: { data } }: FileAside) =>
-  typeof data === 'string' && data.startsWith('data:image/')
-    ? `<img src="${escape_text(data)}" alt="${escape_text(name)}" style="max-width: 100%; max-height: 240px">`
-    : '';
+const sent_file = ({ name, body }: FileAside): SentFile => ({
+  name,
+  data: String(body.data ?? ''),
+  field: body.related_field,
+});
 
 /** The new file's id, or its description. */
 const is_taken: Shape<unknown> = (answer): answer is unknown => is_id(answer) || is_done(answer);
@@ -157,8 +157,7 @@ class FilesAside {
     if (file.is_lost) {
       const rows = await ask(this.connection, file.list_path, {}, are_rows, { server_only: true, context });
       if (is_session_over(this) || (rows instanceof Failure && rows.kind !== 'refused')) return false;
-      const { name, body } = file;
-      const sent = { name, data: String(body.data ?? ''), field: body.related_field };
+      const sent = sent_file(file);
       const same = rows instanceof Failure ? [undefined] : rows.map(row => is_same_file(row, sent));
       if (same.includes(true)) {
         await this.discard(file);
@@ -193,10 +192,9 @@ class FilesAside {
     };
     const { connection } = this;
     const lines = [translated(connection.locale, question, { name: file.name }), detail, file.place ?? ''];
-    const text = lines.map(line => line && `<p>${escape_text(line)}</p>`).join('');
     ask_person(
       connection,
-      text + picture_of(file),
+      shown_with(lines, sent_file(file)),
       [
         [again, 'primary', send_again],
         [discard, 'transparent_border', () => this.discard(file)],

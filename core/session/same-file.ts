@@ -1,3 +1,4 @@
+import { escape_text } from '../expr/common/html-scanner';
 import { isRecord, sameId } from './answers';
 
 /** A file as it was sent. Its content is a data URL. */
@@ -39,3 +40,12 @@ export function is_same_file(
   // It may be told in kilobytes.
   return [1000, 1024].some(unit => Math.abs(size - sent / unit) <= 1) ? undefined : false;
 }
+
+const picture_of = ({ name, data }: SentFile) =>
+  data.startsWith('data:image/')
+    ? `<img src="${escape_text(data)}" alt="${escape_text(name)}" style="max-width: 100%; max-height: 240px">`
+    : '';
+
+/** A question about a file, as HTML: names alone don't tell photos apart. */
+export const shown_with = (lines: readonly string[], file: SentFile): string =>
+  lines.map(line => line && `<p>${escape_text(line)}</p>`).join('') + picture_of(file);

@@ -161,7 +161,7 @@ export async function add_note(
     field_name: scope.name || null,
     related_field: scope.id || null,
   };
-  const added = { kind: 'notes', record_id: record.id, content: body } as const;
+  const added = { kind: 'notes', record_id: record.id, text: body } as const;
   const there = await is_there(screen, added);
   if (there !== true) {
     const options = { raw: true, if_lost: 'caller' } as const;
