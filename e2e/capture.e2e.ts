@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { button, choose_in_menu, expect, journey, open_route, sign_in } from './harness.ts';
+import { button, choose_in_menu, enter, expect, journey, open_route, sign_in, the_bell } from './harness.ts';
 
 async function open_sale(page: Page) {
   await open_route(page, 'Sales', 'Sales and customers');
@@ -75,6 +75,28 @@ journey('a photo that cannot be sent is put aside, and goes out by itself', asyn
   const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
   await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
   expect(await page.getByText('may have reached the server').count()).toBe(0);
+});
+
+journey('a photo outlives a session that the server ends', async ({ page, server }) => {
+  const { world } = server;
+  await sign_in(page, server.url);
+  await open_sale(page);
+  await choose_in_menu(page, 'Total', 'New Attachment');
+  const picking = page.waitForEvent('filechooser');
+  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+  const buffer = readFileSync('src/assets/favicon.png');
+  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+  world.sign_out();
+  await button(page, 'Use photo').click();
+  await page.getByText('Your session has ended.').waitFor();
+  const arrived = () => world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
+  await enter(page, 'ben@example.com');
+  await the_bell(page).waitFor();
+  expect(arrived()).toBe(0);
+  world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  await expect.poll(arrived).toBe(1);
 });
 
 journey('a comment that arrived without an answer is not written twice', async ({ page, server }) => {

@@ -1,8 +1,9 @@
 import { action, observable, observableRef } from 'mobx';
 import type { Field } from '../fields/field/field';
-import type { ContextMenuOption } from '../fields/types';
+import type { ContextMenuOption, PickedFile } from '../fields/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import { in_background } from './background';
 
 /** An option as the host draws it: pressing it acts and closes the menu. */
 interface WiredOption extends ContextMenuOption {
@@ -85,7 +86,21 @@ class CaptureHandler {
   }
 }
 
-export class AttachmentCaptureHandler extends CaptureHandler {}
+export class AttachmentCaptureHandler extends CaptureHandler {
+  /** Handed over as soon as it is chosen: until the record has it, it is unsaved work. */
+  file?: PickedFile;
+
+  @action override close() {
+    super.close();
+    this.file = undefined;
+  }
+  /** It goes out by itself when its person is back. The server may have it: one that is on its way can still arrive. */
+  put_aside() {
+    const { field, record, file } = this;
+    if (!field || !record || !file) return;
+    in_background(field.layout_screen!.attachment_handler.put_aside(file, record, field.id, true));
+  }
+}
 
 /** The text is handed over while it is written: it is unsaved work like that of any field. */
 export class NoteCaptureHandler extends CaptureHandler {

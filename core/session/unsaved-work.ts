@@ -196,6 +196,7 @@ export const holds_unsaved = (connection: Connection): boolean =>
 export function interrupt_work(connection: Connection) {
   const { user_context, main_screen_group: group, token, navigation_sessions } = connection;
   const owner = owner_of(connection);
+  if (group && group.attachment_capture_handler) group.attachment_capture_handler.put_aside();
   // Dialogs come along with the screen that has opened them.
   const screens = screens_of(group).filter(screen => unsaved_in(screen).length);
   if (!owner || !user_context || !group || !screens.length) return;

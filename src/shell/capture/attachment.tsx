@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useContext, useRef, useState } from 'react';
 import { AttachmentCaptureContext } from '../../../core';
 import type { PickedFile } from '../../../core/fields/types';
 import { shown_record } from '../../../core/records/record/replacing';
@@ -30,6 +30,7 @@ async function read(path: string, type: string, name?: string): Promise<PickedFi
 /** A photo or a file for a field: taken, picked, and sent to the record. */
 function AttachmentCapture({ field, record, close }: CaptureProps) {
   const translate = useTranslate();
+  const capture = useContext(AttachmentCaptureContext);
   const [mode, set_mode] = useState<Mode>('chooser');
   const [file, set_file] = useState<PickedFile>();
   const [failed, set_failed] = useState<SendingFailure | false>(false);
@@ -74,6 +75,7 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
       return close();
     }
     set_file(picked);
+    capture.file = picked;
     await send(picked);
   }
 
