@@ -73,3 +73,24 @@ export async function open_view<T extends Screen = Screen>(
   await until(() => screen.data.count || !screen.data.show_records_count || !screen.data.records.length);
   return screen as T;
 }
+
+/** The server does the next request of this kind at once; its answer stays on the way until the test calls it. */
+export function hold_answer(path: string) {
+  const dispatch = connection.dispatch.bind(connection);
+  let arrive = () => {};
+  const called = new Promise<void>(resolve => {
+    arrive = resolve;
+  });
+  let is_done = false;
+  connection.dispatch = async (...request) => {
+    const is_held = String(request[1]).startsWith(path);
+    if (is_held) connection.dispatch = dispatch;
+    const answer = await dispatch(...request);
+    if (is_held) {
+      is_done = true;
+      await called;
+    }
+    return answer;
+  };
+  return { arrive, done: () => until(() => is_done, `${path} to be done`) };
+}

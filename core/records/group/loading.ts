@@ -8,6 +8,7 @@ import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
+import { latest_record } from '../record/replacing';
 import { keep_rows_in_saving } from '../record/turns';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
@@ -29,6 +30,8 @@ export class Loads {
   private edited = new Set<Record>();
   /** Ids deleted since then: the rows that are on their way may still have them. */
   private readonly deleted = new Set<RecordId>();
+  /** Ids of those that an answer has renewed since then, such as that of a save: the rows may be older. */
+  private readonly renewed = new Set<RecordId>();
   /** The search that the rows answer; false when they belong to the next one as well. */
   private answered: string | false = '';
 
@@ -41,6 +44,7 @@ export class Loads {
     this.began = next_moment();
     this.edited.clear();
     this.deleted.clear();
+    this.renewed.clear();
     this.full?.abort();
     this.full = abort;
     return { abort, is_wanted: this.full_loads() };
@@ -61,6 +65,19 @@ export class Loads {
   }
   note_deleted(id: RecordId) {
     if (this.running) this.deleted.add(id);
+  }
+  note_renewed(records: Iterable<Record>) {
+    if (this.running) for (const { id } of records) this.renewed.add(id);
+  }
+  /** Those that stay as they are. What was typed into one before the load began may have been given up by it. */
+  keep_renewed({ records }: RecordGroup, read: readonly Record[]): Record[] {
+    if (!this.renewed.size) return [...read];
+    const is_newer = ({ _changed, work }: Record) =>
+      Object.keys(_changed).every(name => work.edits.edit_of(name) > this.began);
+    const kept = new Map(
+      records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
+    );
+    return read.map(row => kept.get(row.id) ?? row);
   }
   without_deleted(rows: readonly StoredRow[]): readonly StoredRow[] {
     return this.deleted.size ? rows.filter(({ id }) => !this.deleted.has(id)) : rows;
@@ -177,7 +194,7 @@ function apply_answer(
   } else if (answer) {
     const edited = group.loads.take_edited();
     const rows = group.loads.without_deleted(answer);
-    group.records = keep_rows_in_saving(group, group.records_of(rows));
+    group.records = keep_rows_in_saving(group, group.loads.keep_renewed(group, group.records_of(rows)));
     group.deleted_here = answer.length - rows.length;
     group.setChanged(false);
     put_back(group, edited);
@@ -199,7 +216,8 @@ function put_typed(record: Record) {
 /** What was typed while the rows were on their way is newer than they are. */
 function put_back(group: RecordGroup, edited: Set<Record>) {
   const { asked_at } = group.loads;
-  for (const record of edited) {
+  // Saved meanwhile, it is another object, with what is still to be saved.
+  for (const record of new Set([...edited].map(latest_record))) {
     const names = Object.keys(record._changed).filter(name => record.work.edits.edit_of(name) > asked_at);
     if (!names.length) continue;
     if (saved_somewhere(record.id)) {

@@ -41,6 +41,8 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   const shown = new Set(screen.loaded_records);
   let by_id: Map<RecordId, Record> | undefined;
   const twins = new Map<Record, Record>();
+  /** A later save was answered before: this answer doesn't know what was typed in between. */
+  const overtaken = new Set<Record>();
   const places = new Map<RecordGroup, Map<Record, Record>>();
   const give_place = (former: Record, saved: Record) => {
     successors.set(former, saved);
@@ -64,6 +66,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
       field.list_screen?.data.loads.keep_rows();
     }
     replaced.set(record, saved);
+    if (successors.has(record)) overtaken.add(record);
     give_place(record, saved);
     // A reload may have put another one in its place meanwhile, into which a person has typed.
     if (shown.has(record) || !saved_somewhere(record.id)) continue;
@@ -81,8 +84,18 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     if (!twin) continue;
     const typed = Object.keys(twin._changed).filter(name => twin.get_value(name) !== saved.get_value(name));
     saved.adopt_edits(twin, typed);
+    if (overtaken.has(record)) keep_saved(saved, twin, Object.keys(record._changed));
   }
   return replaced;
+}
+
+function keep_saved(record: Record, { _values }: Record, typed: readonly string[]) {
+  const names = typed.filter(name => !own(record._changed, name));
+  if (!names.length) return;
+  const is_kept = ([name]: [string, unknown]) => names.includes(name.replace(/\.$/, ''));
+  record.store(Object.fromEntries(Object.entries(_values).filter(is_kept)));
+  // What follows from them, too.
+  in_background(record.reload_values({ keep_changes: true }));
 }
 
 const is_mixed = ({ data_origin }: Screen) => data_origin === 'model_mixin';

@@ -1,7 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import {
+  connection,
+  hold_answer,
+  open_view,
+  server,
+  settled,
+  until,
+  with_server,
+} from '../../screens/testing';
 import { map_new_records } from './replacing';
 import { a_draft, active, messages, new_sale, open_sale, sale_list, sales, stored } from './testing';
 
@@ -132,6 +140,49 @@ test('a reload that answers during a save takes away neither what is saved nor w
   expect(form.data.records).toEqual([active(form)]);
   expect([active(form).get_value('comment'), active(form).get_value('priority')]).toEqual(['saved', 'low']);
   expect(active(form)._changed).toEqual({ priority: true });
+});
+
+test.each([
+  ['a list', 'before'],
+  ['a list', 'after'],
+  ['a form', 'before'],
+  ['a form', 'after'],
+])(
+  '%s that was read before a save and shown after it takes no edit from %s the read back',
+  async (kind, when) => {
+    const { id } = a_draft();
+    const screen =
+      kind === 'a form' ? await open_sale(id) : await open_view<SpreadsheetScreen>(connection, sale_list);
+    const row = () => screen.data.get_record_by_id(id)!;
+    const edit = () => row().set_value('priority', 'urgent');
+    if (when === 'before') edit();
+    const rows = hold_answer('/data/get');
+    void screen.do_search(screen.search_state);
+    await rows.done();
+    if (when === 'after') edit();
+    expect(await row().save()).toBeTruthy();
+    row().set_value('salesperson', 2);
+    rows.arrive();
+    await until(() => !screen.data.loading, 'the rows');
+    expect([row().get_value('priority'), row().get_value('salesperson'), row()._changed]).toEqual([
+      'urgent',
+      2,
+      { salesperson: true },
+    ]);
+  },
+);
+
+test('what was saved while a method ran is not changed back by its answer', async () => {
+  const form = await open_sale(a_draft().id);
+  const method = hold_answer('/actions/method');
+  const running = form.run_method('mark_urgent', [active(form)]);
+  await method.done();
+  form.get_field_by_name('comment')!.set_value('typed', active(form));
+  expect(await form.save_active_record()).toBeTruthy();
+  method.arrive();
+  await running;
+  const shown = () => ['comment', 'priority'].map(name => active(form).get_value(name));
+  expect([...shown(), form.is_dirty]).toEqual(['typed', 'urgent', false]);
 });
 
 test('the lines of a new record stay in sight when they can not be read again', async () => {
