@@ -3,7 +3,7 @@ import { declareEnvironment } from '../expr/environment';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
 import { snackTexts } from '../session/testing';
 import { ask_before_leaving, has_edits } from '../session/unsaved-work';
 import { createField } from './create-field';
@@ -74,6 +74,38 @@ test('an order and its lines are created in one save, edited and saved again', a
   field.list_screen!.get_field_by_name('quantity')!.set_value('30', second!);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(stored(id).map((line: any) => line.quantity)).toEqual([2, 30, 4]);
+});
+
+test('a slow line changes what follows from it, and nothing that was typed meanwhile', async () => {
+  const { sale, form, field } = await open_draft();
+  const record = form.active_record as Record;
+  const needs_answer = form.needs_server_on_change.bind(form);
+  form.needs_server_on_change = name => name === 'lines' || needs_answer(name);
+  const model = server.world.db.model('sale')!;
+  const { on_change } = model;
+  // The salesperson follows from every change, and the lines propose a comment.
+  model.on_change = (_values, changed) => ({
+    salesperson: changed.includes('lines') ? 3 : 2,
+    ...(changed.includes('lines') && { comment: 'proposed' }),
+  });
+  try {
+    const type = (screen: Screen, row: Record, name: string, value: any) => {
+      screen.get_field_by_name(name)!.set_value(value, row);
+      screen.get_field_by_name(name)!.custom_on_change({ value, record: row });
+    };
+    const answer = hold_answer('/data/on_change');
+    type(field.list_screen!, field.getRecords()[0]!, 'product', { id: 3, rec_name: 'Product' });
+    await answer.done();
+    type(form, record, 'comment', 'typed');
+    type(form, record, 'party', { id: 2, rec_name: 'Customer' });
+    await until(() => record.get_value('salesperson') === 2, 'the answer about the customer');
+    const saving = form.save_active_record({ with_childs: true });
+    answer.arrive();
+    expect(await saving).toBeTruthy();
+    expect(server.world.db.get('sale', sale.id)).toMatchObject({ comment: 'typed', salesperson: 3 });
+  } finally {
+    model.on_change = on_change;
+  }
 });
 
 test('a line whose form is left before the server has answered gets its price all the same', async () => {

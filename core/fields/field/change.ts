@@ -83,6 +83,7 @@ export function custom_on_change(
 
 /** False when the server could not be asked. */
 async function follow_up(field: Field, value: unknown, edited: DataRecord): Promise<unknown> {
+  const edit = edited.work.edits.edit_of(field.name, now());
   if (field.on_change) await run_script(field, value, edited);
   const { screen } = field;
   if (!screen) return true;
@@ -99,7 +100,7 @@ async function follow_up(field: Field, value: unknown, edited: DataRecord): Prom
   }
   const embedding = screen.field_instance;
   if (embedding && embedding !== field && '_notify_parent_on_change' in embedding)
-    embedding._notify_parent_on_change();
+    embedding._notify_parent_on_change(edit);
   return answer;
 }
 

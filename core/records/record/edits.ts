@@ -80,8 +80,12 @@ export class EditLog {
   is_later(name: string, position: number): boolean {
     return (this.written.get(field_of(name)) ?? 0) > position;
   }
-  /** The values less those that go back to a later edit, companions included. */
-  without_later(values: RecordValues, edit: number): RecordValues {
-    return Object.fromEntries(Object.entries(values).filter(([name]) => this.edit_of(name) <= edit));
+  /**
+   * The values less those that go back to a later edit, companions included. What the server has filled in yields to all
+   * that knows it.
+   */
+  without_later(values: RecordValues, edit: number, knows = 0): RecordValues {
+    const until = (name: string) => (this.filled.has(field_of(name)) ? Math.max(edit, knows) : edit);
+    return Object.fromEntries(Object.entries(values).filter(([name]) => this.edit_of(name) <= until(name)));
   }
 }

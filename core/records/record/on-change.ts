@@ -19,26 +19,34 @@ export interface PendingRequest {
   /** What is not answered yet. */
   asked: Asked;
   silent: boolean;
+  /** The answer knows all that was filled in until then, though the edit in the row of a list may be older. */
+  knows: number;
   /** False when the user was told that no answer came. A save waits for it: what is seen is what must be stored. */
   done: Promise<boolean>;
 }
 
-/** A newer request takes over the names of the open one, whose answer is then ignored. */
+/**
+ * A newer request takes over the names of the open one, whose answer is then ignored. For a list the caller names the
+ * edit: it was made in one of the rows.
+ */
 export function server_on_change(
   record: Record,
   names: readonly string[],
   silent: boolean,
+  edit?: number,
 ): Promise<boolean> {
   const { edits } = record.work;
-  return ask(record, new Map(names.map(name => [name, edits.edit_of(name, now())])), silent);
+  const asked = new Map(names.map(name => [name, edit ?? edits.edit_of(name, now())]));
+  return ask(record, asked, silent, edit && now());
 }
 
-function ask(record: Record, asked: Asked, silent: boolean): Promise<boolean> {
+function ask(record: Record, asked: Asked, silent: boolean, knows = 0): Promise<boolean> {
   const { work } = record;
   const open = work.on_change;
   const request: PendingRequest = {
     asked: new Map([...(open?.asked ?? []), ...asked]),
     silent: silent && (open?.silent ?? true),
+    knows: Math.max(knows, open?.knows ?? 0),
     done: Promise.resolve(true),
   };
   work.on_change = request;
@@ -75,7 +83,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     request.asked = asked;
     if (!asked.size) work.on_change = undefined;
     if (work.unanswered) work.unanswered = less(work.unanswered, names);
-    record.apply_server_on_change(work.edits.without_later(answer, last), {
+    record.apply_server_on_change(work.edits.without_later(answer, last, request.knows), {
       sent: values,
       asked: names,
       edit: last,

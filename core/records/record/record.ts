@@ -152,8 +152,11 @@ export class Record extends RecordData {
 
   // Answers and defaults of the server
 
-  server_on_change(names: string[], options: { silent?: boolean } = {}): Promise<unknown> {
-    return on_change.server_on_change(this, names, options.silent ?? false);
+  server_on_change(
+    names: string[],
+    { silent = false, edit }: { silent?: boolean; edit?: number } = {},
+  ): Promise<unknown> {
+    return on_change.server_on_change(this, names, silent, edit);
   }
   get is_answer_due(): boolean {
     const { on_change: open, scripts, late } = this.running ?? {};
