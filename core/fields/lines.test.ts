@@ -108,6 +108,15 @@ test('a slow line changes what follows from it, and nothing that was typed meanw
   }
 });
 
+test('a line that is deleted takes its open form along', async () => {
+  const { form, field } = await open_draft();
+  const [line] = field.getRecords() as [Record];
+  const { type } = await open_line(field, line);
+  type('quantity', '8');
+  expect(await field.deleteRecords([line], true)).toBeTruthy();
+  expect([form.is_dirty, field.list_screen!.current_modals]).toEqual([false, []]);
+});
+
 test('a line whose form is left before the server has answered gets its price all the same', async () => {
   const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });

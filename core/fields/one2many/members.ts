@@ -5,6 +5,7 @@ import { has_changes, next_moment, now } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
+import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
@@ -325,16 +326,16 @@ function take_back(field: One2ManyField) {
 export function note_deleted(field: One2ManyField, from: Screen, rows: readonly DataRecord[]): boolean {
   const list = field.list_screen;
   const is_form = !!list && from !== list;
+  const row = edited_row(field);
   if (is_form) {
     const { data } = list;
-    const row = edited_row(field);
     const gone = data.records.filter(
       one => one === row || (saved_somewhere(one.id) && rows.some(({ id }) => id === one.id)),
     );
     data.removeStored(gone);
-    field.unconfirmed = undefined;
-    field.return_to_list();
   }
+  // What is open in the form of a row goes with the row.
+  if (is_form || (row && rows.some(gone => is_same_record(gone, row)))) field.return_to_list();
   if (list) note_rows_left(field, list, rows);
   // Its totals follow from the rows, by an on-change or by what the server has made of the deletion.
   const holder = field.current_record;
