@@ -16,8 +16,11 @@ export interface Fault {
   body?: unknown;
   /** A web page in place of the answer, as a hotel's network sends until somebody signs in there. */
   html?: string;
-  /** "before": the connection is cut and nothing is done. "after": the work is done, the answer is lost. */
-  drop?: 'before' | 'after' | boolean;
+  /**
+   * "before": the connection is cut and nothing is done. "after": the work is done, the answer is lost. "within": the
+   * answer breaks off.
+   */
+  drop?: 'before' | 'after' | 'within' | boolean;
   /** How many requests it meets; until cleared when left out. */
   times?: number;
 }
@@ -58,7 +61,7 @@ export class Faults {
 /** Plays a fault before the work. "drop" ends the request, undefined lets the work begin. */
 export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
   if (fault.delay) await wait(fault.delay);
-  if (fault.drop && fault.drop !== 'after') return 'drop';
+  if (fault.drop === true || fault.drop === 'before') return 'drop';
   if (fault.html !== undefined)
     return new Answer(fault.status ?? 200, fault.html, { 'content-type': 'text/html; charset=utf-8' });
   if (fault.status === undefined && fault.error === undefined && fault.body === undefined) return;

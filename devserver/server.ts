@@ -60,6 +60,12 @@ function send(response: ServerResponse, answer: Answer) {
   response.end(answer.body);
 }
 
+/** The head and half of the body arrive. */
+function break_off(response: ServerResponse, { status, body = '', headers }: Answer) {
+  response.writeHead(status, { ...cors, ...headers, 'content-length': body.length });
+  response.write(body.slice(0, body.length / 2), () => response.destroy());
+}
+
 /** The work is done, and the connection is cut where its answer would begin. */
 function lose_answer(request: IncomingMessage, response: ServerResponse) {
   response.write = () => true;
@@ -145,6 +151,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     }
     const answer = await work(request, url);
     if (fault?.drop === 'after') return void request.socket.destroy();
+    if (fault?.drop === 'within') return break_off(response, answer);
     send(response, answer);
   }
 

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Fault } from '../../devserver/faults';
 import { type DevServer, startServer } from '../../devserver/server';
 import type { Connection } from './connection/connection';
@@ -146,4 +146,13 @@ test.each([
   server.world.faults.add({ path, body });
   const answer = await ask(connection, path, {}, object_with_list('rows'));
   expect(answer).toMatchObject(typeof read === 'string' ? { kind: read } : read);
+});
+
+test('an answer that breaks off is read again once the server answers', async () => {
+  const read = vi.fn(() => ask(connection, '/ai/agents', {}, object_with_list('agents'), { again: read }));
+  server.world.faults.add({ path: '/ai/agents', drop: 'within', times: 1 });
+  expect(await read()).toMatchObject({ kind: 'unreachable' });
+  await ask(connection, '/user/menu', {}, object_with({}));
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2), 3000);
+  expect(await read.mock.results[1]!.value).toHaveProperty('agents');
 });

@@ -321,13 +321,19 @@ export async function fetchGet(
     };
   }
   if (blob && !is_file(answer)) return { ok: false, status, result: false };
-  if (blob) {
-    if (environment() === 'native') return { ok, status, result: await handleNativeBlobResponse(answer) };
-    return { ok, status, result: { filename: answer.headers.get('x-filename'), data: await answer.blob() } };
-  }
+  const result = await read_body(answer, blob).catch(error => {
+    throw abort.signal.aborted ? error : new Unreachable(error.message);
+  });
+  return { ok, status, result };
+}
+
+/** Rejects when the answer breaks off. */
+async function read_body(answer: Response, blob = false): Promise<unknown> {
+  if (blob && environment() === 'native') return handleNativeBlobResponse(answer);
+  if (blob) return { filename: answer.headers.get('x-filename'), data: await answer.blob() };
   const text = await answer.text();
   const is_json = answer.headers.get('Content-Type')?.includes('application/json');
-  return { ok, status, result: is_json && text ? JSON.parse(text) : text };
+  return is_json && text ? JSON.parse(text) : text;
 }
 
 /** POST, PUT and PATCH. A failure is always in the answer: false, `{error: "retry"}` or the server's refusals. */
