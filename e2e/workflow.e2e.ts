@@ -138,6 +138,24 @@ journey(
   },
 );
 
+journey('a step that asks a person waits while they pick a value', async ({ page, server }) => {
+  const { workflows } = server.world;
+  workflows.locks = false;
+  await sign_in(page, server.url);
+  await open_sale(page, 'Sales and customers');
+  await button(page, 'Confirm').click();
+  await page.getByText(/Credit check is running/).waitFor();
+  await page.getByRole('combobox', { name: 'Salesperson', exact: true }).click();
+  const list = page.getByRole('dialog', { name: 'Salesperson' });
+  await list.getByLabel('Ben Tanaka', { exact: true }).waitFor();
+  workflows.settle();
+  await page.getByText('Waits for approval').first().waitFor({ state: 'attached' });
+  await page.waitForTimeout(1000);
+  expect(await approval(page).count()).toBe(0);
+  await list.getByLabel('Ben Tanaka', { exact: true }).click();
+  await approval(page).getByLabel('Reason', { exact: true }).waitFor();
+});
+
 journey('a step that asks a person waits while they type elsewhere', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page, 'Sales and customers');

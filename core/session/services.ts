@@ -50,8 +50,8 @@ export interface OfflineRequest {
 }
 
 /**
- * Classes of later folders that a session makes. `core/index.ts` fills them in; without one, the session
- * does without that service.
+ * Classes of later folders that a session makes, and what the host tells. `core/index.ts` fills them in; without one,
+ * the session does without that service.
  */
 export const session_services: {
   OfflineStore?: typeof Database;
@@ -60,6 +60,8 @@ export const session_services: {
   CustomViewRegistry?: typeof CustomViewRegistry;
   /** The messages of the person who is signed in that have not arrived. */
   unsent_of?(connection: Connection): UnsentMessages;
+  /** The host's: somebody works in a window over the screen, such as a pick list. Observable. */
+  is_window_open?(): boolean;
 } = {};
 
 interface UnsentMessages {

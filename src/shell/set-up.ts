@@ -2,14 +2,17 @@
 import '../host/random';
 import { UIManager } from 'react-native';
 import { registerNativeStore, registerTexts } from '../../core';
+import { session_services } from '../../core/session/services';
 import { rooms_spanish } from '../chat/rooms/texts.es';
 import { chat_spanish } from '../chat/texts.es';
 import { hold_splash } from '../host/splash';
 import { storage } from '../host/storage';
+import { is_window_open } from '../ui/open-windows';
 import { offline_spanish } from './sync/texts.es';
 import { spanish } from './texts.es';
 
 hold_splash();
+session_services.is_window_open = is_window_open;
 registerNativeStore(storage);
 registerTexts('es', { ...spanish, ...chat_spanish, ...rooms_spanish, ...offline_spanish });
 // Only older Androids offer the switch; elsewhere layout animations are always on.

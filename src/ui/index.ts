@@ -8,6 +8,7 @@ export * from './floating-button';
 export * from './icon';
 export * from './icon-button';
 export * from './loading-indicator';
+export * from './open-windows';
 export * from './overlay';
 export * from './paper';
 export * from './refresh-control';

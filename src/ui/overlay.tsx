@@ -3,6 +3,7 @@ import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-n
 import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
+import { useOpenWindow } from './open-windows';
 import { Pressable } from './pressable';
 import { SafeArea } from './safe-area';
 import { no_outline } from './text-field';
@@ -20,6 +21,8 @@ interface OverlayProps {
   align?: 'center' | 'top' | 'bottom';
   /** Names the dialog for screen readers. */
   label?: string;
+  /** It holds a screen: the core knows of those itself. */
+  of_screen?: boolean;
   children: ReactNode;
 }
 
@@ -31,9 +34,11 @@ export function Overlay({
   animation = 'fade',
   align = 'center',
   label,
+  of_screen = false,
   children,
 }: OverlayProps) {
   const { colors } = useTokens();
+  useOpenWindow(open && !of_screen);
   const [room, set_room] = useState(0);
   // Asked while drawing: the content may take the focus as soon as it is there.
   const give_back = useRef<() => void>(undefined);

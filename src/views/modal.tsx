@@ -36,6 +36,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const room = height - 2 * spacing.xl;
   return (
     <Overlay
+      of_screen
       open={!reduce}
       onBack={request_close}
       animation="slide"

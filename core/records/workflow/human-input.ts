@@ -8,6 +8,7 @@ import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
 import { ask, description, is_anything, is_text, object_with } from '../../session/reading';
 import { remove_screen, type ScreenGroup } from '../../session/screen-group';
+import { session_services } from '../../session/services';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
@@ -151,10 +152,12 @@ class HumanInputForm {
     return this.end();
   }
 
-  /** By a dialog in which a person works: a press that is meant for it must not answer this step. */
+  /** By a window in which a person works: a press that is meant for it must not answer this step. */
   private get is_covered(): boolean {
     const { place, screen } = this;
-    return dialogs_over(place).some(dialog => !is_within(screen, dialog));
+    return (
+      !!session_services.is_window_open?.() || dialogs_over(place).some(dialog => !is_within(screen, dialog))
+    );
   }
   private wait_for_room(): false {
     this.is_begun = false;

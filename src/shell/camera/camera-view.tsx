@@ -5,7 +5,7 @@ import { useDerivedValue, useSharedValue } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { on_back } from '../../host/back';
 import { LiveCamera, type LiveCameraRef } from '../../host/live-camera';
-import { IconButton, palette, ToastLayer, typography, veils } from '../../ui';
+import { IconButton, palette, ToastLayer, typography, useOpenWindow, veils } from '../../ui';
 import { CONTENT_SPACING } from '../../views/widgets/camera-layout';
 import { Preview } from '../../views/widgets/photo-preview';
 import { useTranslate } from '../translate';
@@ -24,6 +24,7 @@ const scale = zoom_scale({ minZoom: 1, neutralZoom: 1, maxZoom: MAX_ZOOM_FACTOR 
 
 /** The camera, over everything else. */
 export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewProps) {
+  useOpenWindow(open);
   const translate = useTranslate();
   const insets = useSafeAreaInsets();
   const top = insets.top + CONTENT_SPACING;

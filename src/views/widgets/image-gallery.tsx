@@ -10,6 +10,7 @@ import {
   LoadingState,
   SafeArea,
   spacing,
+  useOpenWindow,
   useTokens,
   VirtualList,
   Window,
@@ -40,6 +41,7 @@ async function load_photos(): Promise<PhotoItem[]> {
 
 /** The newest photos of the device, to pick one from. */
 export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryProps) {
+  useOpenWindow(open);
   const { colors } = useTokens();
   const translate = useTranslate();
   const [photos, set_photos] = useState<readonly PhotoItem[]>();

@@ -1,6 +1,6 @@
 import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, palette, SafeArea, ToastLayer, veils, Window } from '../../ui';
+import { IconButton, palette, SafeArea, ToastLayer, useOpenWindow, veils, Window } from '../../ui';
 import { CONTENT_SPACING } from './camera-layout';
 
 interface PreviewProps<Media> {
@@ -12,6 +12,7 @@ interface PreviewProps<Media> {
 
 /** One photo over the whole screen, to take or to discard. */
 export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<Media>) {
+  useOpenWindow(true);
   const translate = useTranslate();
   return (
     <Window visible animationType="slide" onRequestClose={cancel}>
