@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { Action } from '../records/action/action';
+import type { BinaryValue } from '../records/holders/binary-value';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
@@ -64,6 +66,25 @@ test.each([
   expect(await form.save_active_record()).toBeTruthy();
   expect(server.world.db.get('specimen', 1)![name]).toBeNull();
 });
+
+test.each(['batch_update', 'classmethod', 'custom_method', 'send_email'])(
+  'a form that goes as it is shown waits for the file that is still being read: %s',
+  async type => {
+    const holder = (form.get_field_by_name('file') as BinaryField).get_value(record) as BinaryValue;
+    holder.take(async () => {
+      await new Promise(resolve => setTimeout(resolve, 50));
+      return { name: 'notes.txt', data: data_url('hello') };
+    });
+    const definition = { id: 901, name: 'import', type, key_fields: 'file', custom_method_op: 'POST' };
+    const action = new Action({ ...definition, batch_records_field: form.fields[0]!.id } as Json, form);
+    // The one button of such a form is its "Save".
+    Object.defineProperty(form, 'default_save_action', { value: action });
+    const dispatch = vi.spyOn(connection, 'dispatch');
+    await action.execute([record], false, true);
+    const sent = dispatch.mock.calls.find(([, path]) => path.startsWith('/actions/'));
+    expect(JSON.stringify(sent)).toContain(data_url('hello'));
+  },
+);
 
 test('a download that fails hands over nothing and says so', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

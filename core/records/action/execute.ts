@@ -119,6 +119,9 @@ export function execute_with(
 /** These lead somewhere: where they lead and what follows is for each caller to say. */
 const leads_on = ({ type }: Action) => type === 'link' || type === 'sao_link';
 
+/** These send the records as they are shown, without a save before that would wait. */
+const sends_values = new Set(['batch_update', 'classmethod', 'custom_method', 'send_email']);
+
 function what_is_done(
   { id, name, type, screen }: Action,
   bypass_override = false,
@@ -155,8 +158,9 @@ async function run_action(
   let records = chosen;
   const override = !given.bypass_override && own(screen.actions_map, action.name);
   // What the server makes of the latest edits belongs to them. A row goes into its list with all that a save waits for.
+  const waits_for_all = override || sends_values.has(action.type);
   const waiting = records.flatMap(
-    record => (override ? before_save(record) : record.is_answer_due && record.answered()) || [],
+    record => (waits_for_all ? before_save(record) : record.is_answer_due && record.answered()) || [],
   );
   if (waiting.length) {
     action.toogleSingleRecordProcessing(true);

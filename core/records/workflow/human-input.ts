@@ -12,6 +12,7 @@ import { session_services } from '../../session/services';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
+import { before_save } from '../record/before-save';
 import { is_one2many } from '../record/field-index';
 import { find_name, name_of } from '../record/name';
 import { save_patience as patience } from '../record/on-change';
@@ -270,12 +271,13 @@ class HumanInputForm {
   private async send(transition_id: number): Promise<unknown> {
     const { modal, screen } = this;
     const record = modal.active_record;
-    if (record && !record.validate()) return false;
-    const values = record ? record.get_all_values() : {};
-    this.submitted = true;
     modal.set_processing(true);
     screen.set_processing(true);
     try {
+      if (record && ((await before_save(record)) === false || !this.is_open || !record.validate()))
+        return false;
+      const values = record ? record.get_all_values() : {};
+      this.submitted = true;
       if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
       const body = { transition_id, values };
       const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, {

@@ -87,7 +87,11 @@ test('a sale is confirmed: checked in the background, approved by a person, done
   const form = await step_form(screen);
   expect(shown(form).get_value('comment')).toMatch(/^About S-/);
   expect(form.fields.map(({ type }) => type)).not.toContain('button');
-  shown(form).set_value('reason', 'A good customer');
+  shown(form).set_value('reason', 'A customer');
+  // What follows from it is still to come.
+  shown(form).note_late(
+    new Promise(resolve => timer(resolve, 50)).then(() => shown(form).set_value('reason', 'A good customer')),
+  );
 
   // The connection is cut while the answer is sent: the form stays as it was.
   server.world.faults.add({ path: '/workflow/human_input/*', drop: 'before', times: 1 });
