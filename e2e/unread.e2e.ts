@@ -1,6 +1,6 @@
 // What could not be read is said, is not taken for "none", and comes by itself once the server answers again.
 import type { Page } from 'playwright-core';
-import { button, expect, journey, open_route, pick, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_route, pick, sign_in } from './harness.ts';
 
 /** Fails the requests whose address has the words, until the answer is called. */
 async function fail(page: Page, path: string, words: string) {
@@ -103,4 +103,31 @@ journey('a list whose records can not be counted still has its other pages', asy
   await open_sales(page);
   await button(page, 'Next page').click();
   await page.getByText('21 – 40', { exact: true }).waitFor();
+});
+
+journey('of an agent, too, what could not be read is not "none"', async ({ page, server }) => {
+  server.world.agents.pace = 50;
+  const mend_targets = await fail(page, '/ai/target-roles', '');
+  const mend_records = await fail(page, '/touched_records', '');
+  await sign_in(page, server.url);
+  await button(page, 'Agent sessions').first().click();
+  await button(page, 'New session').click();
+  await page
+    .getByRole('dialog', { name: 'Start a session' })
+    .getByRole('button', { name: 'View builder' })
+    .click();
+  await button(page, 'Build into').click();
+  const targets = page.getByRole('dialog', { name: 'Build into (workspace)' });
+  await targets.getByText("The list couldn't be read.").waitFor();
+  await mend_targets();
+  await targets.getByRole('button').first().click();
+
+  await field(page, 'Message').fill('Write a note');
+  await button(page, 'Send').click();
+  await page.getByText('I have written a note').waitFor();
+  await button(page, 'Records changed').click();
+  await page.getByText("The list couldn't be read.").waitFor();
+  expect(await page.getByText('No records touched yet.').count()).toBe(0);
+  await mend_records();
+  await page.getByText('WRITE', { exact: true }).waitFor({ timeout: 30_000 });
 });

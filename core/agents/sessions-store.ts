@@ -7,7 +7,7 @@ import { sound_rows } from '../session/rows';
 import { begin_in_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
 import { write } from '../session/writing';
-import { is_detail, is_session, is_sessions, read_detail, read_sessions } from './reading';
+import { is_detail, is_gone, is_session, is_sessions, read_detail, read_sessions } from './reading';
 import { path_of } from './sessions';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 import { session_key } from './unsent/keys';
@@ -39,6 +39,8 @@ export class AgentSessionsStore {
   @observable accessor active_uuid: string | null = null;
   @observableRef accessor touched_records: readonly TouchedRecord[] = [];
   @observable accessor touched_loading = false;
+  /** The last read of them has failed. */
+  @observable accessor touched_unread = false;
   @observableRef accessor connection: Connection;
   @observable accessor status_filter: 'active' | 'archived' = 'active';
   @observable accessor scope: SessionScope;
@@ -73,6 +75,7 @@ export class AgentSessionsStore {
   @action set_active(uuid: string | null) {
     this.active_uuid = uuid;
     this.touched_records = [];
+    this.touched_unread = false;
   }
 
   private get list_query(): RequestArgs {
@@ -211,14 +214,16 @@ export class AgentSessionsStore {
     const is_latest = this.touched_loads();
     this.touched_session = uuid;
     runInAction(() => (this.touched_loading = true));
-    const answer = await ask(this.connection, `${path_of(uuid)}/touched_records`, {}, are_touched);
+    const again = () => is_latest() && this.refresh_touched(uuid);
+    const answer = await ask(this.connection, `${path_of(uuid)}/touched_records`, {}, are_touched, { again });
     const found =
       answer instanceof Failure
-        ? undefined
+        ? (is_gone(answer) && []) || undefined
         : sound_rows<TouchedRecord>(answer.touched_records, ['model', 'action', 'tool']);
     if (is_latest())
       runInAction(() => {
         this.touched_loading = false;
+        this.touched_unread = !found;
         if (found) this.touched_records = found;
       });
     return found ?? [];

@@ -452,6 +452,8 @@ export interface ChatController {
   readonly selected_plan_mode?: boolean;
   set_session_plan_mode?(on: boolean): Promise<void>;
   readonly available_target_roles?: readonly TargetRole[];
+  /** There may be some: the last read has failed. */
+  readonly target_roles_unread?: boolean;
   readonly selected_target_role?: TargetRole | null;
   load_target_roles?(): Promise<readonly TargetRole[]>;
   set_session_target_role?(id: number | null): Promise<void>;

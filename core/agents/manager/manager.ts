@@ -78,6 +78,7 @@ export class AgentManager extends Conversation implements ChatController {
   @observable accessor selected_background_tasks = false;
   @observableRef accessor selected_target_role: TargetRole | null = null;
   @observableRef accessor available_target_roles: readonly TargetRole[] = [];
+  @observable accessor target_roles_unread = false;
 
   // Background tasks.
   @observableRef accessor background_tasks: readonly BackgroundTaskRecord[] = [];

@@ -122,7 +122,9 @@ export async function set_session_level(manager: AgentManager, level: string): P
 
 export async function load_target_roles(manager: AgentManager): Promise<readonly TargetRole[]> {
   if (manager.available_target_roles.length) return manager.available_target_roles;
-  const answer = await ask(manager.connection, '/ai/target-roles', {}, are_roles);
+  const again = () => load_target_roles(manager);
+  const answer = await ask(manager.connection, '/ai/target-roles', {}, are_roles, { again });
+  runInAction(() => (manager.target_roles_unread = answer instanceof Failure));
   if (answer instanceof Failure) return manager.available_target_roles;
   const { target_roles: roles, default_id } = answer;
   runInAction(() => {

@@ -125,6 +125,18 @@ test.each(['/user/context', '/user/menu'])(
   },
 );
 
+test('a session that could not be opened opens by itself once the server is back', async () => {
+  const store = new MemoryStore();
+  await signedIn(server.url, ana.email, store);
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  server.world.faults.add({ path: '*', status: 503 });
+  const connection = await phoneConnection(server.url, store);
+  await vi.waitFor(() => expect(connection.opening_failed).toBe(true));
+  server.world.faults.clear();
+  await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0), 4500);
+  vi.restoreAllMocks();
+});
+
 test('a refused session leaves alone the one that another tab has stored since', async () => {
   const store = new MemoryStore();
   vi.stubGlobal('localStorage', { getItem: (name: string) => store.entries.get(name) ?? null });

@@ -10,6 +10,7 @@ import type { Menu, MenuTreeEntry } from '../menu';
 import type { ViewNavigationSession } from '../navigation-session';
 import type { Database } from '../offline/database';
 import type { DocumentsLoader } from '../offline/documents';
+import { Retry } from '../retry';
 import type { ScreenGroup } from '../screen-group';
 import type { NotificationManager } from '../snacks';
 import { applyConnectionConfig, type Storage } from '../storage';
@@ -75,6 +76,8 @@ export class Connection {
   @observable accessor opening_failed = false;
   /** The last sign-in never reached the server: nothing is known about its password. */
   sign_in_unheard = false;
+  /** Until the user context is there, nothing else asks the server, and nobody would notice that it is back. */
+  readonly reopening = new Retry();
   /** The session whose opening has not come to its end yet. */
   unopened_session: SessionRecord | undefined;
   @observableRef accessor superset: NonNullable<SessionRecord['superset']> = {};

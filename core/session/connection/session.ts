@@ -155,9 +155,11 @@ export async function setSession(
     const answer = await connection.loadRoutes();
     if (!is_current()) return;
     if (answer) connection.unopened_session = undefined;
+    connection.reopening.stop();
   } catch (error) {
     if (!is_current()) return;
     connection.opening_failed = true;
+    connection.reopening.later(() => connection.recovery.read_now());
     throw error;
   }
   connection.editor_config?.prewarm_editor_definitions().catch(logFailure);
@@ -224,7 +226,8 @@ function tell_end({ locale, notifications, status }: Connection) {
 
 export function loadUserContext(connection: Connection): Promise<unknown> {
   const args = { environment: environment() };
-  return ask_or_reject(connection, '/user/context', args, is_context, { cached: true });
+  const again = () => connection.opening_failed && connection.retryOpening();
+  return ask_or_reject(connection, '/user/context', args, is_context, { cached: true, again });
 }
 
 export function setUserContext(connection: Connection, values: UserContextValues) {

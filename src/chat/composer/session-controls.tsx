@@ -165,6 +165,9 @@ export const SessionControls = observer(({ controller, disabled }: SessionContro
   const required = target_required(controller);
   const targets = with_chosen(controller.available_target_roles ?? [], selected_target_role);
   if (!show_team && !show_level && !capabilities.planMode && !builds) return null;
+  const no_targets = controller.target_roles_unread
+    ? "The list couldn't be read."
+    : 'No workspaces available.';
   const close = () => set_picker(undefined);
 
   return (
@@ -223,7 +226,7 @@ export const SessionControls = observer(({ controller, disabled }: SessionContro
       {picker === 'target' ? (
         <Picker
           title={translate('Build into (workspace)')}
-          note={targets.length ? undefined : translate('No workspaces available.')}
+          note={targets.length ? undefined : translate(no_targets)}
           choices={targets}
           chosen={selected_target_role?.id}
           onChoose={id => void controller.set_session_target_role?.(id)}

@@ -22,7 +22,8 @@ export const TouchedRecordsList = observer(({ agent_manager }: { agent_manager: 
     if (expanded && session_uuid) void store.refresh_touched(session_uuid);
   }, [expanded, session_uuid, store]);
   if (!store || !session_uuid) return null;
-  const { touched_records: records, touched_loading } = store;
+  const { touched_records: records, touched_loading, touched_unread } = store;
+  const nothing = touched_unread ? "The list couldn't be read." : 'No records touched yet.';
   const muted = [typography.labelSmall, { color: colors.text.muted }];
   return (
     <View style={[styles.strip, { borderColor: colors.border.subtle }]}>
@@ -41,8 +42,8 @@ export const TouchedRecordsList = observer(({ agent_manager }: { agent_manager: 
       </Pressable>
       {expanded ? (
         <ScrollView style={styles.list}>
-          {records.length ? null : (
-            <Text style={[muted, styles.row]}>{translate('No records touched yet.')}</Text>
+          {records.length || touched_loading ? null : (
+            <Text style={[muted, styles.row]}>{translate(nothing)}</Text>
           )}
           {records.map(({ model, id, action = 'write', tool }, place) => (
             <View key={place} style={styles.row}>
