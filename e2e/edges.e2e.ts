@@ -79,6 +79,12 @@ journey(
     await button(page, 'More: Total').click();
     await page.getByRole('menuitem', { name: 'New comment' }).click();
     await all_clear('a comment');
+    // The sheet stands on the edge of the phone; a strip of the form below it would look broken.
+    const edge = await page.evaluate(() => {
+      const at_edge = document.elementsFromPoint(innerWidth / 2, innerHeight - 5);
+      return at_edge.map(part => getComputedStyle(part).backgroundColor).find(color => !/, 0\)$/.test(color));
+    });
+    expect(edge).toBe('rgb(255, 255, 255)');
     await button(page, 'Cancel').click();
 
     await button(page, 'More: Total').click();
@@ -119,6 +125,13 @@ journey('a phone on its side keeps its buttons beside the app', async ({ open, s
   await all_clear('a line');
   await button(page, 'Close').click();
   await button(page, 'More: Total').click();
+  await all_clear("a field's menu");
+  const last = page.getByRole('menuitem', { name: 'New comment' });
+  const in_sight = await last.evaluate(entry => {
+    const { x, y, width, height } = entry.getBoundingClientRect();
+    return entry.contains(document.elementFromPoint(x + width / 2, y + height - 2));
+  });
+  expect(in_sight, 'the last entry of the menu').toBe(true);
   await page.getByRole('menuitem', { name: 'New Attachment' }).click();
   await page.getByRole('option', { name: 'Tomar Foto' }).click();
   await button(page, 'Take photo').waitFor();
@@ -147,3 +160,20 @@ journey(
     await text.waitFor({ state: 'detached' });
   },
 );
+
+journey('what nobody can edit shows whole on a small phone', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+  const phone_number = field(page, 'Customer phone');
+  await expect.poll(() => phone_number.inputValue()).toMatch(/\d{4}$/);
+  const hidden = () =>
+    phone_number.evaluate(box =>
+      Math.max(box.scrollWidth - box.clientWidth, box.scrollHeight - box.clientHeight),
+    );
+  await expect.poll(hidden).toBeLessThanOrEqual(0);
+  // No size of letters would do there: it takes two lines.
+  await page.setViewportSize({ width: 320, height: 568 });
+  await expect.poll(() => phone_number.evaluate(box => box.tagName)).toBe('TEXTAREA');
+  await expect.poll(hidden).toBeLessThanOrEqual(0);
+});

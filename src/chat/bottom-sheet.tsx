@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useTranslate } from '../shell/translate';
-import { elevation, IconButton, Overlay, radii, spacing, typography, useTokens } from '../ui';
+import { EdgeSheet, IconButton, Overlay, spacing, typography, useTokens } from '../ui';
 
 interface BottomSheetProps {
   open: boolean;
@@ -31,13 +31,7 @@ export function BottomSheet({
   const limit = window.height * height;
   return (
     <Overlay open={open} onClose={onClose} animation="slide" align="bottom" label={title}>
-      <View
-        style={[
-          styles.sheet,
-          { backgroundColor: colors.surface.raised, maxHeight: limit },
-          full && { height: limit },
-        ]}
-      >
+      <EdgeSheet style={[{ maxHeight: limit }, full && { height: limit }]}>
         <View style={[styles.header, { borderColor: colors.border.subtle }]}>
           {header ?? (
             <Text role="heading" numberOfLines={1} style={[styles.title, { color: colors.text.primary }]}>
@@ -47,21 +41,12 @@ export function BottomSheet({
           <IconButton name="close" color="muted" label={translate('Close')} onPress={onClose} />
         </View>
         {children}
-      </View>
+      </EdgeSheet>
     </Overlay>
   );
 }
 
 const styles = StyleSheet.create({
-  sheet: {
-    width: '100%',
-    maxWidth: 640,
-    flexShrink: 1,
-    borderTopLeftRadius: radii.xl,
-    borderTopRightRadius: radii.xl,
-    overflow: 'hidden',
-    ...elevation.high,
-  },
   header: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,7 +1,7 @@
 import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/datetimepicker';
 import { useEffect, useRef, useState } from 'react';
 import { Platform, ScrollView, StyleSheet, Text, View } from 'react-native';
-import { Button, Overlay, radii, spacing, typography, useTokens } from '../ui';
+import { Button, EdgeSheet, Overlay, spacing, typography, useTokens } from '../ui';
 import type { DatePickerProps } from './date-picker-props';
 
 /** The system's own pickers. Mounted while one is to be seen. */
@@ -61,7 +61,7 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
   };
   return (
     <Overlay open onClose={onClose} align="bottom" label={title}>
-      <View style={[styles.sheet, { backgroundColor: colors.surface.raised }]}>
+      <EdgeSheet style={styles.sheet}>
         <Text style={[typography.titleSmall, styles.title, { color: colors.text.secondary }]}>{title}</Text>
         <ScrollView alwaysBounceVertical={false} style={styles.scroll} contentContainerStyle={styles.pickers}>
           <DateTimePicker
@@ -85,19 +85,13 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
           ) : null}
         </ScrollView>
         <Button title="OK" onPress={() => onPick(shown, true)} />
-      </View>
+      </EdgeSheet>
     </Overlay>
   );
 }
 
 const styles = StyleSheet.create({
-  sheet: {
-    width: '100%',
-    flexShrink: 1,
-    padding: spacing.lg,
-    borderTopLeftRadius: radii.xl,
-    borderTopRightRadius: radii.xl,
-  },
+  sheet: { padding: spacing.lg },
   title: { textAlign: 'center', marginBottom: spacing.sm },
   // A phone on its side is lower than a month.
   scroll: { flexGrow: 0, flexShrink: 1 },

@@ -1,5 +1,13 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import {
+  ScrollView,
+  type StyleProp,
+  StyleSheet,
+  Text,
+  useWindowDimensions,
+  View,
+  type ViewStyle,
+} from 'react-native';
 import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
@@ -85,6 +93,24 @@ export function Overlay({
   );
 }
 
+interface EdgeSheetProps {
+  /** For texts, which have use for all the room of a tablet. */
+  wide?: boolean;
+  style?: StyleProp<ViewStyle>;
+  children: ReactNode;
+}
+
+/** What an overlay shows at the lower edge of the window. Its ground goes on below the phone's bar. */
+export function EdgeSheet({ wide, style, children }: EdgeSheetProps) {
+  const ground = { backgroundColor: useTokens().colors.surface.raised };
+  return (
+    <View style={[styles.edge, wide && styles.full]}>
+      <View style={[styles.edge_card, ground, style]}>{children}</View>
+      <View style={[styles.below, ground]} />
+    </View>
+  );
+}
+
 interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
   title?: string;
   onClose: () => void;
@@ -145,6 +171,16 @@ const styles = StyleSheet.create({
   top: { justifyContent: 'flex-start' },
   bottom: { justifyContent: 'flex-end' },
   content: { alignItems: 'center', maxHeight: '100%' },
+  edge: { width: '100%', maxWidth: 640, flexShrink: 1 },
+  full: { maxWidth: '100%' },
+  edge_card: {
+    flexShrink: 1,
+    borderTopLeftRadius: 20,
+    borderTopRightRadius: 20,
+    overflow: 'hidden',
+  },
+  // Higher than any bar: the window ends before it does.
+  below: { position: 'absolute', top: '100%', left: 0, right: 0, height: 100 },
   card: {
     width: '85%',
     maxWidth: 560,

@@ -6,7 +6,7 @@ import { Failure } from '../../../core/session/failures';
 import { ask, is_id, list_of, object_with } from '../../../core/session/reading';
 import {
   Button,
-  elevation,
+  EdgeSheet,
   IconButton,
   no_outline,
   Overlay,
@@ -71,7 +71,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
 
   return (
     <Overlay open animation="slide" align="bottom" label={translate('New comment')} onClose={leave_unwritten}>
-      <View style={[styles.sheet, { minHeight: height / 2, backgroundColor: colors.surface.raised }]}>
+      <EdgeSheet style={[styles.sheet, { minHeight: height / 2 }]}>
         <View style={styles.head}>
           <View style={styles.fill}>
             <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
@@ -130,7 +130,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
             onPress={() => void save()}
           />
         </View>
-      </View>
+      </EdgeSheet>
     </Overlay>
   );
 });
@@ -138,16 +138,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
 export const NoteCaptureBridge = bridge(NoteCaptureContext, NoteCapture);
 
 const styles = StyleSheet.create({
-  sheet: {
-    width: '100%',
-    maxWidth: 640,
-    flexShrink: 1,
-    padding: spacing.lg,
-    gap: spacing.md,
-    borderTopLeftRadius: radii.xl,
-    borderTopRightRadius: radii.xl,
-    ...elevation.high,
-  },
+  sheet: { padding: spacing.lg, gap: spacing.md },
   head: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
   fill: { flex: 1 },
   input: {

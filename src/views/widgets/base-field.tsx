@@ -1,6 +1,12 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { type KeyboardTypeOptions, Platform, StyleSheet, TextInput } from 'react-native';
+import {
+  type KeyboardTypeOptions,
+  type LayoutChangeEvent,
+  Platform,
+  StyleSheet,
+  TextInput,
+} from 'react-native';
 import type { FloatField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
 import { select_again, select_all } from '../../host/keys';
@@ -22,6 +28,13 @@ const keyboards: Record<string, KeyboardTypeOptions> = {
   // The digits of an iPhone have one mark beside them, which may not be the app's, and no minus.
   float: Platform.OS === 'ios' ? 'numbers-and-punctuation' : 'numeric',
 };
+
+/** For a value that is too long for its field. */
+const small = 13;
+
+/** About, in points. */
+const width_of = (text: string, size: number) =>
+  size * (0.51 * text.length + 0.2 * (text.match(/[\p{Lu}mw@%]/gu)?.length ?? 0));
 
 const as_text = (value: unknown) =>
   value == null || value === false || Number.isNaN(value) ? '' : String(value);
@@ -47,6 +60,18 @@ export const BaseField = observer(
         ? number.get_formatted_value(record, value)
         : number.get_typed_value(record);
     const text = draft ?? as_text(shown);
+
+    // Nobody can scroll in what is locked. Where a line has no room, smaller letters or a second line have.
+    const width = useRef(Number.POSITIVE_INFINITY);
+    const [, draw_again] = useState(0);
+    const is_locked_line = !!state_attrs.readonly && !has_keyboard && !multiline && !field.hide_value;
+    const is_cut = (size: number) => is_locked_line && width_of(text, size) > width.current;
+    const is_long = is_cut(typography.body.fontSize);
+    const has_two_lines = is_cut(small);
+    const measure = ({ nativeEvent }: LayoutChangeEvent) => {
+      width.current = nativeEvent.layout.width;
+      if (is_long || is_cut(typography.body.fontSize)) draw_again(width.current);
+    };
 
     const text_before = useRef(text);
     useLayoutEffect(() => {
@@ -99,7 +124,8 @@ export const BaseField = observer(
         onChangeText={change}
         editable={!state_attrs.readonly}
         secureTextEntry={!!field.hide_value}
-        multiline={multiline}
+        multiline={multiline || has_two_lines}
+        onLayout={measure}
         // What is typed into a number takes its place: 12 typed into 1 is not 112.
         selectTextOnFocus={is_number && Platform.OS !== 'web'}
         keyboardType={keyboards[field.type] ?? 'default'}
@@ -130,7 +156,8 @@ export const BaseField = observer(
         }}
         style={[
           styles.input,
-          multiline ? styles.multiline : styles.line,
+          multiline ? styles.multiline : has_two_lines ? styles.two_lines : styles.line,
+          is_long && styles.small,
           no_outline,
           { color: colors.text.primary },
           style,
@@ -143,5 +170,7 @@ export const BaseField = observer(
 const styles = StyleSheet.create({
   input: { flex: 1, width: '100%', padding: 0, ...typography.body, fontWeight: '500' },
   line: { paddingTop: Platform.select({ android: 5, default: 2 }) },
+  two_lines: { lineHeight: 16, textAlignVertical: 'center' },
+  small: { fontSize: small },
   multiline: { textAlignVertical: 'top', paddingTop: Platform.select({ ios: 25, default: 0 }) },
 });

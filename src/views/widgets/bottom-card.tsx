@@ -12,6 +12,9 @@ interface Props {
   children: ReactNode;
 }
 
+/** On a phone on its side, half the window would show the heading of a menu and none of its entries. */
+const least_height = 320;
+
 /** A card at the lower edge of the screen, for what belongs to one field: its menu, its help, its files. */
 export function BottomCard({ open, title, label, onClose, children }: Props) {
   const { colors } = useTokens();
@@ -23,7 +26,7 @@ export function BottomCard({ open, title, label, onClose, children }: Props) {
         style={[
           styles.card,
           {
-            maxHeight: height / 2,
+            maxHeight: Math.max(height / 2, least_height),
             backgroundColor: colors.surface.raised,
             borderColor: colors.border.default,
           },

@@ -4,7 +4,7 @@ import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { HtmlEditor } from '../../host/html-editor';
 import { HtmlFrame } from '../../host/html-frame';
 import { useTranslate } from '../../shell/translate';
-import { Button, elevation, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+import { Button, EdgeSheet, elevation, Overlay, radii, spacing, typography, useTokens } from '../../ui';
 import { error_of, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'>;
@@ -90,13 +90,7 @@ function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   const translate = useTranslate();
   return (
     <Overlay open animation="slide" align="bottom" label={title} onClose={onClose}>
-      <View
-        style={[
-          styles.sheet,
-          { height: is_low ? height : height / 2, backgroundColor: colors.surface.raised },
-          is_low && styles.side_by_side,
-        ]}
-      >
+      <EdgeSheet wide style={[{ height: is_low ? height : height / 2 }, is_low && styles.side_by_side]}>
         {is_low ? null : (
           <Text
             role="heading"
@@ -121,7 +115,7 @@ function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
           style={is_low && styles.beside}
           button_style={[styles.ok, { color: colors.primary }]}
         />
-      </View>
+      </EdgeSheet>
     </Overlay>
   );
 }
@@ -143,14 +137,6 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.md,
   },
   label: { flex: 1 },
-  sheet: {
-    width: '100%',
-    flexShrink: 1,
-    borderTopLeftRadius: 20,
-    borderTopRightRadius: 20,
-    overflow: 'hidden',
-    ...elevation.high,
-  },
   side_by_side: { flexDirection: 'row' },
   beside: { alignSelf: 'flex-start' },
   title: { padding: spacing.lg, paddingBottom: spacing.sm },
