@@ -36,7 +36,7 @@ export function FeedbackChatEntry({ entry, copyToClipboard }: FeedbackProps<Conv
       <EntryHeader icon="lightbulb-outline" onCopy={() => copyToClipboard?.(row_copy_text(entry))} />
       <Thought text={thought} />
       {rawContentDiffersFromSummary(thought, tool_calls_summary) ? (
-        <Text style={[styles.tools, { color: colors.text.placeholder }]}>Tools: {tool_calls_summary}</Text>
+        <Text style={[styles.tools, { color: colors.text.muted }]}>Tools: {tool_calls_summary}</Text>
       ) : null}
       <FeedbackToolRow entry={entry} />
     </View>

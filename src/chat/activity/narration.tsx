@@ -29,7 +29,7 @@ export function SystemLine({ entry }: { entry: SystemLineItem }) {
     <View style={styles.line}>
       <Icon name="info-outline" size={14} color={colors.text.placeholder} />
       <View style={styles.words}>
-        <PlainText text={entry.thought} style={[typography.caption, { color: colors.text.placeholder }]} />
+        <PlainText text={entry.thought} style={[typography.caption, { color: colors.text.muted }]} />
       </View>
     </View>
   );

@@ -229,12 +229,7 @@ export const UnifiedComposer = observer(
           <View style={styles.foot}>
             <SessionControls controller={controller} disabled={disabled} />
             {rich && showCharacterCount ? (
-              <Text
-                style={[
-                  styles.counter,
-                  { color: too_long ? colors.state.error.fg : colors.text.placeholder },
-                ]}
-              >
+              <Text style={[styles.counter, { color: too_long ? colors.state.error.fg : colors.text.muted }]}>
                 {text.length}/{maxLength}
               </Text>
             ) : null}

@@ -37,7 +37,7 @@ export function TaskName({ task }: { task?: BackgroundTaskRecord }) {
   return (
     <Text style={[typography.label, { color: colors.text.primary }]}>
       {task?.name || translate('Background task')}
-      {task ? <Text style={{ color: colors.text.placeholder }}> #{shortTaskId(task.uuid)}</Text> : null}
+      {task ? <Text style={{ color: colors.text.muted }}> #{shortTaskId(task.uuid)}</Text> : null}
     </Text>
   );
 }

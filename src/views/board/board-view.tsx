@@ -127,7 +127,7 @@ export const GridBoardView = observer(({ screen, ScreenView }: BoardViewProps) =
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   bar: { borderBottomWidth: 1 },
-  row_of_filters: { flexDirection: 'row', alignItems: 'center', minHeight: 48, paddingRight: spacing.lg },
+  row_of_filters: { flexDirection: 'row', alignItems: 'center', minHeight: 48, paddingRight: spacing.xs },
   rows: { paddingVertical: spacing.sm, gap: spacing.sm },
   row: { flexDirection: 'row', gap: spacing.sm, paddingHorizontal: spacing.sm },
   tile: { flex: 1 },

@@ -45,7 +45,13 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     known_to_server(screen.active_record.id);
   if (!buttons.length && !deletes && !options.length && !has_list && !has_chat) return null;
   return (
-    <Paper style={[styles.bar, !options.length && !has_chat && styles.ends_in_button]}>
+    <Paper
+      style={[
+        styles.bar,
+        !!screen.modal && [styles.foot, { borderColor: colors.border.subtle }],
+        !options.length && !has_chat && styles.ends_in_button,
+      ]}
+    >
       {has_list ? (
         <IconButton
           name="arrow-back"
@@ -127,6 +133,8 @@ const styles = StyleSheet.create({
     // Its shadow falls on the form.
     zIndex: 1,
   },
+  // In a dialog it stands below the form.
+  foot: { paddingVertical: spacing.xs, borderTopWidth: 1 },
   // Glyphs have room of their own around them.
   ends_in_button: { paddingRight: spacing.md },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },

@@ -96,8 +96,9 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         style={scrollEnabled ? undefined : styles.whole}
         label={screen.title}
         contentContainerStyle={[
-          records.length ? styles.content : undefined,
-          scrollEnabled ? styles.inset : styles.embedded,
+          styles.inset,
+          records.length > 0 && styles.content,
+          !scrollEnabled && styles.embedded,
         ]}
       />
     </View>
@@ -110,6 +111,6 @@ const styles = StyleSheet.create({
   whole: { flexGrow: 0, flexShrink: 0, flexBasis: 'auto' },
   gap: { height: spacing.sm },
   inset: { paddingHorizontal: spacing.sm },
-  embedded: { marginBottom: spacing.sm },
   content: { paddingTop: spacing.sm, paddingBottom: spacing.xxxl },
+  embedded: { paddingBottom: spacing.sm },
 });

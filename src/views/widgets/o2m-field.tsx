@@ -111,5 +111,5 @@ const styles = StyleSheet.create({
     paddingVertical: spacing.sm,
   },
   words: { flex: 1 },
-  body: { borderTopWidth: 1, paddingHorizontal: spacing.sm },
+  body: { borderTopWidth: 1 },
 });
