@@ -64,6 +64,8 @@ test('iOS asks for the camera and photos alone, and says what for', () => {
     expect(question).toMatch(/^To attach/);
     expect(read('ios/BWorkspaceMobile/Supporting/es.lproj/InfoPlist.strings')).toContain(`${name} = "Para`);
   }
+  // The system would open its picker for more photos by itself, behind the gallery.
+  expect(plist).toMatch(/PHPhotoLibraryPreventAutomaticLimitedAccessAlert<\/key>\s*<true/);
   expect(plist).toMatch(/NSAllowsArbitraryLoads<\/key>\s*<true/);
   expect(plist).not.toContain('NSAllowsLocalNetworking');
   expect(plist).toMatch(/UIUserInterfaceStyle<\/key>\s*<string>Light/);
