@@ -30,8 +30,9 @@ function row(given: Values, fields: Values[]): Values {
 }
 
 const fields_of = (view: unknown) => view_of(view)?.fields ?? [];
-const by_id = (rows: Values, fields: Values[]): Values =>
-  Object.fromEntries(Object.entries(rows).map(([id, values]) => [id, row(values, fields)]));
+const map_rows = (rows: Values, change: (values: Values) => Values): Values =>
+  Object.fromEntries(Object.entries<Values>(rows).map(([id, values]) => [id, change(values)]));
+const by_id = (rows: Values, fields: Values[]): Values => map_rows(rows, values => row(values, fields));
 
 /** The stored rows of lists that were saved with their record. */
 function rows_sent_along({ args }: Call): Values {
@@ -46,19 +47,17 @@ const fields_of_action = ({ args }: Call) =>
   find_action(args.action_id)?.view.fields ?? fields_of(args.view_id);
 
 /** What a record lacks isn't mentioned. */
-const without_nulls = (rows: Values): Values =>
-  Object.fromEntries(
-    Object.entries<Values>(rows).map(([id, values]) => [
-      id,
-      Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null)),
-    ]),
-  );
+const without_nulls = (values: Values): Values =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null));
 
 /** Records in another order than asked for, each in its own answer, beside what waits for an answer: nothing. */
 const changed = (answer: unknown, call: Call) => {
   if (!Array.isArray(answer)) return answer;
   const fields = call.params.view ? fields_of(call.params.view) : fields_of_action(call);
-  return { records: answer.map(entry => without_nulls(by_id(entry, fields))).reverse(), waiting: [] };
+  return {
+    records: answer.map(entry => map_rows(by_id(entry, fields), without_nulls)).reverse(),
+    waiting: [],
+  };
 };
 
 export const records: OtherWays = {
@@ -68,7 +67,8 @@ export const records: OtherWays = {
     // A list's groups need no ids.
     if (structured<unknown[]>(args.group_by, []).length)
       for (const each of rows) if (each._childs_domain) delete each.id;
-    return rows;
+    // A record that is read apart comes without what it lacks.
+    return args.partial ? rows.map(without_nulls) : rows;
   },
   'POST /data/save': (answer, call) => ({
     ...rows_sent_along(call),

@@ -19,7 +19,7 @@ export function has_changed_rows(record: Record): boolean {
 
 export const is_record_dirty = (record: Record): boolean => has_changes(record) || has_changed_rows(record);
 
-const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
+export const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
 
 /** One clock for all records, so that an edit of a row and one of its form or its parent can be told apart. */
 let clock = 0;

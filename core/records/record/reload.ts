@@ -1,10 +1,12 @@
-import { runInAction } from 'mobx';
+import { compareStructural, runInAction } from 'mobx';
 import type { Clause } from '../../expr/types';
 import { Unreachable } from '../../session/answers';
 import { Failure } from '../../session/failures';
+import { is_unread } from '../../session/offline/unread';
 import { read_apart } from '../group/apart';
 import type { LoadOptions, RecordValues } from '../types';
-import { next_moment } from './edits';
+import { field_of, next_moment } from './edits';
+import { field_index, is_one2many } from './field-index';
 import { drop_requests } from './on-change';
 import type { Record } from './record';
 import { names_to_save } from './values';
@@ -26,6 +28,25 @@ export async function read_row(
   return read_apart(group, search, options);
 }
 
+/** What a row may tell beside its fields. */
+const remarks = new Set(['record_status', 'record_context', 'extended_attributes', '_styles', 'state_.']);
+
+/** What the record still has and the server no longer mentions: servers leave out what is empty. */
+function values_gone(record: Record, row: RecordValues): RecordValues {
+  const { by_name } = field_index(record.screen);
+  const is_gone = ([name, value]: [string, unknown]) => {
+    if (value === null || Object.hasOwn(row, name)) return false;
+    if (remarks.has(name)) return !is_unread(row, name);
+    const own_name = field_of(name);
+    const field = by_name.get(own_name);
+    if (!field || is_one2many(field) || is_unread(row, own_name)) return false;
+    // The name of a linked record may be left out, too: it is that of the former one if there is another now.
+    return !Object.hasOwn(row, own_name) || !compareStructural(row[own_name], record.get_value(own_name));
+  };
+  const gone = Object.entries(record._values).filter(is_gone);
+  return Object.fromEntries(gone.map(([name]) => [name, null]));
+}
+
 /** Rejects when the server can't be reached. */
 export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
   const { edits } = record.work;
@@ -40,15 +61,16 @@ export async function reload_values(record: Record, keep_changes: boolean): Prom
       record._changed = Object.fromEntries(newer.map(name => [name, true as const]));
     }
     const kept = names_to_save(record);
-    const wanted = Object.entries(row).filter(([name]) => !kept.includes(name.replace(/\.$/, '')));
+    const whole = { ...values_gone(record, row), ...row };
+    const wanted = Object.entries(whole).filter(([name]) => !kept.includes(field_of(name)));
     record.store(Object.fromEntries(wanted));
     if (!keep_changes) {
       const names = wanted.map(([name]) => name);
       edits.note_answer(names, asked_at);
       drop_requests(record, asked_at);
     }
-    if ('record_status' in row || 'record_context' in row) record.set_record_status();
-    record.run_on_change_callbacks(Object.keys(row));
+    if ('record_status' in whole || 'record_context' in whole) record.set_record_status();
+    record.run_on_change_callbacks(Object.keys(whole));
   });
   return record;
 }

@@ -344,6 +344,26 @@ test('an answer that tells no more than what has changed leaves the rest of the 
   await until(() => active(form).get_value('salesperson') === null, 'the record as the server has it');
 });
 
+test('a record that is read again is as the server has it, whatever that leaves out', async () => {
+  const { id } = a_draft();
+  Object.assign(stored(id), { comment: 'old', state: 'done' });
+  const form = await open_sale(id);
+  expect([active(form).get_value('comment'), active(form)._readonly]).toEqual(['old', true]);
+
+  Object.assign(stored(id), { comment: null, state: 'draft', party: 2 });
+  const { dispatch } = connection;
+  vi.spyOn(connection, 'dispatch').mockImplementation(async (type, path, ...more) => {
+    const answer: Json = await dispatch.call(connection, type, path, ...more);
+    if (path !== '/data/get' || !Array.isArray(answer)) return answer;
+    return answer.map(({ comment: _, 'party.': __, ...row }) => row);
+  });
+  await form.reload_data();
+  expect([active(form).get_value('comment') ?? null, active(form)._readonly]).toEqual([null, false]);
+  const party = form.get_field_by_name('party')!;
+  await until(() => party.get_string_value(active(form)), 'the name of the customer');
+  expect(party.get_string_value(active(form))).toBe(server.world.db.get('party', 2)!.name);
+});
+
 test('a record that saves itself is saved: what was sent is no change any more', async () => {
   const form = await new_sale();
   const before = sales().length;

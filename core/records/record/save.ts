@@ -286,6 +286,5 @@ export function set_record_status(record: Record) {
     void record.set_state_attrs();
   }
   record.set_warnings(status);
-  const context = record.get_value('record_context');
-  if (context) record.set_context(parsed(context));
+  record.set_context(parsed(record.get_value('record_context')));
 }
