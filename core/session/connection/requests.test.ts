@@ -48,6 +48,7 @@ test.each<[string, typeof next, unknown, string?]>([
   ['POST PUT PATCH DELETE', { status: 502, body: '<html>' }, { error: 'retry' }],
   ['POST PUT PATCH DELETE', { status: 504 }, { error: 'retry' }],
   [all, { body: '{"id":1}' }, { id: 1 }],
+  [all, { body: '{"id":1}', type: 'Application/JSON; Charset=UTF-8' }, { id: 1 }],
   ['DELETE', { body: '' }, { success: true }],
   ['POST PUT PATCH', { status: 204 }, null],
   ['DELETE', { status: 204 }, { success: true }],
@@ -226,6 +227,23 @@ test.each([
   next = { body: 'Sorry', ...answer };
   expect(await connection.dispatch('GET', '/x', {}, false, false, true)).toBe(false);
 });
+
+test.each([
+  ['https://server.example', false, 'text/html', true],
+  ['https://server.example', true, 'text/html', false],
+  ['http://server.example', false, 'text/html', false],
+  ['https://server.example', false, 'application/json', false],
+])(
+  'a page without a name from %s, led elsewhere: %s, %s: a file %s',
+  async (origin, redirected, type, is_file) => {
+    const answer = new Response('<p>Offer</p>', { headers: { 'content-type': type } });
+    Object.defineProperty(answer, 'redirected', { value: redirected });
+    const ask = vi.spyOn(globalThis, 'fetch').mockResolvedValue(answer);
+    const file = await connection.Get({}, `${origin}/x`, {}, false, true);
+    ask.mockRestore();
+    expect(!!file).toBe(is_file);
+  },
+);
 
 test.each(['POST', 'DELETE'] as const)('a %s that is given up waiting for counts as lost', async method => {
   next = { hang: true };

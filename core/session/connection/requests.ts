@@ -217,12 +217,18 @@ export async function handleNativeBlobResponse(answer: Response): Promise<Downlo
   return { mimetype, data: data.type || !mimetype ? data : data.slice(0, data.size, mimetype) };
 }
 
+/** Its letters have no case. */
+const type_of = ({ headers }: Response): string => headers.get('Content-Type')?.toLowerCase() ?? '';
+
 /**
- * A page that says why there is no file is not the file; nor is what a network sends in its place, which has no name.
+ * An answer in JSON says why there is no file, unless it has a file's name. Servers may name none: a page without one is
+ * the file only where no network can put its own in the place.
  */
-function is_file({ ok, headers }: Response): boolean {
-  const is_page = /^(text\/html|application\/json)/.test(headers.get('Content-Type') ?? '');
-  return ok && (!is_page || !!headers.get('x-filename'));
+function is_file(answer: Response, address: string): boolean {
+  if (!answer.ok || answer.headers.get('x-filename')) return answer.ok;
+  const type = type_of(answer);
+  if (type.startsWith('text/html')) return address.startsWith('https:') && !answer.redirected;
+  return !type.startsWith('application/json');
 }
 
 interface GetOptions {
@@ -320,7 +326,7 @@ export async function fetchGet(
       refusal: error || generic_failure,
     };
   }
-  if (blob && !is_file(answer)) return { ok: false, status, result: false };
+  if (blob && !is_file(answer, address)) return { ok: false, status, result: false };
   const result = await read_body(answer, blob).catch(error => {
     throw abort.signal.aborted ? error : new Unreachable(error.message);
   });
@@ -332,7 +338,7 @@ async function read_body(answer: Response, blob = false): Promise<unknown> {
   if (blob && environment() === 'native') return handleNativeBlobResponse(answer);
   if (blob) return { filename: answer.headers.get('x-filename'), data: await answer.blob() };
   const text = await answer.text();
-  const is_json = answer.headers.get('Content-Type')?.includes('application/json');
+  const is_json = type_of(answer).includes('application/json');
   return is_json && text ? JSON.parse(text) : text;
 }
 
