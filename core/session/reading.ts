@@ -70,15 +70,22 @@ export const as_read = <T>(answer: T, fits: Shape<T>): T => readings.get(fits)?.
  */
 export const description = <T>(fits: Shape<T>): Shape<T> => read_first(without_nulls, fits);
 
-/** An object that brings a list under this name: null is an empty one, and only another answer lacks it. */
+/** An object that is asked for this member: null is an empty one, and only another answer lacks it. */
+const object_with_member = <T extends object>(
+  name: keyof T & string,
+  empty: unknown,
+  fits: Shape<unknown>,
+): Shape<T> =>
+  read_first(
+    answer => (isRecord(answer) && answer[name] === null ? { ...answer, [name]: empty } : answer),
+    (value): value is T => isRecord(value) && !value.error && fits(value[name]),
+  );
 export const object_with_list = <T extends object>(
   name: keyof T & string,
   fits: Shape<unknown> = Array.isArray,
-): Shape<T> =>
-  read_first(
-    answer => (isRecord(answer) && answer[name] === null ? { ...answer, [name]: [] } : answer),
-    (value): value is T => isRecord(value) && !value.error && fits(value[name]),
-  );
+): Shape<T> => object_with_member(name, [], fits);
+export const object_with_text = <T extends object>(name: keyof T & string): Shape<T> =>
+  object_with_member(name, '', is_text);
 
 /** Where servers may leave a member out. */
 export const optional =

@@ -27,6 +27,14 @@ test('a page shows at once, and with the pictures that can be had', async () => 
   expect(page.processing).toBe(false);
 });
 
+test('a page may be empty', async () => {
+  const page = await open_view<HTMLScreen>(connection, 71);
+  await until(() => page.content);
+  server.world.faults.add({ path: '/view/render_html_content', body: { content: null } });
+  await page.render_template();
+  expect([page.content, page.load_failed]).toEqual(['', false]);
+});
+
 test('a page takes no longer the odder it is', async () => {
   const page = await open_view<HTMLScreen>(connection, 71);
   const picture = vi.fn(async () => 'data:,');

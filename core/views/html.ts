@@ -8,10 +8,10 @@ import { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
 import { Failure, tell_refusal } from '../session/failures';
 import { latestOnly } from '../session/latest';
-import { ask, is_text, object_with } from '../session/reading';
+import { ask, object_with_text } from '../session/reading';
 import { own_arguments, type ScreenArguments } from './arguments';
 
-const is_page = object_with<{ content: string }>({ content: is_text });
+const is_page = object_with_text<{ content: string }>('content');
 
 /** A page that the server draws over the records, or that a field of the first one holds. */
 export class HTMLScreen extends Screen {

@@ -23,6 +23,9 @@ const only =
   answer =>
     Object.fromEntries(names.filter(name => name in answer).map(name => [name, answer[name]]));
 
+/** An empty file has no content. */
+const content: OtherWay = answer => ({ ...answer, content: answer.content || null });
+
 const prefixes = [
   'portal-models',
   'portal-views',
@@ -47,6 +50,8 @@ export const builder: OtherWays = {
   'GET /dev-workspace/status': without_empty_lists,
   'GET /dev-workspace/search': without_empty_lists,
   ...of_packages('GET /files', without_empty_lists),
+  ...of_packages('GET /file', content),
+  ...of_packages('GET /file_at', content),
   ...of_packages('GET /history', without_empty_lists),
   'GET /scenario-package/:package/runs': without_empty_lists,
   'GET /report-package/:package/sections': without_empty_lists,

@@ -48,6 +48,16 @@ test('two files are edited, tested, committed and put back', async () => {
   expect(await editor.commitChanges('Nothing new')).toBe(true);
 });
 
+test('an empty file opens, also as it was then', async () => {
+  sale().write('helpers.py', '', '');
+  const editor = await open_sale();
+  await editor.openFile('helpers.py');
+  expect([editor.fileContents['helpers.py'], editor.canEdit('helpers.py')]).toEqual(['', true]);
+  sale().commit('Nothing left');
+  await editor.loadFileAtCommit(sale().last.sha);
+  expect(editor.fileAtContent?.content).toBe('');
+});
+
 test('a save that fails keeps the file marked, and stops what needed it', async () => {
   const editor = await open_sale();
   await type(editor, 'methods.py', 'typed');

@@ -1,7 +1,7 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
-import { is_text, list_of, object_with, object_with_list } from '../../session/reading';
+import { is_text, list_of, object_with, object_with_list, object_with_text } from '../../session/reading';
 import { is_done } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { log, Tasks } from '../tasks';
@@ -18,7 +18,7 @@ const is_history = object_with_list<{ commits: Commit[]; has_uncommitted?: unkno
   list_of(object_with<Commit>({ sha: is_text })),
 );
 const has_diff = (answer: unknown): answer is { diff: unknown } => is_done(answer) && 'diff' in answer;
-const has_content = object_with<{ content: string }>({ content: is_text });
+const has_content = object_with_text<{ content: string }>('content');
 
 // biome-ignore lint/suspicious/noExplicitAny: the compiler asks it of classes that extend a given one
 type AnyScreen = abstract new (...args: any[]) => Screen;

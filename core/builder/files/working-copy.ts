@@ -3,7 +3,7 @@ import { common } from '../../expr/common';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
-import { type AskOptions, object_with_list } from '../../session/reading';
+import { type AskOptions, object_with_list, object_with_text } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import type { WriteMethod } from '../../session/writing';
 import { reason_of } from '../answers';
@@ -51,8 +51,9 @@ export interface FilesView {
 const is_listing = object_with_list<{ files: FileEntry[]; dirs?: FileEntry[] }>('files');
 
 /** A text, or the description of what is none. */
+const has_text = object_with_text<Answer>('content');
 const is_file = (answer: unknown): answer is Answer =>
-  is_done(answer) && (answer.binary === true || typeof answer.content === 'string');
+  is_done(answer) && (answer.binary === true || has_text(answer));
 
 const has_place = (entries: readonly FileEntry[], path: string) => {
   const place = place_of(path);
@@ -180,7 +181,7 @@ export class WorkingCopy {
   }
   private take_stored(path: string, answer: Answer, theirs_first: boolean) {
     if (answer.binary === true) this.take_binary(path, answer);
-    else this.take_text(path, String(answer.content), theirs_first);
+    else this.take_text(path, String(answer.content ?? ''), theirs_first);
   }
   /** A file that could not be read may be gone. */
   private async look_for(path: string, { kind }: Failure): Promise<void> {
