@@ -42,10 +42,17 @@ journey('a contact of another customer is never on offer', async ({ page, server
 
 journey('lines and lists that could not be read are not "none"', async ({ page, server }) => {
   await sign_in(page, server.url);
+  const mend_view = await fail(page, '/view/definition', '');
+  await open_route(page, 'Stock movements', 'Warehouse');
+  await page.getByText("This view couldn't be loaded").waitFor();
+  await page.getByText('Check your connection and try again.').waitFor();
+  await mend_view();
+  await page.getByText("This view couldn't be loaded").waitFor({ state: 'detached' });
+
   const mend_list = await fail(page, '/data/get', 'model=sale&');
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText("The server can't be reached").first().waitFor();
-  expect(await page.getByText('0 Results').count()).toBe(0);
+  expect(await page.getByText('0 Results', { exact: true }).count()).toBe(0);
   // It stands in the place of the records: no notice says it again, and covers it.
   expect(await page.getByRole('alert', { name: /Can't reach the server/ }).count()).toBe(0);
   await mend_list();

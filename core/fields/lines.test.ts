@@ -618,3 +618,13 @@ test('the form of a line steps to the next one, and keeps or drops what was type
   expect(quantities(field)).toEqual([71, ...before.slice(1)]);
   expect(field.list_screen!.current_modals).toEqual([member]);
 });
+
+test('lines that are not on the device come once there is a network', async () => {
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
+  connection.setOfflineMode(true);
+  const field = lines_of(form);
+  field.initialize(form.active_record as Record);
+  expect(field.list_screen).toBeUndefined();
+  connection.setOfflineMode(false);
+  await until(() => field.getRecords().length, 'the lines');
+});

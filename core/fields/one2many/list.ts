@@ -134,7 +134,14 @@ function embed(
     initialize_callback: on_initialized,
     type_override: field.presentation_type_for(view),
   });
-  if (!screen) return false;
+  if (!screen) {
+    // Not on this device.
+    const options = { force: true, callback, always_callback };
+    owner.connection.recovery.read_later(
+      () => !field.list_screen && field.is_bound_to(record) && initialize(field, record, options),
+    );
+    return false;
+  }
   runInAction(() => {
     screen.parent = owner;
     screen.auto_save = false;

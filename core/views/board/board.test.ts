@@ -249,3 +249,13 @@ test('a deleted tile is said to be deleted only when it is', async () => {
   expect(told()).toBe(true);
   expect(await open_view(connection, 40)).toBeTruthy();
 });
+
+test('a tile that can not be built without a network is built once there is one', async () => {
+  const board = await open_board();
+  connection.setOfflineMode(true);
+  board.createWidgets([{ id: 1, type: 'view', widget_view: { id: 20, type: 'list', model: 'sale' } }]);
+  const [tile] = board.view_widgets;
+  expect(tile!.screen).toBe('');
+  connection.setOfflineMode(false);
+  await until(() => tile!.screen && tile!.screen.data.records.length, 'the rows of the tile');
+});

@@ -1,4 +1,4 @@
-import { observable } from 'mobx';
+import { observable, observableRef } from 'mobx';
 import { andDomains } from '../../expr/domain/join';
 import { read_content } from '../../fields/attachments';
 import type { ContextMenuOption, Style } from '../../fields/types';
@@ -71,7 +71,7 @@ export class BoardWidget {
   readonly default_colspan = 4;
   readonly default_height = 20;
   /** Of tiles that show another view. */
-  screen: Screen | '' = '';
+  @observableRef accessor screen: Screen | '' = '';
 
   constructor(
     definition: BoardWidgetDefinition,
@@ -147,6 +147,9 @@ export class ViewWidget extends BoardWidget {
   }
 
   override start(): void {
+    this.open_view();
+  }
+  private open_view(): void {
     const { parent: board, view_definition, name } = this;
     if (!view_definition) return;
     const screen = add_screen(
@@ -168,7 +171,11 @@ export class ViewWidget extends BoardWidget {
         },
       },
     );
-    if (!screen) return; // not available offline
+    if (!screen) {
+      // Not on this device.
+      board.connection.recovery.read_later(() => board.widgets.includes(this) && this.open_view());
+      return;
+    }
     this.screen = screen;
     screen.parent = board;
     screen.set_title(name);

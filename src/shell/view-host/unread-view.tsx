@@ -1,15 +1,12 @@
+import { Unreachable } from '../../../core/session/answers';
 import { ErrorState, error_text } from '../../ui';
 import { useConnected } from '../reconnect';
 import { useTranslate } from '../translate';
 
-/** How browsers and phones word a request that got no answer. */
-const is_unheard = (error: unknown) =>
-  error instanceof TypeError && /fetch|network|load failed/i.test(error.message);
-
 /** In the place of a view whose description could not be read. */
 export function UnreadView({ error, retry }: { error?: unknown; retry(): void }) {
   const translate = useTranslate();
-  const unheard = !useConnected() || is_unheard(error);
+  const unheard = !useConnected() || error instanceof Unreachable;
   return (
     <ErrorState
       icon={unheard ? 'cloud-off' : undefined}
