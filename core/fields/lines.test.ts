@@ -559,6 +559,22 @@ test('an order whose view of the lines is not known does not take those of the f
   expect(one.get_value('lines')).toMatchObject([{ quantity: 5 }]);
 });
 
+test('lines whose view the server failed to describe come once it answers', async () => {
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
+  const { attributes } = lines_of(form);
+  const field = createField(
+    { ...attributes, widget_context: { target_view_expr: 'line_view' } },
+    form,
+  ) as One2ManyField;
+  const record = form.active_record as Record;
+  record.store({ line_view: attributes.display_view!.id });
+  server.world.faults.add({ path: '/view/definition', status: 500, times: 1 });
+  field.initialize(record);
+  await until(() => !server.world.faults.list().length, 'the failure');
+  await form.do_search();
+  await until(() => field.getRecords().length, 'the lines');
+});
+
 test('a line is edited in the place of the list, and stepping goes from one to the next', async () => {
   const sale = server.world.db
     .all('sale')

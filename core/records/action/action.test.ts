@@ -315,6 +315,14 @@ test('a link to a view outside the menu opens it as a dialog', async () => {
   await until(() => opened.initialized);
 });
 
+test('a view that the server fails to describe is not said to be closed to the user', async () => {
+  const list = await open_view(connection, sale_list);
+  const link = new Action({ id: 904, type: 'link', target_view: 23, inline_loading: true }, list);
+  server.world.faults.add({ path: '/view/definition', status: 500, times: 1 });
+  expect(await link.execute([list.data.records[0]!])).toBe(false);
+  expect(messages()).toEqual(["The server's answer can't be used. Try again later."]);
+});
+
 test('after its confirmation an action gets all that it was called with', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const link = new Action(
