@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef } from 'react';
-import { uptime } from '../session/clock';
+import { uptime } from '../expr/clock';
 import { NotificationContext } from '../session/contexts';
 import type { SnackLevel, SnackNotification } from '../session/snacks';
 import { plain_button } from './buttons';

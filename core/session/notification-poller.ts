@@ -1,3 +1,4 @@
+import { uptime } from '../expr/clock';
 import { isRecord } from './answers';
 import { browser_notifications } from './browser-notifications';
 import type { Connection } from './connection/connection';
@@ -97,7 +98,7 @@ export class EventPoller {
    * it, and people's own requests need them.
    */
   async _pollAll(): Promise<void> {
-    const began = Date.now();
+    const began = uptime();
     if (!this.connection.token || (this.round_began !== null && began - this.round_began < patience)) return;
     this.round_began = began;
     await this.run_handlers(this_session(this.connection));

@@ -1,6 +1,6 @@
 import { action, computed, observable, observableRef, observableShallow } from 'mobx';
 import type { ComponentType } from 'react';
-import { uptime } from './clock';
+import { uptime } from '../expr/clock';
 import { new_uuid } from './uuid';
 
 export type SnackLevel = 'success' | 'info' | 'warning' | 'error';

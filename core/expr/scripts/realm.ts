@@ -1,4 +1,5 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core';
+import { uptime } from '../clock';
 import { guest_source } from './guest';
 import { type Encoded, Membrane } from './membrane';
 import type { watch } from './quickjs.bundle.js';
@@ -38,7 +39,7 @@ export class Realm {
   ) {
     this.heap = engine.getWasmMemory().buffer.byteLength + memory_limit;
     const runtime = engine.newRuntime({ memoryLimitBytes: memory_limit, maxStackSizeBytes: stack_limit });
-    runtime.setInterruptHandler(() => Date.now() > this.deadline);
+    runtime.setInterruptHandler(() => uptime() > this.deadline);
     this.vm = runtime.newContext();
     this.membrane = new Membrane({
       call: (id, self, values) => {
@@ -71,7 +72,7 @@ export class Realm {
    */
   private begin_call() {
     if (this.depth) return;
-    const now = Date.now();
+    const now = uptime();
     this.used = Math.max(0, this.used - (now - this.last_call) / 2);
     this.last_call = now;
   }
@@ -118,10 +119,10 @@ export class Realm {
     if (this.ended) throw this.ended;
     const message = JSON.stringify([command, ...details]);
     if (this.depth) return this.take(this.step(message));
-    const began = Date.now();
+    const began = uptime();
     const outer = { ...this.watch };
     this.deadline = began + limits.time - this.used;
-    this.watch.until = this.deadline + grace;
+    this.watch.until = Date.now() + limits.time - this.used + grace;
     this.watch.heap = this.heap;
     this.depth++;
     let answer: [boolean, Encoded];
@@ -130,7 +131,7 @@ export class Realm {
       this.run_jobs();
     } finally {
       this.depth--;
-      this.used += Date.now() - began;
+      this.used += uptime() - began;
       Object.assign(this.watch, outer);
       if (this.ended) this.dispose(this.ended);
     }
@@ -173,7 +174,7 @@ export class Realm {
       }
       const failed = !!result.error;
       result.dispose();
-      if (failed || Date.now() > this.deadline) throw this.end('interrupted');
+      if (failed || uptime() > this.deadline) throw this.end('interrupted');
     }
   }
 

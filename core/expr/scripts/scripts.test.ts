@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { observable } from 'mobx';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { moment } from '../temporal';
 import type { Json } from '../types';
 import { compile_script } from './index';
@@ -257,5 +257,16 @@ test('the bundled engine is made of the installed packages', () => {
   for (const name of ['quickjs-emscripten-core', '@jitl/quickjs-asmjs-mjs-release-sync']) {
     const { version } = JSON.parse(readFileSync(`node_modules/${name}/package.json`, 'utf8'));
     expect(made_of, 'run tools/bundle-quickjs.mjs').toContain(`${name}@${version} `);
+  }
+});
+
+test('a clock that is set back by an hour takes no time away from a script', async () => {
+  const script = compile_script('for (let i = 0; i < 1e5; i++) value++; return value', ['{ value }']);
+  expect(await script.run({ value: 1 })).toBe(100_001);
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000);
+  try {
+    expect(await script.run({ value: 2 })).toBe(100_002);
+  } finally {
+    clock.mockRestore();
   }
 });

@@ -1,5 +1,5 @@
+import { uptime } from '../../expr/clock';
 import { isRecord } from '../answers';
-import { uptime } from '../clock';
 import { Retry } from '../retry';
 import { is_session_over, this_session } from '../session-owner';
 import { translated } from '../translated';

@@ -1,5 +1,5 @@
+import { uptime } from '../../expr/clock';
 import { in_background } from '../background';
-import { uptime } from '../clock';
 
 const first_pause = 1000;
 const longest_pause = 60_000;

@@ -1,9 +1,9 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
+import { uptime } from '../../expr/clock';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { isRecord, sameId } from '../answers';
 import { in_background } from '../background';
-import { uptime } from '../clock';
 import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
 import { Retry } from '../retry';
@@ -346,8 +346,14 @@ export class Database {
   async note_full_sync(): Promise<void> {
     if (!this.is_described || !this.has_loaded || this.is_sync_active) return;
     this.has_loaded = false;
-    await this.views.prepare();
-    await this.registerSyncDate('full_synced');
+    try {
+      await this.views.prepare();
+      await this.registerSyncDate('full_synced');
+    } catch (error) {
+      // The next exchange tries again.
+      this.has_loaded = true;
+      throw error;
+    }
   }
   start_structure_sync(live = true, retry = true): Promise<boolean> {
     return this.replications.pull_structure(live, retry);

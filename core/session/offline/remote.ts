@@ -1,4 +1,4 @@
-import { uptime } from '../clock';
+import { uptime } from '../../expr/clock';
 import type { Documents, DocumentsClass } from './documents';
 
 /** Milliseconds between two equal questions for news. */
