@@ -12,7 +12,7 @@ import { latest_records, map_new_records } from '../record/replacing';
 import type { Action } from './action';
 import { deletion_subject } from './change-data';
 import { export_range } from './files';
-import { is_under_way, one_run } from './one-run';
+import { is_under_way, one_run, type Saves } from './one-run';
 import * as steps from './steps';
 
 /** Options of a report or of a server method. */
@@ -136,14 +136,25 @@ function what_is_done(
 export const is_running = (action: Action, given?: readonly Record[]): boolean =>
   is_under_way(action.screen, what_is_done(action), () => chosen_records(action, given));
 
+const override_of = ({ name, screen }: Action, { bypass_override }: ExecuteArguments) =>
+  !bypass_override && own(screen.actions_map, name);
+
+function how_it_saves(action: Action, given: ExecuteArguments): Saves {
+  if (action.type === 'create_update' && !override_of(action, given)) return 'in turns';
+  return (action.type === 'create_update' || action.default_save) && 'after the former';
+}
+
 export function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
   const records = chosen_records(action, given.records);
   if (leads_on(action)) return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
-  const saves = action.type === 'create_update' || action.default_save;
   return from_press_on(records, () =>
-    one_run(action.screen, what, records, takes =>
-      run_action(action, given, latest_records(records), saves ? takes : () => {}),
+    one_run(
+      action.screen,
+      what,
+      records,
+      takes => run_action(action, given, latest_records(records), takes),
+      how_it_saves(action, given),
     ),
   );
 }
@@ -156,7 +167,7 @@ async function run_action(
 ): Promise<unknown> {
   const { screen } = action;
   let records = chosen;
-  const override = !given.bypass_override && own(screen.actions_map, action.name);
+  const override = override_of(action, given);
   // What the server makes of the latest edits belongs to them. A row goes into its list with all that a save waits for.
   const waits_for_all = override || sends_values.has(action.type);
   const waiting = records.flatMap(

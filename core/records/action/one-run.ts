@@ -1,14 +1,19 @@
 import { type ObservableSet, observable, runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
+import { is_record_dirty } from '../record/edits';
 import type { Record } from '../record/record';
 import { latest_record, latest_records } from '../record/replacing';
 import { has_more, type Taken, taken_now } from '../record/turns';
 import { saved_somewhere } from '../record-ids';
 import { is_same_record } from '../same-record';
 
+/** Saves of records take their own turns, which other screens join. Other work that saves follows the run before it. */
+export type Saves = false | 'in turns' | 'after the former';
+
 interface Run {
   what: string;
   records: readonly Record[];
+  saves: Saves;
   /** Of work that saves, from the moment on at which it takes along what was typed. */
   taken?: Taken[];
   done: Promise<unknown>;
@@ -43,11 +48,17 @@ function find_run(screen: Screen, what: string, records: readonly Record[]): Run
 export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
   [...runs_of(screen)].some(run => run.what === what && are_same(run.records, records()));
 
-/** Whether some of the records hold more than the run has taken along. */
-function leaves_out({ taken }: Run, records: readonly Record[]): boolean {
+/** Whether some of the records hold more than the run takes along. */
+function leaves_out(run: Run, records: readonly Record[]): boolean {
+  if (!run.saves) return false;
+  const { taken } = run;
+  // Another screen has an object of its own, with other edits.
+  const given = latest_records(run.records);
   const covers = (record: Record) =>
-    taken!.some(each => is_same_record(latest_record(each.record), record) && !has_more(each, record));
-  return !!taken && !latest_records(records).every(covers);
+    taken
+      ? taken.some(each => is_same_record(latest_record(each.record), record) && !has_more(each, record))
+      : given.includes(record) || !is_record_dirty(record);
+  return !latest_records(records).every(covers);
 }
 
 /**
@@ -59,16 +70,17 @@ export function one_run<Result>(
   what: string,
   records: readonly Record[],
   work: (takes: (records: readonly Record[]) => void) => Promise<Result>,
+  saves: Saves = false,
 ): Promise<Result> {
   const runs = runs_of(screen);
   const former = find_run(screen, what, records);
   if (former && !leaves_out(former, records)) return former.done as Promise<Result>;
-  const run = { what, records } as Run;
+  const run = { what, records, saves } as Run;
   const begin = () =>
     work(taken => {
-      run.taken = taken.map(taken_now);
+      if (saves) run.taken = taken.map(taken_now);
     });
-  const done = former ? former.done.then(begin, begin) : begin();
+  const done = former && saves !== 'in turns' ? former.done.then(begin, begin) : begin();
   run.done = done.finally(() => runInAction(() => runs.delete(run)));
   runInAction(() => runs.add(run));
   return run.done as Promise<Result>;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
+import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import {
   connection,
@@ -58,21 +59,26 @@ test.each(['comment', 'lines'])(
   },
 );
 
-test('of two saves of one record from two screens the later one wins', async () => {
-  const { id } = a_draft();
-  const form = await open_sale(id);
-  const list = await open_view<SpreadsheetScreen>(connection, sale_list, {
-    current_search: [['id', '=', id]],
-  });
-  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
-  const saves = [form, list].map((screen, at) => {
-    const record = screen.data.get_record_by_id(id)!;
-    record.set_values({ priority: ['low', 'urgent'][at] });
-    return screen.default_save_action!.execute([record]);
-  });
-  await Promise.all(saves);
-  expect(stored(id).priority).toBe('urgent');
-});
+test.each(['form, list', 'form, form, list', 'list, form, form, list'])(
+  'of the saves of one record from two screens the last one wins: %s',
+  async order => {
+    const { id } = a_draft();
+    const screens: { [name: string]: Screen } = {
+      form: await open_sale(id),
+      list: await open_view(connection, sale_list, { current_search: [['id', '=', id]] }),
+    };
+    server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+    const saves = order.split(', ').map((name, at) => {
+      const screen = screens[name]!;
+      const record = screen.data.get_record_by_id(id)!;
+      record.set_values({ salesperson: at + 1 });
+      return screen.default_save_action!.execute([record]);
+    });
+    await Promise.all(saves);
+    expect(stored(id).salesperson).toBe(saves.length);
+    expect(Object.values(screens).map(({ data }) => data.records[0]!._changed)).toEqual([{}, {}]);
+  },
+);
 
 test('what is typed while a save is under way stays, as a change', async () => {
   const form = await new_sale();
