@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { button, expect, field, journey, open_menu, open_route, sign_in } from './harness.ts';
 
 interface Bars {
@@ -42,6 +42,22 @@ const below_bars = (page: Page, over: Bars) =>
     });
   }, over);
 
+const white = 'rgb(255, 255, 255)';
+
+/** What stands on the edge of the phone goes on below its bar: a strip of what lies behind would look broken. */
+const ground_at_edge = (page: Page) =>
+  page.evaluate(() => {
+    const parts = document.elementsFromPoint(innerWidth / 2, innerHeight - 5);
+    return parts.map(part => getComputedStyle(part).backgroundColor).find(color => !/, 0\)$/.test(color));
+  });
+
+/** Whether a press in its middle would reach it. */
+const in_sight = (target: Locator) =>
+  target.evaluate(node => {
+    const { x, y, width, height } = node.getBoundingClientRect();
+    return node.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+
 journey(
   'all that a thumb reaches lies between the status bar and the buttons of the phone',
   async ({ page, server }) => {
@@ -79,12 +95,7 @@ journey(
     await button(page, 'More: Total').click();
     await page.getByRole('menuitem', { name: 'New comment' }).click();
     await all_clear('a comment');
-    // The sheet stands on the edge of the phone; a strip of the form below it would look broken.
-    const edge = await page.evaluate(() => {
-      const at_edge = document.elementsFromPoint(innerWidth / 2, innerHeight - 5);
-      return at_edge.map(part => getComputedStyle(part).backgroundColor).find(color => !/, 0\)$/.test(color));
-    });
-    expect(edge).toBe('rgb(255, 255, 255)');
+    expect(await ground_at_edge(page)).toBe(white);
     await button(page, 'Cancel').click();
 
     await button(page, 'More: Total').click();
@@ -96,6 +107,12 @@ journey(
     await button(page, 'Use photo').waitFor();
     await all_clear('a photo');
     await button(page, 'Discard').click();
+
+    await button(page, 'Chat').filter({ visible: true }).last().click();
+    await field(page, 'Message').waitFor();
+    await all_clear('the chat of a sale');
+    expect(await ground_at_edge(page)).toBe(white);
+    await button(page, 'Back').click();
 
     await open_route(page, 'Calendar', 'Work');
     await button(page, 'New event').waitFor();
@@ -126,16 +143,25 @@ journey('a phone on its side keeps its buttons beside the app', async ({ open, s
   await button(page, 'Close').click();
   await button(page, 'More: Total').click();
   await all_clear("a field's menu");
-  const last = page.getByRole('menuitem', { name: 'New comment' });
-  const in_sight = await last.evaluate(entry => {
-    const { x, y, width, height } = entry.getBoundingClientRect();
-    return entry.contains(document.elementFromPoint(x + width / 2, y + height - 2));
-  });
-  expect(in_sight, 'the last entry of the menu').toBe(true);
+  expect(await in_sight(page.getByRole('menuitem', { name: 'New comment' }))).toBe(true);
   await page.getByRole('menuitem', { name: 'New Attachment' }).click();
   await page.getByRole('option', { name: 'Tomar Foto' }).click();
   await button(page, 'Take photo').waitFor();
   await all_clear('the camera');
+});
+
+journey('who is in a room is seen and changed on a phone on its side', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 740, height: 360 } });
+  await draw_bars(page, side_bars);
+  await sign_in(page, server.url);
+  await button(page, 'Chat').filter({ visible: true }).click();
+  await page.getByText('Warehouse desk').click();
+  await button(page, 'Manage participants').click();
+  const someone = button(page, 'Add Nora Blank');
+  await someone.waitFor();
+  await page.waitForTimeout(350);
+  const all = [button(page, 'Remove Luis Ortega'), field(page, 'Search people to add…'), someone];
+  expect(await Promise.all(all.map(in_sight))).toEqual([true, true, true]);
 });
 
 journey(

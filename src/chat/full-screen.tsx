@@ -20,7 +20,8 @@ export function FullScreen({ title, icon = 'close', tools, onClose, children }: 
   const { height } = useWindowDimensions();
   return (
     <Overlay open label={title} onBack={onClose} animation="slide">
-      <View style={{ width: '100%', height, maxHeight: '100%', backgroundColor: colors.surface.default }}>
+      <View style={{ width: '100%', height, maxHeight: '100%' }}>
+        <View style={[styles.ground, { backgroundColor: colors.surface.default }]} />
         <View style={[styles.header, { borderColor: colors.border.subtle }]}>
           <IconButton
             name={icon}
@@ -40,6 +41,8 @@ export function FullScreen({ title, icon = 'close', tools, onClose, children }: 
 }
 
 const styles = StyleSheet.create({
+  // Further than any of the phone's bars: the window ends before it does.
+  ground: { position: 'absolute', top: 0, right: -100, bottom: -100, left: -100 },
   header: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -21,12 +21,11 @@ export const Spinner = ({ color, size = 16 }: { color?: string; size?: number })
 
 export const CopyButton = ({ onPress }: { onPress: () => void }) => {
   const translate = useTranslate();
-  const { colors } = useTokens();
   return (
     <IconButton
       name="content-copy"
       size={16}
-      color={colors.text.placeholder}
+      color="muted"
       label={translate('Copy')}
       containerStyle={{ margin: to_edge(16) }}
       onPress={onPress}

@@ -2,7 +2,7 @@ import { type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'reac
 import { BusyMark, behind_mark } from './busy-mark';
 import { Icon, type IconProps } from './icon';
 import { Pressable, type PressableProps } from './pressable';
-import { type Colors, radii, useTokens } from './tokens';
+import { type Colors, palette, radii, useTokens } from './tokens';
 
 export interface IconButtonProps extends Pick<PressableProps, 'repeats'> {
   name: IconProps['name'];
@@ -25,7 +25,7 @@ function glyphColor(colors: Colors, color?: string): string {
   const keys = new Map([
     ['primary', colors.primary],
     ['secondary', colors.secondary],
-    ['warning', colors.state.warning.border],
+    ['warning', palette.amber600],
     ['danger', colors.state.error.border],
     ['muted', colors.text.muted],
   ]);

@@ -25,6 +25,7 @@ export const palette = {
   green700: '#065f46',
   amber50: '#fffbeb',
   amber500: '#f59e0b',
+  amber600: '#d97706',
   amber700: '#92400e',
   blue50: '#eff6ff',
   blue500: '#3b82f6',

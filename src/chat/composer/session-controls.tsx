@@ -134,7 +134,6 @@ const LevelControl = observer(({ controller, disabled }: SessionControlsProps) =
             aria-disabled={disabled}
             disabled={disabled}
             repeats="choice"
-            hitSlop={{ top: 8, bottom: 8 }}
             onPress={() => void controller.set_session_level?.(level)}
             style={[styles.level, chosen && { backgroundColor: colors.primary }]}
           >
@@ -248,7 +247,7 @@ const styles = StyleSheet.create({
   control: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs, minHeight: 28, maxWidth: 200 },
   label: { ...typography.labelSmall, fontWeight: '500', flexShrink: 1 },
   levels: { flexDirection: 'row', borderWidth: 1, borderRadius: radii.pill, overflow: 'hidden' },
-  level: { paddingHorizontal: spacing.sm, minHeight: 24, justifyContent: 'center' },
+  level: { paddingHorizontal: spacing.sm, minHeight: 34, justifyContent: 'center' },
   picker: {
     width: '88%',
     maxWidth: 420,

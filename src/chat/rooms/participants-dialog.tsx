@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import {
@@ -22,6 +22,9 @@ import { useUserSearch } from './use-user-search';
 
 const nobody: readonly ChatUser[] = [];
 
+/** A phone on its side has room for both parts only beside each other. */
+const low = 480;
+
 interface ParticipantsDialogProps {
   open: boolean;
   manager: ChatRoomManager;
@@ -33,6 +36,7 @@ interface ParticipantsDialogProps {
 export function ParticipantsDialog({ open, manager, session, onClose }: ParticipantsDialogProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
+  const is_low = useWindowDimensions().height < low;
   const [members, set_members] = useState(nobody);
   const [query, set_query] = useState('');
   const [saving, set_saving] = useState(false);
@@ -71,72 +75,76 @@ export function ParticipantsDialog({ open, manager, session, onClose }: Particip
   const muted = { color: colors.text.muted };
   return (
     <BottomSheet open={open} title={translate('Manage participants')} height={0.85} onClose={onClose}>
-      <View style={styles.body}>
-        <Text style={[typography.label, muted]}>
-          {translate('In this room')} ({members.length})
-        </Text>
-        <ScrollView style={styles.members} contentContainerStyle={styles.chips}>
-          {members.map(member => (
-            <View key={member.id} style={[styles.chip, { backgroundColor: colors.surface.readonly }]}>
-              <Avatar user={member} size={20} />
-              <Text numberOfLines={1} style={[styles.chip_name, { color: colors.text.primary }]}>
-                {member.name}
-              </Text>
-              {member.id === session?.creator_id ? (
-                <Text style={[typography.caption, styles.owner, muted]}>{translate('owner')}</Text>
-              ) : (
-                <IconButton
-                  name="close"
-                  size={16}
-                  color="muted"
-                  label={`${translate('Remove')} ${member.name}`}
-                  containerStyle={{ margin: to_edge(24) }}
-                  onPress={() => set_members(members.filter(({ id }) => id !== member.id))}
-                />
-              )}
-            </View>
-          ))}
-        </ScrollView>
-        <View style={[styles.search, { borderColor: colors.border.default }]}>
-          <Icon name="search" size={20} color={colors.text.muted} />
-          <TextInput
-            value={query}
-            onChangeText={set_query}
-            autoCorrect={false}
-            aria-label={translate('Search people to add…')}
-            placeholder={translate('Search people to add…')}
-            placeholderTextColor={colors.text.muted}
-            style={[styles.input, no_outline, { color: colors.text.primary }]}
-          />
+      <View style={[styles.parts, is_low && styles.side_by_side]}>
+        <View style={[styles.part, is_low && styles.half]}>
+          <Text style={[typography.label, muted]}>
+            {translate('In this room')} ({members.length})
+          </Text>
+          <ScrollView style={styles.members} contentContainerStyle={styles.chips}>
+            {members.map(member => (
+              <View key={member.id} style={[styles.chip, { backgroundColor: colors.surface.readonly }]}>
+                <Avatar user={member} size={20} />
+                <Text numberOfLines={1} style={[styles.chip_name, { color: colors.text.primary }]}>
+                  {member.name}
+                </Text>
+                {member.id === session?.creator_id ? (
+                  <Text style={[typography.caption, styles.owner, muted]}>{translate('owner')}</Text>
+                ) : (
+                  <IconButton
+                    name="close"
+                    size={16}
+                    color="muted"
+                    label={`${translate('Remove')} ${member.name}`}
+                    containerStyle={{ margin: to_edge(24) }}
+                    onPress={() => set_members(members.filter(({ id }) => id !== member.id))}
+                  />
+                )}
+              </View>
+            ))}
+          </ScrollView>
+        </View>
+        <View style={[styles.part, is_low ? styles.half : styles.choice]}>
+          <View style={[styles.search, { borderColor: colors.border.default }]}>
+            <Icon name="search" size={20} color={colors.text.muted} />
+            <TextInput
+              value={query}
+              onChangeText={set_query}
+              autoCorrect={false}
+              aria-label={translate('Search people to add…')}
+              placeholder={translate('Search people to add…')}
+              placeholderTextColor={colors.text.muted}
+              style={[styles.input, no_outline, { color: colors.text.primary }]}
+            />
+          </View>
+          <ScrollView keyboardShouldPersistTaps="handled" style={styles.results}>
+            {found.length ? null : (
+              <Text style={[typography.bodySmall, styles.note, muted]}>{translate(note)}</Text>
+            )}
+            {found.map(user => (
+              <Pressable
+                key={user.id}
+                role="button"
+                aria-label={`${translate('Add')} ${user.name}`}
+                onPress={() => set_members([...members, user])}
+                style={({ pressed }) => [styles.row, pressed && { backgroundColor: colors.surface.muted }]}
+              >
+                <Avatar user={user} size={28} />
+                <View style={styles.fill}>
+                  <Text numberOfLines={1} style={[typography.body, { color: colors.text.primary }]}>
+                    {user.name}
+                  </Text>
+                  {user.email && user.email !== user.name ? (
+                    <Text numberOfLines={1} style={[typography.labelSmall, muted]}>
+                      {user.email}
+                    </Text>
+                  ) : null}
+                </View>
+                <Icon name="add" size={20} color={colors.primary} />
+              </Pressable>
+            ))}
+          </ScrollView>
         </View>
       </View>
-      <ScrollView keyboardShouldPersistTaps="handled" style={styles.results}>
-        {found.length ? null : (
-          <Text style={[typography.bodySmall, styles.note, muted]}>{translate(note)}</Text>
-        )}
-        {found.map(user => (
-          <Pressable
-            key={user.id}
-            role="button"
-            aria-label={`${translate('Add')} ${user.name}`}
-            onPress={() => set_members([...members, user])}
-            style={({ pressed }) => [styles.row, pressed && { backgroundColor: colors.surface.muted }]}
-          >
-            <Avatar user={user} size={28} />
-            <View style={styles.fill}>
-              <Text numberOfLines={1} style={[typography.body, { color: colors.text.primary }]}>
-                {user.name}
-              </Text>
-              {user.email && user.email !== user.name ? (
-                <Text numberOfLines={1} style={[typography.labelSmall, muted]}>
-                  {user.email}
-                </Text>
-              ) : null}
-            </View>
-            <Icon name="add" size={20} color={colors.primary} />
-          </Pressable>
-        ))}
-      </ScrollView>
       <View style={[styles.footer, { borderColor: colors.border.subtle }]}>
         <Button size="sm" variant="transparent" title={translate('Cancel')} onPress={onClose} />
         <Button
@@ -151,7 +159,12 @@ export function ParticipantsDialog({ open, manager, session, onClose }: Particip
 }
 
 const styles = StyleSheet.create({
-  body: { padding: spacing.lg, paddingBottom: spacing.sm, gap: spacing.md, flexShrink: 1 },
+  parts: { flexShrink: 1, paddingTop: spacing.lg, gap: spacing.md },
+  side_by_side: { flexDirection: 'row', gap: 0 },
+  half: { flex: 1 },
+  // The search and two people: those who are in the room give way first.
+  choice: { minHeight: 160 },
+  part: { flexShrink: 1, paddingHorizontal: spacing.lg, gap: spacing.sm },
   fill: { flex: 1 },
   members: { maxHeight: 168, flexGrow: 0 },
   chips: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm },
@@ -176,14 +189,13 @@ const styles = StyleSheet.create({
   },
   // 16 points: a phone's browser zooms into inputs with smaller text.
   input: { ...typography.body, fontSize: 16, flex: 1, minHeight: 44 },
-  results: { maxHeight: 220, minHeight: 120, flexGrow: 0 },
+  results: { maxHeight: 220, flexGrow: 0 },
   note: { textAlign: 'center', padding: spacing.lg },
   row: {
     flexDirection: 'row',
     alignItems: 'center',
     gap: spacing.md,
     minHeight: 52,
-    paddingHorizontal: spacing.lg,
   },
   footer: {
     flexDirection: 'row',

@@ -61,9 +61,9 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
         role="checkbox"
         aria-checked={selected}
         aria-label={`${translate('Select')} ${title}`}
-        hitSlop={8}
         repeats="tick"
         onPress={select}
+        style={styles.box}
       >
         <Icon
           name={selected ? 'check-box' : 'check-box-outline-blank'}
@@ -94,7 +94,6 @@ const styles = StyleSheet.create({
   row: {
     flexDirection: 'row',
     alignItems: 'center',
-    gap: spacing.md,
     minHeight: 56,
     paddingRight: spacing.lg,
     marginHorizontal: spacing.sm,
@@ -103,5 +102,7 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
   },
   stripe: { width: 4, alignSelf: 'stretch' },
-  words: { flex: 1, paddingVertical: spacing.sm },
+  // As large as a finger: beside it the event opens.
+  box: { width: 46, alignSelf: 'stretch', alignItems: 'center', justifyContent: 'center' },
+  words: { flex: 1, marginRight: spacing.md, paddingVertical: spacing.sm },
 });

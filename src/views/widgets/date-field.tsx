@@ -10,8 +10,8 @@ import { Icon, no_outline, radii, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import type { WidgetProps } from './types';
 
-/** In points, for a day without its time. */
-const least_with_sign = 116;
+/** Room for the text and its sign, in points. */
+const least_with_sign = { date: 116, datetime: 180 };
 
 /** Shows a date, or a date with its time, as the user writes them; a press picks another one. */
 export const DateField = observer((props: WidgetProps) => {
@@ -22,6 +22,7 @@ export const DateField = observer((props: WidgetProps) => {
   const [open, set_open] = useState(false);
   const has_picked = useRef(false);
   const readonly = !!state_attrs.readonly;
+  const kind = field.type === 'datetime' ? 'datetime' : 'date';
 
   const min = field.get_min_value(record) || undefined;
   // Asked outside a draw, it also clears a value before the limit. That is for a limit that another field's
@@ -35,7 +36,7 @@ export const DateField = observer((props: WidgetProps) => {
   }, [field, record, limit]);
 
   const text = field.get_string_value(record);
-  // In half a row of a phone there is room for the day or for its sign.
+  // In half a row of a phone there is room for the text or for its sign.
   const [is_narrow, set_narrow] = useState(false);
   const show = () => {
     field.set_focus(true);
@@ -59,7 +60,7 @@ export const DateField = observer((props: WidgetProps) => {
         aria-required={!!state_attrs.required}
         disabled={readonly}
         onPress={show}
-        onLayout={({ nativeEvent }) => set_narrow(nativeEvent.layout.width < least_with_sign)}
+        onLayout={({ nativeEvent }) => set_narrow(nativeEvent.layout.width < least_with_sign[kind])}
         {...(readonly ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
         style={({ pressed }) => [
           styles.row,
@@ -85,7 +86,7 @@ export const DateField = observer((props: WidgetProps) => {
       </Pressable>
       {open ? (
         <DatePicker
-          kind={field.type === 'datetime' ? 'datetime' : 'date'}
+          kind={kind}
           value={is_temporal(value) && value.isValid() ? value.toDate() : undefined}
           min={min?.toDate()}
           title={field.description}
