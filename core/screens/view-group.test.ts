@@ -63,3 +63,13 @@ test('one saved record is looked for by its id, several or a new one are not', a
   expect(await opened(screen.data.addRecord({ values: { id: -1 } }))).toEqual([]);
   expect(await screen.open_in_view(hidden, [one!])).toBe(false);
 });
+
+test('a list that names no views of its group opens records all the same', async () => {
+  const info_alone = { view_group: undefined, view_group_info: { ...info, default_open_view: form } };
+  const screen = await open_view(connection, list, [], info_alone, new ScreenGroup(connection));
+  screen.actions = screen.actions.filter(({ type }) => type !== 'link');
+  const [one] = screen.data.records;
+  const dialog = (await screen.open_record(one)) as typeof screen;
+  await settled(dialog);
+  expect([dialog.id, dialog.active_record && dialog.active_record.id]).toEqual([form, one!.id]);
+});

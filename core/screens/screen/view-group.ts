@@ -18,23 +18,8 @@ import { take_over } from './search';
 
 /** One link for each view of the group that the user may see, after the server's own actions. */
 export function create_view_group_actions(screen: Screen): void {
-  const { linked_navigation, navigation_mode, connection } = screen;
-  const links: Action[] = [];
-  for (const view_id of screen.view_group) {
-    const route = connection.getRouteById(view_id);
-    if (!route) continue;
-    const target = member(screen, view_id);
-    const single = is_single(target);
-    const link = link_action(screen, {
-      target_view: route.id,
-      description: route.sidebar ? route.sidebar.title : route.title,
-      group_action: true,
-      modal: screen.force_modal_navigation || (navigation_mode === 'modal' && single),
-      include_current_search: linked_navigation && !!target && !single && !screen.single_record,
-    });
-    link.target_type = target?.type || false;
-    links.push(link);
-  }
+  const { navigation_mode } = screen;
+  const links = screen.view_group.flatMap(view_id => group_link(screen, view_id) ?? []);
   if (links.length) screen.actions = [...screen.actions, ...links];
 
   const target_view_field = screen.default_open_view_field;
@@ -47,6 +32,24 @@ export function create_view_group_actions(screen: Screen): void {
       group_action: true,
     });
   }
+}
+
+/** Nothing for a view that the user may not see. */
+function group_link(screen: Screen, view_id: ViewId): Action | undefined {
+  const { linked_navigation, navigation_mode } = screen;
+  const route = screen.connection.getRouteById(view_id);
+  if (!route) return undefined;
+  const target = member(screen, view_id);
+  const single = is_single(target);
+  const link = link_action(screen, {
+    target_view: route.id,
+    description: route.sidebar ? route.sidebar.title : route.title,
+    group_action: true,
+    modal: screen.force_modal_navigation || (navigation_mode === 'modal' && single),
+    include_current_search: linked_navigation && !!target && !single && !screen.single_record,
+  });
+  link.target_type = target?.type || false;
+  return link;
 }
 
 function link_action(screen: Screen, definition: Partial<ActionDefinition>): Action {
@@ -99,9 +102,11 @@ export async function open_in_view(
   const handled = await screen.modal_nav_handler?.(view_id, records);
   if (handled) return handled;
 
+  // Where the view doesn't list its group, the members that it opens are known all the same.
   const opening = screen.force_modal_navigation
     ? modal_action(screen, view_id)
-    : switch_action(screen, view_id);
+    : (switch_action(screen, view_id) ??
+      (screen.view_group.length ? undefined : group_link(screen, view_id)));
   if (!opening) return false;
   const id = single && first && records.length === 1 ? (first.id ?? first.get_value('id')) : 0;
   return execute_with(opening, [...records], saved_somewhere(id) ? [['id', '=', id]] : []);
