@@ -170,6 +170,9 @@ test('a report reaches the host as a file, a failed one does not', async () => {
   server.world.faults.add({ path: '/actions/report', drop: true, times: 1 });
   expect(await print.execute([active(form)])).toBeFalsy();
   expect([files.length, messages().includes('Reporte en progreso...')]).toEqual([0, false]);
+  server.world.faults.add({ path: '/actions/report', body: { error: 'Out of paper' }, times: 1 });
+  expect(await print.execute([active(form)])).toBeFalsy();
+  expect([files.length, messages().at(-1)]).toEqual([0, 'Out of paper']);
   await print.execute([active(form)]);
   expect(files).toHaveLength(1);
   expect(files[0].mimetype).toBeTruthy();

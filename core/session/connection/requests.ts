@@ -326,7 +326,10 @@ export async function fetchGet(
       refusal: error || generic_failure,
     };
   }
-  if (blob && !is_file(answer, address)) return { ok: false, status, result: false };
+  if (blob && !is_file(answer, address)) {
+    const refusal = ok ? words_of(await read_refusal(answer)) : '';
+    return { ok: false, status, result: false, refusal };
+  }
   const result = await read_body(answer, blob).catch(error => {
     throw abort.signal.aborted ? error : new Unreachable(error.message);
   });
