@@ -102,7 +102,7 @@ export class Locale {
     const is_latest = this.terms();
     const path = `/public/lang/${encodeURIComponent(lang)}/terms`;
     const args = { environment: environment() };
-    const answer = await ask_or_reject(this.connection, path, args, is_terms, { cached: true });
+    const answer = await ask_or_reject(this.connection, path, args, is_terms, { cached: true, insist: true });
     if (is_latest() && answer && Object.keys(answer).length) this.local_translations = answer;
   }
 

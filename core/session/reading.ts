@@ -170,17 +170,19 @@ function kind_of(answer: unknown): Failure['kind'] {
 
 /**
  * The same for doors that reject where no answer came. A refusal answers false; what the server says to it is shown.
+ * With `insist` a server that fails has not answered either: who calls tries again.
  */
 export async function ask_or_reject<T>(
   connection: Connection,
   path: string,
   args: RequestArgs | null | undefined,
   fits: Shape<T>,
-  options?: AskOptions,
+  { insist, ...options }: AskOptions & { insist?: boolean } = {},
 ): Promise<T | false> {
   const answer = await ask(connection, path, args, fits, options);
   if (!(answer instanceof Failure)) return answer;
-  if (is_lost(answer)) throw new Unreachable(`${path} was not answered`);
+  if (is_lost(answer) || (insist && may_be_read_later(answer)))
+    throw new Unreachable(`${path} was not answered`);
   tell_refusal(connection, answer);
   return false;
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
+import { Failure } from './failures';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, Theme } from './theme';
 
 beforeEach(() => {
@@ -66,15 +67,18 @@ test("the server's values lie over the built-in ones, and its answer stays as it
   expect(theme.getTooltipTemplate('3')).toEqual({ id: 3 });
 });
 
-test('after a failure the built-in theme shows, until a later try succeeds', async () => {
-  const answers: Answers = { '/theme/host_theme': new Error('network') };
-  const { theme } = theme_of(answers);
-  await theme.getTheme();
-  expect([theme.ready, theme.default]).toEqual([true, true]);
-  answers['/theme/host_theme'] = { id: 1, primary: '#123456' };
-  await vi.advanceTimersByTimeAsync(3000);
-  expect([theme.default, theme.values.primary]).toEqual([false, '#123456']);
-});
+test.each([new Error('network'), new Failure('refused', undefined, {}, 500)])(
+  'after a failure the built-in theme shows, until a later try succeeds: %o',
+  async failure => {
+    const answers: Answers = { '/theme/host_theme': failure };
+    const { theme } = theme_of(answers);
+    await theme.getTheme();
+    expect([theme.ready, theme.default]).toEqual([true, true]);
+    answers['/theme/host_theme'] = { id: 1, primary: '#123456' };
+    await vi.advanceTimersByTimeAsync(3000);
+    expect([theme.default, theme.values.primary]).toEqual([false, '#123456']);
+  },
+);
 
 test('a favicon that the server announces and does not have costs nobody the theme', async () => {
   declareEnvironment('web');

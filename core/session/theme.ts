@@ -130,7 +130,8 @@ export class Theme {
     const in_page = environment() === 'web';
     const host = in_page ? globalThis.location.host : '';
     const path = '/theme/host_theme';
-    const theme = await ask_or_reject(this.connection, path, { host }, is_theme, { cached: true });
+    const options = { cached: true, insist: true };
+    const theme = await ask_or_reject(this.connection, path, { host }, is_theme, options);
     if (!theme || !is_id(theme.id)) return default_values;
     const theme_id = theme.id;
     const values = withDefaultThemeValues(theme);

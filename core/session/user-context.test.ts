@@ -31,11 +31,12 @@ const settled = (connection: Connection) => vi.waitFor(() => expect(connection.l
 test.each([
   ['lost', { drop: true }],
   ['answered by a server that is starting', { status: 503 }],
+  ['answered by a server that fails', { status: 500 }],
 ])(
   'the context form and the words of the language come, also when a request was %s',
   async (_case, fault) => {
     server.world.faults.add({ path: '/user/context_view', times: 1, ...fault });
-    server.world.faults.add({ path: '/public/lang/es/terms', times: 1, drop: true });
+    server.world.faults.add({ path: '/public/lang/es/terms', times: 1, ...fault });
     const connection = await signedIn(server.url, 'luis@example.com');
     const context = connection.user_context || undefined;
     expect(context!.initialized).toBe(false);
