@@ -137,4 +137,13 @@ journey('of an agent, too, what could not be read is not "none"', async ({ page,
   expect(await page.getByText('No records touched yet.').count()).toBe(0);
   await mend_records();
   await page.getByText('WRITE', { exact: true }).waitFor({ timeout: 30_000 });
+
+  const mend_agents = await fail(page, '/ai/agents', '');
+  await page.reload();
+  await button(page, 'Agent sessions').first().click();
+  await page.getByRole('button', { name: /^Write a note/ }).click();
+  await page.getByText('I have written a note').waitFor();
+  expect(await page.getByText('Plan Mode').count()).toBe(0);
+  await mend_agents();
+  await page.getByText('Plan Mode').waitFor();
 });

@@ -31,6 +31,14 @@ export function useSessionManager(options: SessionColumnOptions, is_seen = true)
     return new StandaloneAgentManager(agent ?? plain_agent, connection, { session_uuid: session.uuid });
   }, [connection]);
 
+  const { agent } = options;
+  const is_met = useRef(!!agent);
+  useEffect(() => {
+    if (!agent || is_met.current) return;
+    is_met.current = true;
+    manager.meet_agent(agent);
+  }, [manager, agent]);
+
   const can_open = !!options.onOpenSession;
   useEffect(() => {
     manager.on_open_session = can_open ? uuid => latest.current.onOpenSession?.(uuid) : undefined;

@@ -60,6 +60,7 @@ type ClientAction = (entry: ConversationEntry) => Promise<boolean>;
  * closes.
  */
 export class AgentManager extends Conversation implements ChatController {
+  @observableRef accessor agent: AgentDefinition | undefined;
   // The session and its run.
   @observableRef accessor run = new AgentRun();
   @observable accessor loading_session = false;
@@ -108,12 +109,16 @@ export class AgentManager extends Conversation implements ChatController {
   /** The user's actions that are on their way, by their entries. */
   readonly _actions = new Map<string, Promise<unknown>>();
 
-  constructor(
-    readonly agent: AgentDefinition | undefined,
-    connection: Connection,
-  ) {
+  constructor(agent: AgentDefinition | undefined, connection: Connection) {
     super(connection);
+    this.agent = agent;
     settings.reset_team_selection(this);
+  }
+
+  /** What it can do was not known when its session was opened. */
+  @action meet_agent(agent: AgentDefinition) {
+    this.agent = agent;
+    this._sync_selected_team();
   }
 
   dispose() {
