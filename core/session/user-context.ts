@@ -10,7 +10,7 @@ import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
 import type { Locale } from './locale';
-import { ask, description, object_with } from './reading';
+import { ask, description, type Shape } from './reading';
 import { Retry } from './retry';
 import { begin_in_session, is_session_over } from './session-owner';
 import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
@@ -18,7 +18,9 @@ import type { ContextValue, UserContextValues } from './types';
 import { forget_screens, resume_work, sign_out } from './unsaved-work';
 import { write } from './writing';
 
-const is_context = object_with<UserContextValues>({});
+/** There is always a user. */
+export const is_context: Shape<UserContextValues> = (answer): answer is UserContextValues =>
+  isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
 const is_context_form = description(
   (answer): answer is { view: FormDefinition; appbar_info?: unknown } =>
     isRecord(answer) && isFormDefinition(answer.view),

@@ -110,7 +110,7 @@ test.each(['/user/context', '/user/menu'])(
     const store = new MemoryStore();
     const { token } = await signedIn(server.url, ana.email, store);
     vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-    for (const fault of [{ drop: true }, { status: 500 }, { status: 503 }, { body: [] }]) {
+    for (const fault of [{ drop: true }, { status: 500 }, { status: 503 }, { body: [] }, { body: {} }]) {
       server.world.faults.add({ path, times: 2, ...fault });
       const connection = await phoneConnection(server.url, store);
       await vi.waitFor(() => expect(connection.opening_failed).toBe(true));

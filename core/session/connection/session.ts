@@ -22,11 +22,10 @@ import {
 import { translated } from '../translated';
 import type { ConnectionInfo, OfflineAccess, RequestArgs, SessionRecord, UserContextValues } from '../types';
 import { interrupt_work, take_up_work } from '../unsaved-work';
-import { UserContext } from '../user-context';
+import { is_context, UserContext } from '../user-context';
 import type { Connection } from './connection';
 
 const is_session = object_with<SessionRecord>({ token: is_text });
-const is_context = object_with<UserContextValues>({});
 
 /** Starts from nothing, with whatever session the device has stored for this server. */
 export async function initialize(
