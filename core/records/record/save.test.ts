@@ -151,6 +151,8 @@ test('a reload that answers during a save takes away neither what is saved nor w
 test.each([
   ['a list', 'before'],
   ['a list', 'after'],
+  ['a list that others reload', 'before'],
+  ['a list that others reload', 'after'],
   ['a form', 'before'],
   ['a form', 'after'],
 ])(
@@ -163,12 +165,15 @@ test.each([
     const edit = () => row().set_value('priority', 'urgent');
     if (when === 'before') edit();
     const rows = hold_answer('/data/get');
-    void screen.do_search(screen.search_state);
+    const reading = kind.endsWith('reload')
+      ? screen.reload_after_workflow()
+      : screen.do_search(screen.search_state);
     await rows.done();
     if (when === 'after') edit();
     expect(await row().save()).toBeTruthy();
     row().set_value('salesperson', 2);
     rows.arrive();
+    await reading;
     await until(() => !screen.data.loading, 'the rows');
     expect([row().get_value('priority'), row().get_value('salesperson'), row()._changed]).toEqual([
       'urgent',

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
+import { latest_records } from '../../records/record/replacing';
 import { saved_somewhere } from '../../records/record-ids';
 import type { Screen } from './screen';
 
@@ -31,7 +32,8 @@ export async function keeping_edits(screen: Screen, search: () => unknown): Prom
   const { records } = screen.data;
   await search();
   await screen.running_search;
-  for (const record of records.filter(has_changes)) put_back(screen, record);
+  // Saved meanwhile, they are others, with what is still to be saved.
+  for (const record of latest_records(records).filter(has_changes)) put_back(screen, record);
 }
 
 /** What was carried over a new set-up comes back once the rows are there, or can't be read. */
@@ -41,7 +43,7 @@ export async function return_edits(screen: Screen): Promise<void> {
   await Promise.resolve(screen.running_search).catch(() => {});
   // Another set-up has begun, which brings them back.
   if (screen.data !== data) return;
-  const edited = screen.carried_edits;
+  const edited = latest_records(screen.carried_edits).filter(is_record_dirty);
   screen.carried_edits = [];
   for (const record of edited) put_back(screen, record);
 }
