@@ -203,3 +203,33 @@ journey('what nobody can edit shows whole on a small phone', async ({ page, serv
   await expect.poll(() => phone_number.evaluate(box => box.tagName)).toBe('TEXTAREA');
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
+
+journey('what is typed, and its button, stay in sight above the keyboard', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const phone = page.viewportSize()!;
+  const turned = { width: 740, height: 360 };
+  /** The keyboard takes half of the window. */
+  const typing = async (typed: Locator, size: typeof phone, ...buttons: Locator[]) => {
+    await page.setViewportSize(size);
+    await typed.click();
+    await page.setViewportSize({ ...size, height: size.height / 2 });
+    for (const part of [typed, ...buttons]) await expect.poll(() => in_sight(part)).toBe(true);
+    await page.setViewportSize(size);
+  };
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').click();
+  const title = page.getByRole('dialog').getByLabel('Title', { exact: true });
+  await title.waitFor();
+  const save = page.getByRole('dialog').getByRole('button', { name: 'Save' });
+  await typing(page.getByRole('dialog').getByLabel('Progress %', { exact: true }), phone, save);
+  await typing(title, turned, save);
+  await button(page, 'Close').click();
+  await page.setViewportSize(phone);
+
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+  await button(page, 'More: Total').click();
+  await page.getByRole('menuitem', { name: 'New comment' }).click();
+  const comment = page.getByRole('dialog').getByRole('textbox', { name: 'Comment' });
+  await typing(comment, turned, page.getByRole('dialog').getByRole('button', { name: 'Comment' }));
+});

@@ -14,6 +14,9 @@ export const useKeyboardOpen = () => useKeyboardState(({ isVisible }) => isVisib
 
 const AvoidedContext = createContext(false);
 
+/** Whether this part of a window ends at the keyboard already. */
+export const useIsAboveKeyboard = () => useContext(AvoidedContext);
+
 export interface AboveKeyboardProps {
   children: ReactNode;
   style?: StyleProp<ViewStyle>;

@@ -5,6 +5,8 @@ import type { AboveKeyboardProps } from './above-keyboard';
 /** A browser makes room for the keyboard by itself. */
 export const KeyboardWatch = Fragment;
 
+export const useIsAboveKeyboard = () => true;
+
 export const AboveKeyboard = ({ children, style }: AboveKeyboardProps) => (
   <View style={style} pointerEvents="box-none">
     {children}

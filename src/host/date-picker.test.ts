@@ -18,8 +18,8 @@ vi.mock('../ui', () => ({
     drawn.press = onPress;
     return null;
   },
+  EdgeSheet: ({ children }: { children: unknown }) => children,
   Overlay: ({ children }: { children: unknown }) => children,
-  radii: {},
   spacing: {},
   typography: {},
   useTokens: () => ({ colors: { surface: {}, text: {} } }),

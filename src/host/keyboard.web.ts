@@ -1,3 +1,9 @@
+/** The input that is typed in. */
+export function focused_input(): Element | null {
+  const { activeElement } = document;
+  return activeElement?.matches('input, textarea') ? activeElement : null;
+}
+
 /** No bar of a browser is as high as a keyboard. */
 const lowest_keyboard = 150;
 

@@ -11,12 +11,14 @@ import {
 import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
+import { useOnItsSide } from './on-its-side';
 import { useOpenWindow } from './open-windows';
 import { Pressable } from './pressable';
 import { SafeArea } from './safe-area';
 import { no_outline } from './text-field';
 import { ToastLayer } from './toast';
 import { elevation, radii, spacing, typography, useTokens } from './tokens';
+import { useTypedInSight } from './typed-in-sight';
 import { Window } from './window';
 
 interface OverlayProps {
@@ -137,29 +139,37 @@ export function Sheet({
 }: SheetProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
+  const is_low = useOnItsSide();
+  const scroller = useRef<ScrollView>(null);
+  const keep_in_sight = useTypedInSight(scroller);
   return (
     <Overlay open={open} onClose={onClose} animation="slide" label={title}>
       <View
         style={[
           styles.card,
-          { backgroundColor: colors.surface.raised, maxHeight: height * 0.85 },
+          { backgroundColor: colors.surface.raised, maxHeight: is_low ? height : height * 0.85 },
           wide && styles.wide,
         ]}
       >
-        <View style={[styles.header, { borderColor: colors.border.subtle }]}>
+        <View style={[styles.header, is_low && styles.low_header, { borderColor: colors.border.subtle }]}>
           <IconButton name="close" size={24} color="primary" label={close_label} onPress={onClose} />
           <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
             {title}
           </Text>
         </View>
         {scroll ? (
-          <ScrollView keyboardShouldPersistTaps="handled" style={styles.shrink}>
+          <ScrollView
+            ref={scroller}
+            onLayout={keep_in_sight}
+            keyboardShouldPersistTaps="handled"
+            style={styles.shrink}
+          >
             {children}
           </ScrollView>
         ) : (
           <View style={styles.shrink}>{children}</View>
         )}
-        {footer ? <View style={styles.footer}>{footer}</View> : null}
+        {footer ? <View style={[styles.footer, is_low && styles.low_footer]}>{footer}</View> : null}
       </View>
     </Overlay>
   );
@@ -199,7 +209,9 @@ const styles = StyleSheet.create({
     paddingVertical: spacing.xs,
     borderBottomWidth: 1,
   },
+  low_header: { minHeight: 44, paddingVertical: 0 },
   title: { ...typography.title, flex: 1, marginLeft: spacing.xs },
   shrink: { flexShrink: 1 },
   footer: { padding: spacing.lg, alignItems: 'flex-end' },
+  low_footer: { paddingVertical: spacing.xs },
 });

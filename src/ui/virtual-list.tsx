@@ -31,6 +31,7 @@ interface VirtualListProps<Row>
     | 'maxToRenderPerBatch'
     | 'onContentSizeChange'
     | 'onEndReached'
+    | 'onLayout'
     | 'onScroll'
     | 'onStartReached'
     | 'removeClippedSubviews'

@@ -4,7 +4,7 @@ import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../core/screens/screen/screen';
 import { ask_before_leaving } from '../../core/session/unsaved-work';
 import { useTranslate } from '../shell/translate';
-import { elevation, IconButton, Overlay, radii, spacing, typography, useTokens } from '../ui';
+import { elevation, IconButton, Overlay, radii, spacing, typography, useOnItsSide, useTokens } from '../ui';
 import { FormActionBar } from './form/action-bar';
 import type { OpenCamera } from './widgets/types';
 
@@ -22,6 +22,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const { colors } = useTokens();
   const translate = useTranslate();
   const { height } = useWindowDimensions();
+  const is_low = useOnItsSide();
 
   const about = screen.fullscreen_context && screen.fullscreen_context.rec_name;
 
@@ -33,7 +34,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
 
   // A plain form is as high as its fields; what scrolls by itself needs a height.
   const fits = screen.type === 'form' && !screen.use_view_layout;
-  const room = height - 2 * spacing.xl;
+  const room = is_low ? height : height - 2 * spacing.xl;
   return (
     <Overlay
       of_screen
@@ -42,7 +43,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
       animation="slide"
       label={about ? `${screen.title}: ${about}` : screen.title}
     >
-      <View style={styles.around} pointerEvents="box-none">
+      <View style={[styles.around, is_low && styles.low]} pointerEvents="box-none">
         <View
           style={[
             styles.panel,
@@ -58,7 +59,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
             size={30}
             color="primary"
             label={translate('Close')}
-            containerStyle={styles.close}
+            containerStyle={[styles.close, is_low && styles.beside_actions]}
             onPress={request_close}
           />
           {about ? (
@@ -81,5 +82,7 @@ const styles = StyleSheet.create({
   around: { width: '100%', maxWidth: 780, flexShrink: 1, padding: 10 },
   panel: { flexShrink: 1, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
   about: { paddingHorizontal: spacing.lg, textAlign: 'center' },
+  low: { padding: spacing.xs },
+  beside_actions: { alignSelf: 'flex-start', minHeight: 52 },
   close: { alignSelf: 'center', paddingHorizontal: spacing.lg },
 });

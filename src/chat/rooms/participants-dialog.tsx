@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import {
@@ -11,6 +11,7 @@ import {
   spacing,
   to_edge,
   typography,
+  useOnItsSide,
   useTokens,
 } from '../../ui';
 import { Pressable } from '../../ui/pressable';
@@ -21,9 +22,6 @@ import { changes_between, chosen_again } from './members';
 import { useUserSearch } from './use-user-search';
 
 const nobody: readonly ChatUser[] = [];
-
-/** A phone on its side has room for both parts only beside each other. */
-const low = 480;
 
 interface ParticipantsDialogProps {
   open: boolean;
@@ -36,7 +34,7 @@ interface ParticipantsDialogProps {
 export function ParticipantsDialog({ open, manager, session, onClose }: ParticipantsDialogProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const is_low = useWindowDimensions().height < low;
+  const is_low = useOnItsSide();
   const [members, set_members] = useState(nobody);
   const [query, set_query] = useState('');
   const [saving, set_saving] = useState(false);

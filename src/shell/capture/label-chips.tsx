@@ -59,7 +59,7 @@ export function LabelChips({ labels, chosen, choose }: Props) {
 }
 
 const styles = StyleSheet.create({
-  row: { flexGrow: 0, flexShrink: 0 },
+  row: { flexGrow: 0, flexShrink: 1 },
   chips: { gap: spacing.sm },
   chip: {
     minHeight: 40,

@@ -13,6 +13,7 @@ import {
   radii,
   spacing,
   typography,
+  useOnItsSide,
   useTokens,
 } from '../../ui';
 import { useTranslate } from '../translate';
@@ -29,6 +30,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
   const note = useContext(NoteCaptureContext);
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
+  const is_low = useOnItsSide();
   const translate = useTranslate();
   const input = useRef<TextInput>(null);
   const [labels, set_labels] = useState<readonly CommentLabel[]>([]);
@@ -71,18 +73,20 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
 
   return (
     <Overlay open animation="slide" align="bottom" label={translate('New comment')} onClose={leave_unwritten}>
-      <EdgeSheet style={[styles.sheet, { minHeight: height / 2 }]}>
-        <View style={styles.head}>
-          <View style={styles.fill}>
-            <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
-              {translate('New comment')}
-            </Text>
-            <Text numberOfLines={1} style={[typography.body, { color: colors.text.secondary }]}>
-              {about}
-            </Text>
+      <EdgeSheet style={[styles.sheet, { minHeight: height / 2 }, is_low && styles.low]}>
+        {is_low ? null : (
+          <View style={styles.head}>
+            <View style={styles.fill}>
+              <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
+                {translate('New comment')}
+              </Text>
+              <Text numberOfLines={1} style={[typography.body, { color: colors.text.secondary }]}>
+                {about}
+              </Text>
+            </View>
+            <IconButton name="close" size={24} color="primary" label={translate('Close')} onPress={leave} />
           </View>
-          <IconButton name="close" size={24} color="primary" label={translate('Close')} onPress={leave} />
-        </View>
+        )}
         <TextInput
           ref={input}
           multiline
@@ -97,38 +101,41 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
           }}
           style={[
             styles.input,
+            is_low && styles.low_input,
             no_outline,
             { color: colors.text.primary, borderColor: colors.border.default },
           ]}
         />
-        {labels.length ? (
-          <LabelChips
-            labels={labels}
-            chosen={label}
-            choose={next => {
-              if (!saving) note.label = next;
-            }}
-          />
-        ) : null}
         {error ? (
           <Text role="alert" style={[typography.body, { color: colors.state.error.fg }]}>
             {error}
           </Text>
         ) : null}
-        <View style={styles.buttons}>
-          <Button
-            title={translate('Cancel')}
-            variant="transparent_border"
-            disabled={saving}
-            onPress={leave}
-          />
-          <Button
-            title={translate('Comment')}
-            variant={body ? 'primary' : 'disabled'}
-            disabled={!body}
-            loading={saving}
-            onPress={() => void save()}
-          />
+        <View style={is_low ? styles.foot : styles.part}>
+          {labels.length ? (
+            <LabelChips
+              labels={labels}
+              chosen={label}
+              choose={next => {
+                if (!saving) note.label = next;
+              }}
+            />
+          ) : null}
+          <View style={styles.buttons}>
+            <Button
+              title={translate('Cancel')}
+              variant="transparent_border"
+              disabled={saving}
+              onPress={leave}
+            />
+            <Button
+              title={translate('Comment')}
+              variant={body ? 'primary' : 'disabled'}
+              disabled={!body}
+              loading={saving}
+              onPress={() => void save()}
+            />
+          </View>
         </View>
       </EdgeSheet>
     </Overlay>
@@ -139,6 +146,11 @@ export const NoteCaptureBridge = bridge(NoteCaptureContext, NoteCapture);
 
 const styles = StyleSheet.create({
   sheet: { padding: spacing.lg, gap: spacing.md },
+  // Beside the keyboard there is room for the text and one row.
+  low: { minHeight: 0, paddingVertical: spacing.sm, gap: spacing.sm },
+  low_input: { minHeight: 44, padding: spacing.sm },
+  foot: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', gap: spacing.md },
+  part: { gap: spacing.md },
   head: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
   fill: { flex: 1 },
   input: {

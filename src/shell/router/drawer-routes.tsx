@@ -13,7 +13,7 @@ import { ChatRoomsBell } from '../../chat/rooms/bell';
 import { RoomsInboxScreen } from '../../chat/rooms/inbox';
 import { AgentSessionsBell } from '../../chat/sessions/bell';
 import { AgentSessionsScreen } from '../../chat/sessions/screen';
-import { IconButton, palette, SafeArea, spacing, useTokens, ViewErrorBoundary } from '../../ui';
+import { IconButton, palette, SafeArea, spacing, useOnItsSide, useTokens, ViewErrorBoundary } from '../../ui';
 import { SideBarMenu } from '../drawer/side-bar-menu';
 import { NotificationBell } from '../notifications/bell';
 import { NotificationsScreen } from '../notifications/screen';
@@ -47,12 +47,13 @@ function useScreenOptions(): (props: DrawerScreenProps<Routes>) => DrawerNavigat
   const { width } = useWindowDimensions();
   const translate = useTranslate();
   const permanent = width >= wide;
+  const is_low = useOnItsSide();
   return ({ navigation }) => ({
     drawerType: permanent ? 'permanent' : 'front',
     drawerStyle: { width: Math.min(320, width * 0.86), backgroundColor: palette.white },
     overlayColor: colors.surface.overlay,
     sceneStyle: { backgroundColor: palette.white },
-    headerStyle: { backgroundColor: palette.white },
+    headerStyle: [{ backgroundColor: palette.white }, is_low && { height: 48 }],
     headerShadowVisible: true,
     headerTitleAlign: 'left',
     headerTitleStyle: {

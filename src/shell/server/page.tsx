@@ -1,18 +1,25 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Image, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
 import mark from '../../assets/mark.png';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { Paper, radii, SafeArea, spacing, useTokens } from '../../ui';
+import { Paper, radii, SafeArea, spacing, useTokens, useTypedInSight } from '../../ui';
 
 /** The app's mark above one card: every screen before the sign-in looks like this. */
 export function ServerPage({ children }: { children: ReactNode }) {
   const { colors } = useTokens();
+  const scroller = useRef<ScrollView>(null);
+  const keep_in_sight = useTypedInSight(scroller);
   return (
     <SafeArea style={{ backgroundColor: colors.surface.muted }}>
       {/* Android's own signs are white. */}
       <StatusBar barStyle="dark-content" />
       <AboveKeyboard style={styles.fill}>
-        <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
+        <ScrollView
+          ref={scroller}
+          onLayout={keep_in_sight}
+          keyboardShouldPersistTaps="handled"
+          contentContainerStyle={styles.page}
+        >
           <View style={styles.column}>
             <Image source={mark} style={styles.mark} aria-hidden />
             <Paper elevation="medium" bordered style={styles.card}>

@@ -9,7 +9,17 @@ import { record_actions, run_record_action } from '../../../core/screens/screen/
 import { in_background } from '../../../core/session/background';
 import { RecordChatButton } from '../../chat/rooms/record-chat';
 import { useTranslate } from '../../shell/translate';
-import { Button, Icon, IconButton, Paper, Sideways, spacing, useTokens } from '../../ui';
+import {
+  Button,
+  elevation,
+  Icon,
+  IconButton,
+  Paper,
+  Sideways,
+  spacing,
+  useOnItsSide,
+  useTokens,
+} from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
 import { useWayOutAfterDeletion } from './after-deletion';
@@ -22,6 +32,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [open, set_open] = useState(false);
+  const is_low = useOnItsSide();
   const is_narrow = useWindowDimensions().width < 480;
   const note_deletion = useWayOutAfterDeletion(screen);
 
@@ -48,7 +59,8 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     <Paper
       style={[
         styles.bar,
-        !!screen.modal && [styles.foot, { borderColor: colors.border.subtle }],
+        !!screen.modal &&
+          (is_low ? styles.beside_close : [styles.foot, { borderColor: colors.border.subtle }]),
         !options.length && !has_chat && styles.ends_in_button,
       ]}
     >
@@ -133,7 +145,8 @@ const styles = StyleSheet.create({
     // Its shadow falls on the form.
     zIndex: 1,
   },
-  // In a dialog it stands below the form.
+  // In a dialog it stands below the form, and where that would leave none of it, beside the button that closes.
+  beside_close: { position: 'absolute', top: 0, right: 0, width: '80%', ...elevation.none },
   foot: { paddingVertical: spacing.xs, borderTopWidth: 1 },
   // Glyphs have room of their own around them.
   ends_in_button: { paddingRight: spacing.md },

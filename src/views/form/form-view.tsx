@@ -5,7 +5,8 @@ import { type FlatList, Platform, StyleSheet, Text, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { LoadingIndicator, spacing, typography, useTokens, VirtualList } from '../../ui';
+import { useIsAboveKeyboard } from '../../host/above-keyboard';
+import { LoadingIndicator, spacing, typography, useTokens, useTypedInSight, VirtualList } from '../../ui';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormFocus } from './form-focus';
@@ -55,6 +56,8 @@ export const FormView = observer((props: FormViewProps) => {
   const focus = useMemo(() => new FormFocus(() => screen.visible_fields), [screen]);
   const { active_record, data, modal, title, processing, workflow } = screen;
   const list = useRef<FlatList<FieldModel>>(null);
+  const is_above_keyboard = useIsAboveKeyboard();
+  const keep_in_sight = useTypedInSight(list);
   useHeldKeys(screen);
   useTopOfRecord(active_record, screen.running_search, () =>
     list.current?.scrollToOffset({ offset: 0, animated: false }),
@@ -86,7 +89,10 @@ export const FormView = observer((props: FormViewProps) => {
           row_key={field => field.name}
           ListHeaderComponent={header}
           contentContainerStyle={styles.content}
-          automaticallyAdjustKeyboardInsets={Platform.OS === 'ios' && enable_auto_scroll}
+          automaticallyAdjustKeyboardInsets={
+            Platform.OS === 'ios' && enable_auto_scroll && !is_above_keyboard
+          }
+          onLayout={keep_in_sight}
           render_row={field => (
             <FormRow field={field} record={active_record} focus={focus} openCamera={openCamera} />
           )}

@@ -5,14 +5,16 @@ import {
   isValidElement,
   type ReactElement,
   type ReactNode,
-  type Ref,
+  type RefObject,
   useEffect,
   useMemo,
+  useRef,
   useState,
 } from 'react';
 import { LayoutAnimation, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { ScreenLayout } from '../../../core/screens/layout';
-import { spacing } from '../../ui';
+import { useIsAboveKeyboard } from '../../host/above-keyboard';
+import { spacing, useTypedInSight } from '../../ui';
 import { GridItem } from './grid-item';
 import { GridState } from './grid-state';
 
@@ -33,7 +35,7 @@ export interface GridProps {
   remove_extra_height?: boolean;
   item_sizing?: { width?: number };
   /** The scrolling part. */
-  scroller?: Ref<ScrollView>;
+  scroller?: RefObject<ScrollView | null>;
   /** Moves are animated when this is false. */
   disableAnimation?: boolean;
 }
@@ -51,6 +53,10 @@ export const GridHoc = observer((props: GridProps) => {
   const { screen, children, subgrid = false, footer, remove_extra_height, item_sizing } = props;
   const { disableAnimation = true } = props;
   const window = useWindowDimensions();
+  const own_scroller = useRef<ScrollView>(null);
+  const { scroller = own_scroller } = props;
+  const keep_in_sight = useTypedInSight(scroller);
+  const is_above_keyboard = useIsAboveKeyboard();
   const breakpoint = window.height >= window.width ? 'mobile' : 'mobile_landscape';
   const [state] = useState(() => new GridState(() => disableAnimation || ease()));
 
@@ -109,10 +115,11 @@ export const GridHoc = observer((props: GridProps) => {
   return (
     <View style={styles.fill}>
       <ScrollView
-        ref={props.scroller}
+        ref={scroller}
+        onLayout={keep_in_sight}
         style={styles.fill}
         keyboardShouldPersistTaps="handled"
-        automaticallyAdjustKeyboardInsets
+        automaticallyAdjustKeyboardInsets={!is_above_keyboard}
         contentContainerStyle={styles.content}
       >
         {content}

@@ -4,7 +4,17 @@ import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { HtmlEditor } from '../../host/html-editor';
 import { HtmlFrame } from '../../host/html-frame';
 import { useTranslate } from '../../shell/translate';
-import { Button, EdgeSheet, elevation, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+import {
+  Button,
+  EdgeSheet,
+  elevation,
+  Overlay,
+  radii,
+  spacing,
+  typography,
+  useOnItsSide,
+  useTokens,
+} from '../../ui';
 import { error_of, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'>;
@@ -72,9 +82,6 @@ export const HtmlField = observer(({ field, record, state_attrs, onChange }: Pro
   );
 });
 
-/** A phone on its side: beside the keyboard there is no room for anything but the text. */
-const low = 480;
-
 interface EditorProps {
   title: string;
   html: string;
@@ -86,7 +93,8 @@ interface EditorProps {
 function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
-  const is_low = height < low;
+  // Beside the keyboard there is no room for anything but the text.
+  const is_low = useOnItsSide();
   const translate = useTranslate();
   return (
     <Overlay open animation="slide" align="bottom" label={title} onClose={onClose}>
