@@ -8,7 +8,8 @@ import { translated } from './translated';
 export interface Refusal {
   /** Names of fields, each with what is wrong, by the ids of the records. */
   invalid_fields?: { [record_id: string]: { [field_name: string]: string } };
-  record_status?: string;
+  /** As an object, or as its JSON text. */
+  record_status?: unknown;
 }
 
 /**
@@ -22,7 +23,7 @@ export interface Refusal {
  */
 export class Failure implements Refusal {
   readonly invalid_fields?: Refusal['invalid_fields'];
-  readonly record_status?: string;
+  readonly record_status?: unknown;
 
   constructor(
     readonly kind: 'refused' | 'unreachable' | 'unreadable' | 'ended',
@@ -33,7 +34,7 @@ export class Failure implements Refusal {
   ) {
     if (isRecord(refusal.invalid_fields))
       this.invalid_fields = refusal.invalid_fields as Refusal['invalid_fields'];
-    if (typeof refusal.record_status === 'string') this.record_status = refusal.record_status;
+    if (refusal.record_status) this.record_status = refusal.record_status;
   }
 }
 

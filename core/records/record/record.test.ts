@@ -253,6 +253,11 @@ test.each<[string, Json, Json]>([
     { error: 'No', invalid_fields: { 3: { name: 'taken' } }, record_status: '{"_readonly": true}' },
     { errors: { name: 'taken' }, readonly: true, snacks: 0 },
   ],
+  [
+    'refusal that leaves the state as it came',
+    { error: 'No', invalid_fields: null, record_status: { _readonly: true } },
+    { errors: {}, readonly: true, snacks: 0 },
+  ],
 ])('a failed save keeps what was typed: %s', async (_case, answer, expected) => {
   const { record, asked, snacks } = with_record();
   record.set_value('name', 'Bea');
