@@ -36,13 +36,17 @@ function theme_of(answers: Answers) {
   return { asked, theme: new Theme({ api_path: '/app/v1', dispatch } as unknown as Connection) };
 }
 
-test('a server without a theme: the built-in one, and nothing more is asked', async () => {
-  const { theme, asked } = theme_of({});
-  await theme.getTheme();
-  expect([theme.ready, theme.default, theme.logo]).toEqual([true, false, default_logo]);
-  expect(theme.values.light_selected).toBe('rgba(127,197,255,.3)');
-  expect(asked).toEqual(['/theme/host_theme']);
-});
+test.each([false, {}, { id: null }])(
+  'a server without a theme (%j): the built-in one, and nothing more is asked',
+  async none => {
+    const { theme, asked } = theme_of({ '/theme/host_theme': none });
+    await theme.getTheme();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect([theme.ready, theme.default, theme.logo]).toEqual([true, false, default_logo]);
+    expect(theme.values.light_selected).toBe('rgba(127,197,255,.3)');
+    expect(asked).toEqual(['/theme/host_theme']);
+  },
+);
 
 test('those who ask at the same time share one load, unless the server has changed', async () => {
   const { theme, asked } = theme_of({});

@@ -30,8 +30,10 @@ interface TooltipTemplate {
 }
 
 const is_templates = list_of(object_with<TooltipTemplate>({ id: is_id }));
+/** An empty one says that the server has none. */
+const is_theme_or_none = object_with<Partial<ThemeValues>>({});
 const is_theme = (answer: unknown): answer is Partial<ThemeValues> =>
-  isRecord(answer) && !answer.error && !!Object.keys(answer).length;
+  is_theme_or_none(answer) && !!Object.keys(answer).length;
 
 const default_values: ThemeValues = Object.freeze({
   primary: '#195fc7',
@@ -130,8 +132,10 @@ export class Theme {
     const in_page = environment() === 'web';
     const host = in_page ? globalThis.location.host : '';
     const path = '/theme/host_theme';
+    // Where one is known, it isn't given up for an answer that says nothing.
+    const fits = this.default ? is_theme_or_none : is_theme;
     const options = { cached: true, insist: true };
-    const theme = await ask_or_reject(this.connection, path, { host }, is_theme, options);
+    const theme = await ask_or_reject(this.connection, path, { host }, fits, options);
     if (!theme || !is_id(theme.id)) return default_values;
     const theme_id = theme.id;
     const values = withDefaultThemeValues(theme);
