@@ -1,6 +1,7 @@
 // What could not be read is said, is not taken for "none", and comes by itself once the server answers again.
 import type { Page } from 'playwright-core';
-import { button, expect, field, journey, open_route, pick, sign_in } from './harness.ts';
+import type { Values } from '../devserver/http.ts';
+import { button, expect, field, journey, open_route, open_specimen, pick, sign_in } from './harness.ts';
 
 /** Fails the requests whose address has the words, until the answer is called. */
 async function fail(page: Page, path: string, words: string) {
@@ -146,4 +147,29 @@ journey('of an agent, too, what could not be read is not "none"', async ({ page,
   expect(await page.getByText('Plan Mode').count()).toBe(0);
   await mend_agents();
   await page.getByText('Plan Mode').waitFor();
+});
+
+journey('linked records whose names could not be read stay linked', async ({ page, server }) => {
+  const { db } = server.world;
+  const linked = () => db.get('specimen', 1)!.tags as number[];
+  const [first, hidden] = linked();
+  await sign_in(page, server.url);
+  await fail(page, '/field/get_option_values', '');
+  await page.route(
+    url => url.pathname.endsWith('/data/get') && url.search.includes('model=specimen&'),
+    async route => {
+      const answer = await route.fetch();
+      const rows = await answer.json();
+      const named = (row: Values) => ({
+        ...row,
+        'tags.': row['tags.']?.filter((tag: Values) => tag.id !== hidden),
+      });
+      await route.fulfill({ response: answer, json: Array.isArray(rows) ? rows.map(named) : rows });
+    },
+  );
+  await open_specimen(page);
+  const other = db.all('tag').find(({ id }) => !linked().includes(id))!;
+  await pick(page, 'Linked records', other.name);
+  await button(page, 'Save').first().click();
+  await expect.poll(() => linked().toSorted()).toEqual([first, hidden, other.id].toSorted());
 });

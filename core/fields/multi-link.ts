@@ -76,12 +76,9 @@ export class MultiLinkField extends Many2OneField {
     const targets: unknown[] | null =
       value === null || value === undefined || value === '' ? null : [value].flat();
     if (!targets) return record.set_values({ [this.name]: null, [this.data_name]: null });
-    const named = targets.every(target => related_row(target)?.rec_name);
-    record.set_values({
-      [this.name]: targets.map(id_of),
-      [this.data_name]: named ? targets : [],
-    });
-    if (!named) void this.extend_value(record);
+    const named = targets.filter(target => related_row(target)?.rec_name);
+    record.set_values({ [this.name]: targets.map(id_of), [this.data_name]: named });
+    if (named.length < targets.length) void this.extend_value(record);
     return undefined;
   }
   override async read_text(text: string, record: DataRecord): Promise<unknown> {

@@ -2,6 +2,9 @@ import { observer } from 'mobx-react-lite';
 import type { Many2OneField } from '../../../core/fields/many2one';
 import { related_rows } from '../../../core/fields/related';
 import type { RelatedRow, RelationOption } from '../../../core/fields/types';
+import type { Record as DataRecord } from '../../../core/records/record/record';
+import { sameId } from '../../../core/session/answers';
+import { is_id } from '../../../core/session/reading';
 import { Select } from './select';
 import { text_of } from './text-of';
 import type { WidgetProps } from './types';
@@ -15,6 +18,19 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> 
 
 type Target = RelationOption | RelatedRow;
 const id_text = (option: Target) => String(option.id);
+/** For a target whose name could not be read, or that the user may not see. */
+const name_by_id = (id: unknown) => `#${id}`;
+
+/** All that is linked, with a name or without: what is missing here would be unlinked by "OK". */
+function linked(field: Many2OneField, record: DataRecord, options: readonly Target[]): Target[] {
+  const named = related_rows([field.get_value(record)].flat());
+  const ids = record.get_value(field.name);
+  if (!Array.isArray(ids)) return named;
+  const known = [...options, ...named];
+  return ids
+    .filter(is_id)
+    .map(id => known.find(target => sameId(target.id, id)) ?? { id, rec_name: name_by_id(id) });
+}
 
 /** One or several records of another model, chosen from what the server offers. */
 export const AsyncSelectField = observer(
@@ -22,13 +38,14 @@ export const AsyncSelectField = observer(
     const field = given as Many2OneField;
     const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
 
-    const chosen = related_rows([field.get_value(record)].flat());
+    const chosen = linked(field, record, options);
     // A target that is no longer on offer stays in the list: "OK" would drop it unseen.
     const others = multi
       ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
       : [];
     const choose = (choice: Target | Target[]) => {
-      onChange(choice);
+      const as_named = (target: Target) => (target.rec_name === name_by_id(target.id) ? target.id : target);
+      onChange(Array.isArray(choice) ? choice.map(as_named) : choice);
       onBlur(undefined, choice);
       field.focus_next_field();
     };
