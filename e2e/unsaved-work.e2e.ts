@@ -110,6 +110,20 @@ journey(
   },
 );
 
+journey('whoever turns to another server is told of the work that waits here', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('Ring twice');
+  server.world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await button(page, 'Use a different server').click();
+  await page.getByRole('dialog', { name: /^Unsaved changes wait/ }).waitFor();
+  await button(page, 'Cancel').click();
+  await enter(page);
+  await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
+});
+
 journey('a dialog outlives a session that the server ends, too', async ({ page, server }) => {
   const { world } = server;
   await sign_in(page, server.url);

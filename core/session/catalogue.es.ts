@@ -253,6 +253,8 @@ export const spanish: { [english: string]: string } = {
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
   'You have unsaved changes. Save them before signing out?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de cerrar la sesión?',
+  'Unsaved changes wait here until their author signs in again. Discard them?':
+    'Hay cambios sin guardar que esperan a que su autor vuelva a entrar. ¿Descartarlos?',
   'You have unsaved changes. Discard them?': 'Tiene cambios sin guardar. ¿Descartarlos?',
   'You have unsaved changes. Save them before leaving this form?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de salir del formulario?',

@@ -192,6 +192,20 @@ function owner_of({ user_context, api_path }: Connection): string | undefined {
 export const holds_unsaved = (connection: Connection): boolean =>
   anyScreenDirty(connection.main_screen_group) || !!interrupted.get(connection)?.length;
 
+/** Another server has a session of its own: interrupted work would go with this one. */
+export function ask_before_other_server(connection: Connection, go_on: () => unknown) {
+  if (!interrupted.get(connection)?.length) return go_on();
+  ask_person(
+    connection,
+    'Unsaved changes wait here until their author signs in again. Discard them?',
+    [
+      ['Discard', 'secondary', go_on],
+      ['Cancel', 'transparent_border'],
+    ],
+    { once: true },
+  );
+}
+
 /** The server has ended the session in the middle of somebody's work. Call it while the session still stands. */
 export function interrupt_work(connection: Connection) {
   const { user_context, main_screen_group: group, token, navigation_sessions } = connection;

@@ -1,5 +1,7 @@
 import { type ReactNode, useContext } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { SessionContext } from '../../../core';
+import { ask_before_other_server } from '../../../core/session/unsaved-work';
 import { AboveKeyboard } from '../../host/above-keyboard';
 import { Button, elevation, palette, radii, SafeArea, spacing } from '../../ui';
 import { MobileServerContext } from '../server/context';
@@ -7,6 +9,7 @@ import { useTranslate } from '../translate';
 
 /** One narrow column, also on wide screens, with the way back to the choice of server at its foot. */
 export function SignInPage({ children }: { children: ReactNode }) {
+  const connection = useContext(SessionContext);
   const { changeServer } = useContext(MobileServerContext);
   const translate = useTranslate();
   const { width, height } = useWindowDimensions();
@@ -20,7 +23,7 @@ export function SignInPage({ children }: { children: ReactNode }) {
             title={translate('Use a different server')}
             variant="transparent"
             style={styles.other}
-            onPress={changeServer}
+            onPress={() => ask_before_other_server(connection, changeServer)}
           />
         </View>
       </AboveKeyboard>
