@@ -173,3 +173,14 @@ journey('linked records whose names could not be read stay linked', async ({ pag
   await button(page, 'Save').first().click();
   await expect.poll(() => linked().toSorted()).toEqual([first, hidden, other.id].toSorted());
 });
+
+journey('people who could not be looked for are found once the server answers', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const mend = await fail(page, '/chat/mention/users', '');
+  await button(page, 'Chat').first().click();
+  await page.getByRole('button', { name: /^Warehouse desk/ }).click();
+  await page.getByRole('button', { name: /participants/i }).click();
+  await page.getByText('Type to search users.').waitFor();
+  await mend();
+  await button(page, 'Add Eva Lind').waitFor();
+});

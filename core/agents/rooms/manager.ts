@@ -538,8 +538,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return is_about_record ? { ...context, active_record: this.record_id } : context;
   }
 
-  search_users(query: string): Promise<ChatUser[]> {
-    return search_users(this.connection, query);
+  search_users(query: string, again?: () => unknown): Promise<ChatUser[]> {
+    return search_users(this.connection, query, again);
   }
   search_mentions(query: string): Promise<MentionSuggestion[]> {
     return search_mentions(this.connection, query);

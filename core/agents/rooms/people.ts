@@ -8,8 +8,13 @@ import type { ChatUser, ConversationEntry, MentionSuggestion } from '../types';
 const is_list: Shape<ChatUser[]> = Array.isArray;
 
 /** Who has no name goes by their address. */
-async function ask_named(connection: Connection, path: string, args: { query?: string } = {}) {
-  const answer = await ask(connection, path, args, is_list);
+async function ask_named(
+  connection: Connection,
+  path: string,
+  args: { query?: string } = {},
+  again?: () => unknown,
+) {
+  const answer = await ask(connection, path, args, is_list, { again });
   if (answer instanceof Failure) return [];
   return sound_rows<ChatUser>(answer, ['name', 'email'])
     .map(user => ({ ...user, name: user.name || user.email || '' }))
@@ -57,8 +62,12 @@ export function as_colleague(entry: ConversationEntry): ConversationEntry {
   return known;
 }
 
-export const search_users = (connection: Connection, query: string): Promise<ChatUser[]> =>
-  ask_named(connection, '/chat/mention/users', { query: query.trim() });
+/** Nobody where the server could not be asked: `again` runs once it can. */
+export const search_users = (
+  connection: Connection,
+  query: string,
+  again?: () => unknown,
+): Promise<ChatUser[]> => ask_named(connection, '/chat/mention/users', { query: query.trim() }, again);
 
 /** Whom an "@" may mean: agents first. */
 export async function search_mentions(connection: Connection, query: string): Promise<MentionSuggestion[]> {

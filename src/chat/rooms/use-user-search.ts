@@ -7,12 +7,14 @@ const nobody: readonly ChatUser[] = [];
 export function useUserSearch(manager: ChatRoomManager, query: string, active: boolean) {
   const [results, set_results] = useState(nobody);
   const [searching, set_searching] = useState(false);
+  const [tries, set_tries] = useState(0);
   useEffect(() => {
     if (!active) return;
     let wanted = true;
+    const again = () => wanted && set_tries(tries + 1);
     set_searching(true);
     const timer = setTimeout(async () => {
-      const found = await manager.search_users(query).catch(() => nobody);
+      const found = await manager.search_users(query, again).catch(() => nobody);
       if (!wanted) return;
       set_results(found);
       set_searching(false);
@@ -21,6 +23,6 @@ export function useUserSearch(manager: ChatRoomManager, query: string, active: b
       wanted = false;
       clearTimeout(timer);
     };
-  }, [manager, query, active]);
+  }, [manager, query, active, tries]);
   return { results, searching };
 }
