@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { decoded } from '../core/expr/common/urls';
 import type { Navigation } from '../core/session/contexts';
 import { remove_screen } from '../core/session/screen-group';
 import { search_of_address } from '../core/session/search-state';
@@ -75,14 +76,5 @@ export function useAddress(): Place & { navigation: Navigation } {
   }, [steps]);
   const path = window.location.pathname.replace(/^\/+/, '');
   const search = useMemo(() => search_of_address(new URLSearchParams(window.location.search)), [visit]);
-  return { path: decode(path), search, visit, navigation: steps };
-}
-
-/** Links from outside may hold a "%" that stands for itself. */
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
+  return { path: decoded(path), search, visit, navigation: steps };
 }

@@ -11,6 +11,15 @@ interface UrlSearchState extends SearchState {
   workspace?: { open?: string; line?: string };
 }
 
+/** Texts from outside may hold a "%" that stands for itself. */
+export function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 const value_text = (value: unknown) => (Array.isArray(value) ? `[${value.join(',')}]` : String(value));
 const has_value = (value: unknown) => value !== undefined && value !== '';
 

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { declareEnvironment } from '../../expr/environment';
 import { phoneConnection, snackTexts } from '../testing';
 import type { Connection } from './connection';
 import { handleNativeBlobResponse } from './requests';
@@ -205,6 +206,18 @@ test('a file has the type that the server names, also where the system gives non
   const answer = { headers, blob: async () => new Blob(['%PDF']) } as Response;
   const { data } = await handleNativeBlobResponse(answer);
   expect([data.type, await data.text()]).toEqual(['application/pdf', '%PDF']);
+});
+
+test.each([
+  ['Men%C3%BA%20del%20d%C3%ADa.pdf', 'Menú del día.pdf'],
+  ['100%.pdf', '100%.pdf'],
+])('a file that is named "%s" is called "%s"', async (given, name) => {
+  declareEnvironment('web');
+  const answer = new Response('%PDF', { headers: { 'x-filename': given } });
+  const ask = vi.spyOn(globalThis, 'fetch').mockResolvedValue(answer);
+  expect(await connection.Get({}, `${url}/x`, {}, false, true)).toMatchObject({ filename: name });
+  ask.mockRestore();
+  declareEnvironment('native');
 });
 
 test('only an answer ends the offline mode', async () => {

@@ -1,4 +1,5 @@
 import { read_json } from '../../expr/common/json';
+import { decoded } from '../../expr/common/urls';
 import { environment } from '../../expr/environment';
 import type { Clause } from '../../expr/types';
 import type { RecordId } from '../../records/types';
@@ -339,7 +340,9 @@ export async function fetchGet(
 /** Rejects when the answer breaks off. */
 async function read_body(answer: Response, blob = false): Promise<unknown> {
   if (blob && environment() === 'native') return handleNativeBlobResponse(answer);
-  if (blob) return { filename: answer.headers.get('x-filename'), data: await answer.blob() };
+  const name = answer.headers.get('x-filename');
+  // Headers hold plain letters only: servers write the others as addresses do.
+  if (blob) return { filename: name && decoded(name), data: await answer.blob() };
   const text = await answer.text();
   const is_json = type_of(answer).includes('application/json');
   return is_json && text ? JSON.parse(text) : text;

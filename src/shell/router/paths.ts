@@ -1,24 +1,18 @@
+import { decoded } from '../../../core/expr/common/urls';
+
 /** In-app addresses that don't name a route. */
 const paths = new Map([
   ['/agent-sessions', 'AgentSessions'],
   ['/rooms', 'Rooms'],
 ]);
 
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
 /** Only in a query does a plus stand for a blank. */
-const decode_entry = (text: string) => decode(text.replace(/\+/g, ' '));
+const decode_entry = (text: string) => decoded(text.replace(/\+/g, ' '));
 
 /** Splits "/route?name=value" into the drawer screen and its parameters, all of them texts. */
 export function parsePath(path?: string | null): { route: string; params?: Record<string, string> } {
   const [proper = '', query] = String(path ?? '').split('?');
-  const route = paths.get(proper) ?? decode(proper.replace(/^\//, ''));
+  const route = paths.get(proper) ?? decoded(proper.replace(/^\//, ''));
   if (!query) return { route };
   const entries = query
     .split('&')
