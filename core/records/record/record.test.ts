@@ -422,6 +422,23 @@ test.each([
   expect([record.get_value('name'), record.get_value('price'), record._changed]).toEqual([name, 2, changed]);
 });
 
+test('a record that is read again has the colours that the server gives it now', async () => {
+  const { record, asked } = with_record(
+    { id: 3, name: 'Late', _styles: { name: { color: 'red' } } },
+    { type: 'form' },
+  );
+  expect(record.get_style('name')).toEqual({ color: 'red' });
+  for (const [_styles, style] of [
+    [{ name: { color: 'green' } }, { color: 'green' }],
+    [undefined, {}],
+  ]) {
+    const reload = record.reload_values();
+    await asked.at(-1)!.answer([{ id: 3, name: 'Paid', ...(_styles && { _styles }) }]);
+    await reload;
+    expect(record.get_style('name')).toEqual(style);
+  }
+});
+
 test('edits that are given up take the answers to them along', async () => {
   const { record, asked } = with_record(
     { id: 3, product: 1, price: 5 },

@@ -296,6 +296,11 @@ export class Record extends RecordData {
     this.changed('styles');
     return this.styles.base;
   }
+  /** They are read anew from the row. */
+  forget_styles() {
+    this.styles = undefined;
+    this.changed('styles');
+  }
   get conditional_styles(): { [field_name: string]: NewCalculatedValue } {
     this.observed('conditional styles');
     this.computed_styles ??= presentation.make_conditional_styles(this);

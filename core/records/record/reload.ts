@@ -64,6 +64,7 @@ export async function reload_values(record: Record, keep_changes: boolean): Prom
     const whole = { ...values_gone(record, row), ...row };
     const wanted = Object.entries(whole).filter(([name]) => !kept.includes(field_of(name)));
     record.store(Object.fromEntries(wanted));
+    record.forget_styles();
     if (!keep_changes) {
       const names = wanted.map(([name]) => name);
       edits.note_answer(names, asked_at);
