@@ -197,6 +197,21 @@ journey('two quick presses pick no customer and no day, and let an agent work', 
   expect(await page.getByText('Stopped by the user').count()).toBe(0);
 });
 
+journey('two quick presses beside the menu close it, and press nothing below', async ({ page, server }) => {
+  const sale = server.world.db.get('sale', 1)!;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').tap();
+  const confirm = (await button(page, 'Confirm').boundingBox())!;
+  await button(page, 'Open menu').filter({ visible: true }).click();
+  const beside = page.getByRole('button', { name: 'Close drawer' });
+  const { height, width } = (await beside.boundingBox())!;
+  const y = (confirm.y + confirm.height / 2) / height;
+  await press_twice(page, beside, button(page, 'Confirm'), { x: (width - 15) / width, y });
+  await nothing_follows(page);
+  expect(sale.state).toBe('draft');
+});
+
 /** Chooses the first of them, and the one beside it by the next touch. */
 async function correct_at_once(page: Page, options: Locator) {
   await options.first().scrollIntoViewIfNeeded();

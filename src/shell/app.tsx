@@ -1,7 +1,7 @@
 import { createNavigationContainerRef } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import { memo, useEffect, useMemo, useState } from 'react';
-import { StyleSheet } from 'react-native';
+import { type GestureResponderEvent, StyleSheet } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { AppRoot } from '../../core';
@@ -9,6 +9,7 @@ import { KeyboardWatch } from '../host/above-keyboard';
 import { AlertLayer } from '../host/alerts';
 import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
+import { note_touch } from '../ui/second-press';
 import { widgets } from '../views/widgets';
 import { CustomContextMenu } from '../views/widgets/context-menu';
 import { finish_typed_edit } from '../views/widgets/typed-edit';
@@ -74,13 +75,18 @@ const Stage = observer(({ choice }: { choice: ServerChoice }) => {
   return <ConnectedApp key={origin} origin={origin} choice={choice} />;
 });
 
+function begin_touch(event: GestureResponderEvent) {
+  note_touch(event);
+  finish_typed_edit();
+}
+
 export function App() {
   const [choice] = useState(() => new ServerChoice());
   useEffect(() => {
     void choice.start().finally(hide_splash);
   }, [choice]);
   return (
-    <GestureHandlerRootView style={styles.fill} onTouchStart={finish_typed_edit}>
+    <GestureHandlerRootView style={styles.fill} onTouchStart={begin_touch}>
       <SafeAreaProvider>
         <ErrorBoundary>
           <ThemeValuesContext.Provider value={built_in_theme}>

@@ -15,6 +15,20 @@ interface Place {
 /** The last touch that pressed something, and what it was for. */
 let last: (Place & { until: number; repeats?: string }) | undefined;
 
+/** The latest touch, whatever it has hit. */
+let touched: (Place & { time: number }) | undefined;
+
+/** For the root of the app, which hears of every touch. In browsers its event has no place of its own. */
+export function note_touch({ nativeEvent, timeStamp }: GestureResponderEvent) {
+  const { pageX: x, pageY: y } = nativeEvent.pageX === undefined ? nativeEvent.touches[0]! : nativeEvent;
+  touched = { x, y, time: nativeEvent.timestamp ?? timeStamp };
+}
+
+/** The latest touch has pressed something that isn't made of our `Pressable`, such as the backdrop of the menu. */
+export function note_foreign_press() {
+  if (touched) last = { x: touched.x, y: touched.y, until: touched.time + soon };
+}
+
 /** Mice hit what they point at. Keys and screen readers press without a place. */
 function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & { time: number }) | undefined {
   // In browsers a key's event comes as it is.

@@ -1,11 +1,12 @@
-import type { DrawerContentComponentProps } from '@react-navigation/drawer';
+import { type DrawerContentComponentProps, useDrawerStatus } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
-import { Fragment, type ReactNode, useContext, useState } from 'react';
+import { Fragment, type ReactNode, useContext, useEffect, useState } from 'react';
 import { Image, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, ThemeContext } from '../../../core';
 import { sign_out } from '../../../core/session/unsaved-work';
 import { palette, SafeArea, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { note_foreign_press } from '../../ui/second-press';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
 import { is_category, isHeading, type MenuCategory, type MenuNode } from './menu-nodes';
 
@@ -15,6 +16,12 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   const theme = useContext(ThemeContext);
   const { colors } = useTokens();
   const [expanded, set_expanded] = useState<readonly MenuCategory['id'][]>([]);
+
+  // The navigator's own backdrop closes the menu: a second press there would hit the record below.
+  const is_open = useDrawerStatus() === 'open';
+  useEffect(() => {
+    if (!is_open) note_foreign_press();
+  }, [is_open]);
 
   const toggle = (id: MenuCategory['id']) =>
     set_expanded(ids => (ids.includes(id) ? ids.filter(other => other !== id) : [...ids, id]));
