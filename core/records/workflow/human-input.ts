@@ -63,7 +63,8 @@ export async function open_human_input_modal(
   subject: StepSubject = [],
 ): Promise<Screen | false> {
   // A list and a form that follow the same step learn of it both.
-  if (is_asked(screen, step)) return false;
+  const asked = find_form(screen, step);
+  if (asked) return asked.makes_way_for(screen) && asked.move_to(screen);
   const form = new HumanInputForm(screen, step, subject);
   all_forms.set(form.place, [...forms_in(form.place), form]);
   return ask_next(form.place, closed_in(screen).has(step.pending_token) ? undefined : form);
@@ -99,17 +100,23 @@ function closed_in({ connection }: Screen) {
   return closed;
 }
 
-/** Whether the form of this step is open, or waits for its turn. */
-export function is_asked(
+/** The form of this step that is open, or waits for its turn. */
+function find_form(
   { connection, root_screen }: Screen,
   { pending_token }: HumanInputStep,
   except?: HumanInputForm,
-): boolean {
+): HumanInputForm | undefined {
   const group = connection.main_screen_group;
   const places = new Set([root_screen, ...(group ? group.screens.values() : [])]);
   return [...places]
     .flatMap(forms_in)
-    .some(form => form !== except && form.step.pending_token === pending_token);
+    .find(form => form !== except && form.step.pending_token === pending_token);
+}
+
+/** Whether a person is asked, or will be, and this screen has nothing to add to that. */
+export function is_asked(screen: Screen, step: HumanInputStep): boolean {
+  const form = find_form(screen, step);
+  return !!form && !form.makes_way_for(screen);
 }
 
 async function ask_next(place: Screen, latest?: HumanInputForm): Promise<Screen | false> {
@@ -120,7 +127,7 @@ async function ask_next(place: Screen, latest?: HumanInputForm): Promise<Screen 
 /** One step: submitted once, or cancelled when its form is closed without a choice. */
 class HumanInputForm {
   /** A person sees one screen with all that lies over it. */
-  readonly place: Screen;
+  place: Screen;
   is_begun = false;
   modal!: Screen;
   private submitted = false;
@@ -129,7 +136,7 @@ class HumanInputForm {
   private submission?: Promise<unknown>;
 
   constructor(
-    readonly screen: Screen,
+    public screen: Screen,
     readonly step: HumanInputStep,
     private readonly subject: StepSubject,
   ) {
@@ -151,6 +158,39 @@ class HumanInputForm {
     // Only where there is no such form: else the step goes on waiting, and whoever looks at the record again is asked.
     if (view instanceof Failure && view.kind === 'refused' && (view.status ?? 0) < 500) this.cancel();
     return this.end();
+  }
+
+  /**
+   * Whoever opens the record of a step answers it there: a list that asks, or another form, may be out of sight for the
+   * rest of the day.
+   */
+  makes_way_for(screen: Screen): boolean {
+    const { place, submission } = this;
+    const has_record = (each: Screen) => each.single_record && !!each.active_record;
+    if (submission || screen.root_screen === place || has_record(place) || !has_record(screen)) return false;
+    return !dialogs_over(screen.root_screen).length;
+  }
+  /** With all that is typed. */
+  async move_to(screen: Screen): Promise<Screen | false> {
+    const { place: former, key } = this;
+    const modal: Screen | undefined = this.modal;
+    all_forms.set(
+      former,
+      forms_in(former).filter(form => form !== this),
+    );
+    const group = screen.modal_childs;
+    runInAction(() => {
+      this.screen = screen;
+      this.place = screen.root_screen;
+      if (!modal || Array.isArray(group)) return;
+      modal.group.removeScreen(key);
+      modal.group = group;
+      modal.parent = screen;
+      group.screens.set(key, modal);
+    });
+    all_forms.set(this.place, [...forms_in(this.place), this]);
+    in_background(ask_next(former));
+    return modal ?? ask_next(this.place);
   }
 
   /** By a window in which a person works: a press that is meant for it must not answer this step. */
@@ -197,7 +237,7 @@ class HumanInputForm {
   }
   /** What follows from an answer comes before the steps of other records. */
   private give_place_to(step: HumanInputStep): HumanInputForm | undefined {
-    if (is_asked(this.screen, step, this)) return;
+    if (find_form(this.screen, step, this)) return;
     const next = new HumanInputForm(this.screen, step, this.subject);
     next.is_begun = true;
     all_forms.set(
@@ -214,7 +254,7 @@ class HumanInputForm {
       ...view,
       workflow: build_workflow_definition(this.step),
       // Another step may use the same view: each has a form of its own.
-      custom_id: `step_${this.step.pending_token}`,
+      custom_id: this.key,
     };
     const modal = add_screen(group, definition, {
       search: {},
@@ -334,6 +374,9 @@ class HumanInputForm {
     return true;
   }
 
+  private get key(): string {
+    return `step_${this.step.pending_token}`;
+  }
   private get is_open(): boolean {
     return [...this.modal.group.screens.values()].includes(this.modal);
   }

@@ -228,6 +228,21 @@ test('sales that were checked at once are approved one after the other, each by 
   expect([list.current_modals, asked('/cancel'), third!.reason ?? '']).toEqual([[], 1, '']);
 });
 
+test('whoever opens a record whose step a list still asks answers it there, with what was typed', async () => {
+  const { drafts, list, sale_of, answer } = await checked_at_once(2);
+  const first = await step_form(list);
+  await all_asked(list, drafts);
+  shown(first).set_value('reason', 'Half');
+  const screen = await open_sale(sale_of(first).id);
+  await until(() => screen.current_modals.length, 'the form over the record');
+  expect([screen.current_modals[0], shown(first).get_value('reason')]).toEqual([first, 'Half']);
+  const second = await step_form(list);
+  expect(second).not.toBe(first);
+  await answer(first);
+  expect([screen.current_modals, list.current_modals, asked('/cancel')]).toEqual([[], [second], 0]);
+  await until(() => !shown(screen)._readonly, 'the record to be free');
+});
+
 test('a step that follows from an answer comes before those of other records, in a form of its own', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(2);
   const first = await step_form(list);
