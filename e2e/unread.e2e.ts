@@ -67,8 +67,15 @@ journey('lines and lists that could not be read are not "none"', async ({ page, 
   await page.getByText('S-0002 -').click();
   await page.getByText("The records couldn't be loaded").waitFor();
   expect(await page.getByText(/Lines \(0\)|No items/).count()).toBe(0);
+  // One that is added meanwhile is not the only one.
+  await button(page, 'New line').click();
+  await pick(page, 'Product', 'Quinoa 250 g');
+  await button(page, 'Save').last().click();
+  await button(page, 'Close').waitFor({ state: 'detached' });
+  expect(await page.getByText(/Lines \(\d/).count()).toBe(0);
   await mend();
-  await page.getByRole('button', { name: /^Lines \([1-9]/ }).waitFor();
+  await button(page, 'Save').first().click();
+  await page.getByRole('button', { name: /^Lines \([2-9]/ }).waitFor();
 });
 
 journey('a refused line is shown and named, though its list was folded away', async ({ page, server }) => {

@@ -635,6 +635,25 @@ test('the form of a line steps to the next one, and keeps or drops what was type
   expect(field.list_screen!.current_modals).toEqual([member]);
 });
 
+test('a line that is added while the others could not be read is not taken for the whole order', async () => {
+  const sale = server.world.db
+    .all('sale')
+    .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
+  const total = () => (form.active_record as Record).get_value('total');
+  const before = total();
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  const field = lines_of(form);
+  field.initialize(form.active_record as Record);
+  await until(() => field.list_screen?.data.load_failure, 'the failure');
+  await add_line(field, 1, '2');
+  await (form.active_record as Record).answered();
+  expect(total()).toBe(before);
+  server.world.faults.clear();
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(total()).toBeGreaterThan(Number(before));
+});
+
 test('lines that are not on the device come once there is a network', async () => {
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
   connection.setOfflineMode(true);

@@ -26,6 +26,8 @@ export interface RecordGroupHost {
   /** The screen that the records belong to, of which the host may be but a part. */
   records_screen: Screen;
   data_origin?: string;
+  /** Its description could not be read. */
+  load_failed?: boolean;
   /** The records load without a session. */
   public?: boolean;
   /** The model holds one record, which is asked for without a search. */

@@ -197,6 +197,11 @@ export class RecordGroup {
     this.next_new_id = 0;
     this.count = 0;
   }
+  /** Which rows there are isn't known: those that it has were added here. */
+  get lacks_rows(): boolean {
+    const { loads, loading, load_failure, screen } = this;
+    return !loads.has_answer && (loading || !!load_failure || !!screen.load_failed);
+  }
   @action removeRecords(removed: readonly Record[]) {
     const gone = new Set(removed);
     this.records = this.records.filter(record => !gone.has(record));

@@ -56,6 +56,14 @@ export class Loads {
   keep_rows() {
     this.answered = false;
   }
+  /** Some search has brought the rows, or there was none to make. */
+  get has_answer(): boolean {
+    return this.answered !== '';
+  }
+  /** What they were has gone. */
+  forget_rows() {
+    this.answered = '';
+  }
   are_rows_of(search: string): boolean {
     if (this.answered === false) this.answered = search;
     return this.answered === search;
@@ -242,6 +250,7 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string, { unasked
     group.load_failure = reason;
     if (are_others && !has_edits(group)) {
       group.records = [];
+      loads.forget_rows();
       screen.set_active_record(false);
     }
     if (!group.records.length) group.is_counted = false;

@@ -5,7 +5,7 @@ import { BinaryValue } from '../holders/binary-value';
 import type { RecordValues } from '../types';
 import { now } from './edits';
 import type { Record } from './record';
-import { edits_behind } from './values';
+import { edits_behind, unread_lists } from './values';
 
 const is_row = object_with<RecordValues>({});
 
@@ -63,6 +63,17 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   // The price of a product that was chosen in another form of this row, for one.
   if (work.late) await work.late;
   while (asked.size && work.on_change === request) {
+    const unread = unread_lists(record).filter(name => asked.has(name));
+    if (unread.length) {
+      // Nobody can tell what follows from a part of a list. Before a save it is asked once more.
+      work.unanswered = new Map(
+        [...(work.unanswered ?? []), ...asked].filter(([name]) => unread.includes(name)),
+      );
+      asked = less(asked, unread);
+      if (asked.size) continue;
+      work.on_change = undefined;
+      break;
+    }
     const values = record.get_all_values();
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
     const options = { silent: request.silent, if_lost: 'caller', patience: save_patience } as const;

@@ -92,7 +92,9 @@ export function get_values(record: Record, names?: string[]): RecordValues {
 
 export function get_all_values(record: Record): RecordValues {
   const result = get_values(record, Object.keys(record._values));
+  const unread = unread_lists(record);
   for (const [name, childs] of Object.entries(get_childs_records(record))) {
+    if (unread.includes(name)) continue;
     result[name] = childs.map(child => child.get_all_values());
   }
   note_changed(result, names_to_save(record));
@@ -152,6 +154,15 @@ export function get_childs_records(record: Record): { [field_name: string]: read
     if (list) result[field.name] = list.records;
   }
   return result;
+}
+
+/** Lists whose rows could not be read yet: what they hold is not all, and says nothing of the record. */
+export function unread_lists(record: Record): string[] {
+  if (!record.group) return [];
+  return record.group.o2m_fields.flatMap(field => {
+    const list = embeds(field, record) && embedded_list(field);
+    return list && list.lacks_rows ? [field.name] : [];
+  });
 }
 
 /** Rows that the server proposes for the lists that show them. */

@@ -35,7 +35,8 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const is_unread = !!screen && (screen.load_failed || !!screen.data.load_failure);
   // "None" is said once it is known.
   const is_counted =
-    count > 0 || !known_to_server(record.id) || (!is_unread && !!screen?.initialized && !screen.data.loading);
+    !known_to_server(record.id) ||
+    (count > 0 ? !screen?.data.lacks_rows : !is_unread && !!screen?.initialized && !screen.data.loading);
   const title = is_counted ? `${field.description} (${count})` : field.description;
   const error = error_of(field, record);
   const add = () => {
@@ -66,7 +67,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
             <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
               {title}
             </Text>
-            {is_unread && !count ? (
+            {is_unread && !is_counted ? (
               <Text role="alert" style={[typography.bodySmall, { color: colors.state.error.fg }]}>
                 {translate("The records couldn't be loaded")}
               </Text>
