@@ -334,8 +334,10 @@ class HumanInputForm {
         this.submitted = false;
         if (record) apply_refusal([record], answer);
         if (!this.is_open) this.cancel();
-        // Somebody else may have answered the step.
-        if (answer.kind === 'refused') in_background(screen.reload_workflow_result());
+        if (answer.kind !== 'refused') return false;
+        // Somebody else may have answered the step: then there is nothing left to press here.
+        if (await this.is_answered()) return await this.close_answered();
+        in_background(screen.reload_workflow_result());
         return false;
       }
       const step = asked_step(answer);
@@ -367,6 +369,7 @@ class HumanInputForm {
   }
   private async close_answered(): Promise<true> {
     const { modal, screen } = this;
+    this.submitted = true;
     remove_screen(modal);
     const message = translated(screen.locale, 'This step has been answered.');
     screen.notifications.addSnack({ message, level: 'info' });

@@ -310,6 +310,23 @@ test.each(['at once', 'with the next press'])(
   },
 );
 
+test('a step that a colleague has answered meanwhile closes with the next press', async () => {
+  const id = draft();
+  const screen = await open_sale(id);
+  await press(screen, 'confirm');
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  shown(form).set_value('reason', 'A good customer');
+  const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!)!;
+  server.world.workflows.submit(step.pending_token, 1, { reason: 'For a colleague' });
+  await (form.workflow as Json).buttons[0].custom_action.execute([]);
+  expect([screen.current_modals, shown(screen).get_value('reason'), asked('/cancel')]).toEqual([
+    [],
+    'For a colleague',
+    0,
+  ]);
+});
+
 test('an answer that is none leaves the form of a step open', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
