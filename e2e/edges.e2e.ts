@@ -233,3 +233,22 @@ journey('what is typed, and its button, stay in sight above the keyboard', async
   const comment = page.getByRole('dialog').getByRole('textbox', { name: 'Comment' });
   await typing(comment, turned, page.getByRole('dialog').getByRole('button', { name: 'Comment' }));
 });
+
+journey('the buttons of a plan can be pressed whole on a phone on its side', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 740, height: 360 } });
+  await draw_bars(page, side_bars);
+  server.world.agents.pace = 50;
+  await sign_in(page, server.url);
+  await button(page, 'Agent sessions').first().click();
+  await button(page, 'New session').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).click();
+  await field(page, 'Message').fill('Make a plan');
+  await button(page, 'Send').click();
+  const approve = button(page, 'Approve');
+  await approve.scrollIntoViewIfNeeded();
+  const messages = (await page.getByLabel('Messages').boundingBox())!;
+  const whole = (await approve.boundingBox())!;
+  expect(whole.y).toBeGreaterThanOrEqual(messages.y);
+  expect(whole.y + whole.height).toBeLessThanOrEqual(messages.y + messages.height);
+  expect(messages.height).toBeGreaterThan(90);
+});

@@ -1,5 +1,13 @@
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import {
+  type ReactElement,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import { ActivityIndicator, type FlatList, StyleSheet, Text, View } from 'react-native';
 import {
   type ChatDisplayItem,
@@ -18,6 +26,7 @@ import {
   radii,
   spacing,
   typography,
+  useOnItsSide,
   useTokens,
   VirtualList,
 } from '../ui';
@@ -49,10 +58,14 @@ interface ChatSurfaceProps extends Omit<UnifiedComposerProps, 'composerFocusRef'
 
 const no_entries: never[] = [];
 
-type TranscriptProps = Pick<ChatSurfaceProps, 'controller' | 'onEntryClick'> & { focus: FocusSlot };
+interface TranscriptProps extends Pick<ChatSurfaceProps, 'controller' | 'onEntryClick'> {
+  focus: FocusSlot;
+  /** Scrolls with the messages, above the oldest. */
+  above?: ReactElement;
+}
 
 /** The messages, the newest one at the foot. */
-const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProps) => {
+const Transcript = observer(({ controller, onEntryClick, focus, above }: TranscriptProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [defaultLevel, onLevelChange] = useActivityLevel();
@@ -142,6 +155,7 @@ const Transcript = observer(({ controller, onEntryClick, focus }: TranscriptProp
         maintainVisibleContentPosition={{ minIndexForVisible: 0, autoscrollToTopThreshold: near }}
         label={translate('Messages')}
         contentContainerStyle={styles.entries}
+        ListFooterComponent={above}
       />
       {(controller.load_failed || controller.is_behind) && !loading_session ? (
         <NotUpToDate onPress={retry.onPress} style={styles.behind} />
@@ -175,6 +189,8 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
     [controller],
   );
   const { text_height, onLayout } = useFolding();
+  // On a phone on its side they would leave no room for a message, or for the buttons of a plan.
+  const bars_scroll = useOnItsSide() && !!controller.entries?.length;
   const bars = (
     <>
       {details}
@@ -198,10 +214,10 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
     <AboveKeyboard style={styles.fill}>
       <View style={styles.fill} onLayout={onLayout}>
         {header}
-        {text_height === undefined ? bars : null}
+        {text_height === undefined && !bars_scroll ? bars : null}
         <FilesContext value={files}>
           <WrittenContext value={controller.unsent}>
-            <Transcript {...{ controller, onEntryClick, focus }} />
+            <Transcript {...{ controller, onEntryClick, focus }} above={bars_scroll ? bars : undefined} />
           </WrittenContext>
         </FilesContext>
         {busy && capabilities.cancel ? (
