@@ -110,6 +110,28 @@ journey(
   },
 );
 
+journey('who was interrupted comes back to the form in which they were typing', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Parties', 'Sales and customers');
+  const party = page.getByText('Bianchi Market', { exact: true }).first();
+  await party.click();
+  await field(page, 'Notes').fill('Rings');
+  await open_route(page, 'Sales');
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('Ring twice');
+  await open_route(page, 'Parties');
+  await party.click();
+  await expect.poll(() => field(page, 'Notes').inputValue()).toBe('Rings');
+  await field(page, 'Notes').fill('Rings at noon');
+  server.world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  await expect.poll(() => field(page, 'Notes').inputValue()).toBe('Rings at noon');
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
+});
+
 journey('whoever turns to another server is told of the work that waits here', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

@@ -1,7 +1,8 @@
 import { reaction } from 'mobx';
+import { uptime } from '../expr/clock';
 import type { Connection } from '../session/connection/connection';
 
-/** Timers and the time, so that tests can make hours pass. */
+/** Timers, and the time that passes, so that tests can make hours pass. */
 export interface Clock {
   now(): number;
   setTimer(callback: () => void, delay: number): unknown;
@@ -9,7 +10,7 @@ export interface Clock {
 }
 
 export const real_clock: Clock = {
-  now: () => Date.now(),
+  now: uptime,
   setTimer: (callback, delay) => setTimeout(callback, delay),
   clearTimer: timer => clearTimeout(timer as ReturnType<typeof setTimeout>),
 };

@@ -211,8 +211,11 @@ export function interrupt_work(connection: Connection) {
   const { user_context, main_screen_group: group, token, navigation_sessions } = connection;
   const owner = owner_of(connection);
   if (group && group.attachment_capture_handler) group.attachment_capture_handler.put_aside();
-  // Dialogs come along with the screen that has opened them.
-  const screens = screens_of(group).filter(screen => unsaved_in(screen).length);
+  // Dialogs come along with the screen that has opened them. The last one is shown again: that in sight.
+  const in_sight = (screen: Screen) => Number(!!group && group.active_screen === screen);
+  const screens = screens_of(group)
+    .filter(screen => unsaved_in(screen).length)
+    .sort((one, other) => in_sight(one) - in_sight(other));
   if (!owner || !user_context || !group || !screens.length) return;
   const note = group.note_capture_handler;
   const { company } = user_context;

@@ -131,6 +131,8 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     const stops = [
       navigation.addListener('focus', () => {
         const current = shown.current;
+        // Also one that is only come back to: the session may end there.
+        if (current) group.active_screen = current;
         if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))
           return;
         if (current.type === 'form' && holds_work(current)) return;
@@ -147,7 +149,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     return () => {
       for (const stop of stops) stop();
     };
-  }, [navigation]);
+  }, [group, navigation]);
 
   if (error) return <UnreadView error={error} retry={retry} />;
   if (screen) return <ViewWrapper screen={screen} Component={View_} />;
