@@ -1,7 +1,17 @@
 // What could not be read is said, is not taken for "none", and comes by itself once the server answers again.
 import type { Page } from 'playwright-core';
 import type { Values } from '../devserver/http.ts';
-import { button, expect, field, journey, open_route, open_specimen, pick, sign_in } from './harness.ts';
+import {
+  button,
+  expect,
+  field,
+  journey,
+  open_route,
+  open_specimen,
+  pick,
+  sign_in,
+  the_bell,
+} from './harness.ts';
 
 /** Fails the requests whose address has the words, until the answer is called. */
 async function fail(page: Page, path: string, words: string) {
@@ -190,4 +200,15 @@ journey('people who could not be looked for are found once the server answers', 
   await page.getByText('Type to search users.').waitFor();
   await mend();
   await button(page, 'Add Eva Lind').waitFor();
+});
+
+journey('an inbox that could not be read is not empty', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const mends = await Promise.all(['/notifications', '/unread-count'].map(path => fail(page, path, '')));
+  await page.reload();
+  await the_bell(page).click();
+  await page.getByText('Check your connection and try again.').waitFor();
+  expect(await page.getByText('No unread notifications').count()).toBe(0);
+  for (const mend of mends) await mend();
+  await page.getByText('Check your connection and try again.').waitFor({ state: 'detached' });
 });

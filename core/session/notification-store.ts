@@ -47,6 +47,8 @@ export async function ask_notifications(connection: Connection, is_read: boolean
 export class NotificationStore {
   @observableRef accessor unread_notifications: ServerNotification[] = [];
   @observable accessor unread_total = 0;
+  /** The server has said which those are. */
+  @observable accessor unread_known = false;
   @observableRef accessor read_notifications: ServerNotification[] = [];
   @observable accessor read_notifications_loaded = false;
   @observable accessor unread_count = 0;
@@ -71,6 +73,7 @@ export class NotificationStore {
     if (!is_list(answer)) return;
     this.answers++;
     this.unread_notifications = read_list(answer);
+    this.unread_known = true;
     this.unread_total = answer.total ?? this.unread_notifications.length;
   }
 
@@ -95,6 +98,7 @@ export class NotificationStore {
   @action clearForCompanyChange() {
     this.generation++;
     this.unread_notifications = [];
+    this.unread_known = false;
     this.unread_total = 0;
     this.unread_count = 0;
     this.unread_refreshing = false;

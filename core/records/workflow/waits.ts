@@ -1,6 +1,6 @@
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
-import { Failure } from '../../session/failures';
+import { Failure, is_lost } from '../../session/failures';
 import { object_with } from '../../session/reading';
 import { is_session_over, type Owner, this_session } from '../../session/session-owner';
 import { translated } from '../../session/translated';
@@ -22,10 +22,8 @@ interface Status {
 }
 const is_status = object_with<Status>({});
 
-async function load_status(owner: Owner, args: RequestArgs): Promise<Status> {
-  const answer = await write(owner, 'POST', '/workflow/waits/status', args, is_status, { silent: true });
-  return answer instanceof Failure ? {} : answer;
-}
+const load_status = (owner: Owner, args: RequestArgs) =>
+  write(owner, 'POST', '/workflow/waits/status', args, is_status, { silent: true });
 
 interface WaitWatch {
   stop(): void;
@@ -92,7 +90,7 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
     if (is_over()) return stop();
     const answer = await load_status(session, { ids: [...own] });
     if (is_over()) return stop();
-    for (const wait of answer.waits ?? []) {
+    for (const wait of (!(answer instanceof Failure) && answer.waits) || []) {
       // Nothing is new as long as a person is being asked.
       const { next_action } = wait;
       if (wait.state !== 'settled' || (next_action && screen.asks_for(next_action))) continue;
@@ -163,8 +161,15 @@ export async function load_busy(screen: Screen, record_ids: number[]): Promise<v
   const { model } = screen;
   if (!ids.length || !model) return;
   const known = screen.workflow_waits;
-  const { busy } = await load_status(screen, { model, record_ids: ids });
-  // Without an answer nobody knows: what was locked stays so.
+  const answer = await load_status(screen, { model, record_ids: ids });
+  // Without one nobody knows: what was locked stays so, and what is may be locked yet.
+  if (is_lost(answer)) {
+    const { recovery } = screen.connection;
+    recovery.note_failure();
+    recovery.read_later(() => !is_session_over(screen) && screen.find_background_steps());
+  }
+  if (answer instanceof Failure) return;
+  const { busy } = answer;
   if (!busy) return;
   for (const id of ids) {
     // A step that began or ended meanwhile is news to the answer.

@@ -382,12 +382,23 @@ test('a run over a list locks its rows until it ends, also after a reload', asyn
   await until(() => !Object.keys(list.workflow_waits).length);
 });
 
-test('an application that was reloaded finds the steps that still run', async () => {
+test.each([
+  ['', false],
+  [', also where the server was away at first', true],
+])('an application that was reloaded finds the steps that still run%s', async (_case, is_away) => {
   const id = draft();
   await press(await open_sale(id), 'confirm');
+  // It would go on asking, and meet the fault.
+  connection.logout();
+  if (is_away) server.world.faults.add({ path: '/workflow/waits/status', status: 503 });
   const again = await open_view<FormScreen>(await sign_in(), 21, {
     current_search: [['id', '=', id]],
   });
+  if (is_away) {
+    await until(() => asked('/waits/status') > 1, 'the questions in vain');
+    server.world.faults.clear();
+    await again.connection.dispatch('GET', '/notifications');
+  }
   await until(() => shown(again)._readonly, 'the lock');
   expect([again.workflow_waits_for(id).length, shown(again)._readonly]).toEqual([1, true]);
 });

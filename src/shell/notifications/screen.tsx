@@ -71,7 +71,7 @@ export const NotificationsScreen = observer(() => {
         {list(
           unread_notifications,
           unread_refreshing && !unread_notifications.length,
-          store.unread_count ? not_read : 'No unread notifications',
+          store.unread_known && !store.unread_count ? 'No unread notifications' : not_read,
         )}
         <Pressable role="button" aria-expanded={expanded} onPress={toggle} style={styles.toggle}>
           <Icon name={expanded ? 'expand-more' : 'chevron-right'} size={20} color={colors.text.muted} />
