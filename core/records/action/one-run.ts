@@ -5,7 +5,6 @@ import type { Record } from '../record/record';
 import { latest_record, latest_records } from '../record/replacing';
 import { has_more, type Taken, taken_now } from '../record/turns';
 import { saved_somewhere } from '../record-ids';
-import { is_same_record } from '../same-record';
 
 /** Saves of records take their own turns, which other screens join. Other work that saves follows the run before it. */
 export type Saves = false | 'in turns' | 'after the former';
@@ -30,9 +29,10 @@ function runs_of({ connection }: Screen): ObservableSet<Run> {
 }
 
 /** Reading a record again makes another object of it. */
+const identity = (record: Record) => (saved_somewhere(record.id) ? record.id : record);
+
 function are_same(former: readonly Record[], records: readonly Record[]): boolean {
   if (former.length !== records.length) return false;
-  const identity = (record: Record) => (saved_somewhere(record.id) ? record.id : record);
   const wanted = new Set(latest_records(former).map(identity));
   return latest_records(records).every(record => wanted.has(identity(record)));
 }
@@ -53,11 +53,13 @@ function leaves_out(run: Run, records: readonly Record[]): boolean {
   if (!run.saves) return false;
   const { taken } = run;
   // Another screen has an object of its own, with other edits.
-  const given = latest_records(run.records);
-  const covers = (record: Record) =>
-    taken
-      ? taken.some(each => is_same_record(latest_record(each.record), record) && !has_more(each, record))
-      : given.includes(record) || !is_record_dirty(record);
+  const given = new Set(latest_records(run.records));
+  const gone = new Map(taken?.map(each => [identity(latest_record(each.record)), each]));
+  const covers = (record: Record) => {
+    const sent = gone.get(identity(record));
+    if (taken) return !!sent && !has_more(sent, record);
+    return given.has(record) || !is_record_dirty(record);
+  };
   return !latest_records(records).every(covers);
 }
 
