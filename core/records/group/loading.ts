@@ -2,12 +2,14 @@ import { runInAction } from 'mobx';
 import type { Domain } from '../../expr/types';
 import type { SearchArgs } from '../../screens/types';
 import { Unreachable } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
+import { reload_rows } from '../record/reload';
 import { latest_record } from '../record/replacing';
 import { keep_rows_in_saving } from '../record/turns';
 import type { RecordGroup } from '../record-group';
@@ -77,14 +79,19 @@ export class Loads {
   note_renewed(records: Iterable<Record>) {
     if (this.running) for (const { id } of records) this.renewed.add(id);
   }
-  /** Those that stay as they are. What was typed into one before the load began may have been given up by it. */
-  keep_renewed({ records }: RecordGroup, read: readonly Record[]): Record[] {
+  /**
+   * Those stay as they are, and are read once more: either may be the older one. What was typed into one before the load
+   * began may have been given up by it.
+   */
+  keep_renewed(group: RecordGroup, read: readonly Record[]): Record[] {
     if (!this.renewed.size) return [...read];
     const is_newer = ({ _changed, work }: Record) =>
       Object.keys(_changed).every(name => work.edits.edit_of(name) > this.began);
     const kept = new Map(
-      records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
+      group.records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
     );
+    // Of several models one search by id doesn't find them.
+    if (group.screen.data_origin !== 'model_mixin') in_background(reload_rows(group, [...kept.values()]));
     return read.map(row => kept.get(row.id) ?? row);
   }
   without_deleted(rows: readonly StoredRow[]): readonly StoredRow[] {

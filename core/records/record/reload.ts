@@ -3,7 +3,9 @@ import type { Clause } from '../../expr/types';
 import { Unreachable } from '../../session/answers';
 import { Failure } from '../../session/failures';
 import { is_unread } from '../../session/offline/unread';
-import { read_apart } from '../group/apart';
+import { portions_of } from '../../session/portions';
+import { read_apart, read_rows_apart } from '../group/apart';
+import type { RecordGroup } from '../record-group';
 import type { LoadOptions, RecordValues } from '../types';
 import { field_of, next_moment } from './edits';
 import { field_index, is_one2many } from './field-index';
@@ -49,11 +51,29 @@ function values_gone(record: Record, row: RecordValues): RecordValues {
 
 /** Rejects when the server can't be reached. */
 export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
-  const { edits } = record.work;
   const asked_at = next_moment();
   const row = await read_row(record);
   if (row instanceof Failure && row.kind === 'unreachable') throw new Unreachable('The record was not read');
-  if (!row || row instanceof Failure) return record;
+  if (row && !(row instanceof Failure)) take_row(record, row, keep_changes, asked_at);
+  return record;
+}
+
+/** Rows of a list, many with one request. Their edits stay. */
+export async function reload_rows(group: RecordGroup, records: readonly Record[]): Promise<void> {
+  const asked_at = next_moment();
+  const by_id = new Map(records.map(record => [record.id, record]));
+  for (const ids of portions_of([...by_id.keys()])) {
+    const rows = await read_rows_apart(group, [['id', 'in', ids]], { limit: ids.length });
+    if (rows instanceof Failure) return;
+    for (const row of rows) {
+      const record = by_id.get(row.id);
+      if (record) take_row(record, row, true, asked_at);
+    }
+  }
+}
+
+function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at: number) {
+  const { edits } = record.work;
   runInAction(() => {
     record.note_source(row);
     if (!keep_changes) {
@@ -73,5 +93,4 @@ export async function reload_values(record: Record, keep_changes: boolean): Prom
     if ('record_status' in whole || 'record_context' in whole) record.set_record_status();
     record.run_on_change_callbacks(Object.keys(whole));
   });
-  return record;
 }

@@ -172,6 +172,7 @@ test.each([
     if (when === 'after') edit();
     expect(await row().save()).toBeTruthy();
     row().set_value('salesperson', 2);
+    stored(id).party = 3;
     rows.arrive();
     await reading;
     await until(() => !screen.data.loading, 'the rows');
@@ -180,6 +181,8 @@ test.each([
       2,
       { salesperson: true },
     ]);
+    // What others have changed since comes as well.
+    await until(() => row().get_value('party') === 3, 'the row of now');
   },
 );
 
