@@ -429,3 +429,12 @@ test('an empty required filter is named, and an unknown operator still searches'
   expect(names(list)).toContain('Rossi Paper');
   expect(bar.active_filters).toHaveLength(1);
 });
+
+test('a record opens although the actions of its list are not there yet', async () => {
+  server.world.faults.add({ path: '/view/actions', delay: 600 });
+  await go('Parties');
+  const list = shown();
+  await until(() => list.data.records.length, 'the rows');
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record, 'the form');
+});

@@ -102,11 +102,12 @@ export async function open_in_view(
   const handled = await screen.modal_nav_handler?.(view_id, records);
   if (handled) return handled;
 
-  // Where the view doesn't list its group, the members that it opens are known all the same.
+  // Where the view doesn't list its group, the members that it opens are known all the same. So are those of the
+  // group while the view's actions are on their way.
+  const is_known = !screen.view_group.length || screen.view_group.some(id => sameId(id, view_id));
   const opening = screen.force_modal_navigation
     ? modal_action(screen, view_id)
-    : (switch_action(screen, view_id) ??
-      (screen.view_group.length ? undefined : group_link(screen, view_id)));
+    : (switch_action(screen, view_id) ?? (is_known ? group_link(screen, view_id) : undefined));
   if (!opening) return false;
   const id = single && first && records.length === 1 ? (first.id ?? first.get_value('id')) : 0;
   return execute_with(opening, [...records], saved_somewhere(id) ? [['id', '=', id]] : []);
