@@ -168,7 +168,7 @@ class HumanInputForm {
     const { place, submission } = this;
     const has_record = (each: Screen) => each.single_record && !!each.active_record;
     if (submission || screen.root_screen === place || has_record(place) || !has_record(screen)) return false;
-    return !dialogs_over(screen.root_screen).length;
+    return !session_services.is_window_open?.() && !dialogs_over(screen.root_screen).length;
   }
   /** With all that is typed. */
   async move_to(screen: Screen): Promise<Screen | false> {
