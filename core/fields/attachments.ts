@@ -8,7 +8,7 @@ import { files_aside } from '../session/files-aside';
 import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../session/writing';
-import { type Addition, is_there, note_outcome } from './lost-additions';
+import { type Addition, is_there, note_outcome, note_sent } from './lost-additions';
 import type { FieldId, PickedFile } from './types';
 
 interface NoteOptions {
@@ -85,6 +85,7 @@ export class AttachmentsHandler {
       tell_failure(this.screen, 'uncertain');
       return plain_answer(there);
     }
+    note_sent(this.screen, added);
     const answer = await this.add(path, body);
     note_outcome(this.screen, added, answer);
     return answer;

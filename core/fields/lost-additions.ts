@@ -5,6 +5,7 @@ import { Failure, is_lost } from '../session/failures';
 import { ask_person } from '../session/questions';
 import { ask, list_of, row_with } from '../session/reading';
 import { is_same_file, type SentFile, shown_with } from '../session/same-file';
+import { is_session_over } from '../session/session-owner';
 import { translated } from '../session/translated';
 
 /** A comment, or a file, for a record of the server. */
@@ -14,8 +15,14 @@ export type Addition = { record_id: number } & (
   | { kind: 'list'; file: SentFile; place: string }
 );
 
-/** Those that were sent without an answer. Sent again, they would be there twice. */
+/** Those that were sent and have no answer. Sent again, they would be there twice. */
 const lost = new WeakMap<Screen, Set<string>>();
+
+function lost_on(screen: Screen): Set<string> {
+  const keys = lost.get(screen) ?? new Set<string>();
+  lost.set(screen, keys);
+  return keys;
+}
 
 /** All photos of a camera may have one name. */
 const key_of = (added: Addition) =>
@@ -26,11 +33,13 @@ const key_of = (added: Addition) =>
   ]);
 const are_rows = list_of(row_with<StoredRow>({}));
 
+export function note_sent(screen: Screen, added: Addition) {
+  lost_on(screen).add(key_of(added));
+}
 export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
-  const keys = lost.get(screen) ?? new Set();
-  lost.set(screen, keys);
-  if (is_lost(answer) || failedAtNetwork(answer)) keys.add(key_of(added));
-  else keys.delete(key_of(added));
+  // Nobody saw the answer that came after the session had ended: what was written comes back to be sent.
+  if (is_lost(answer) || failedAtNetwork(answer) || is_session_over(screen)) return;
+  lost_on(screen).delete(key_of(added));
 }
 
 /**

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { users } from '../../devserver/data/users';
 import type { Domain } from '../expr/types';
 import type { One2ManyField } from '../fields/one2many/one2many';
@@ -106,6 +106,27 @@ test('a half-written comment is unsaved work, and outlives the session', async (
   await connection.login({ email: 'ana@example.com', password: 'demo' });
   expect(group.getScreen(11)).toBe(form);
   expect(note).toMatchObject({ active: true, text: 'Calls back', record: form.active_record });
+});
+
+test('a comment that was stored while the session ended is not written twice', async () => {
+  const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
+  type(form, '555');
+  const field = form.get_field_by_name('phone')!;
+  const add = () => field.add_note(shown(form), { body: 'Calls back' });
+  const request = globalThis.fetch;
+  const slow = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...given) => {
+    const answer = await request(...given);
+    if (String(given[0]).endsWith('/record/comments')) connection.logout(true);
+    return answer;
+  });
+  await add();
+  slow.mockRestore();
+  await come_back('ana@example.com');
+  const again = add();
+  const { dialog_queue } = connection.notifications;
+  await until(() => dialog_queue.length, 'the question');
+  await dialog_queue[0]!.actions.find(({ name }) => name === "Yes, that's it")!.callback!();
+  expect([(await again).ok, server.world.db.all('note').length]).toEqual([true, 1]);
 });
 
 test('signing out asks about a dialog over the tile of a board, and saves it', async () => {
