@@ -192,6 +192,11 @@ class Person {
     for (const [note, at] of this.typed_lines) if (at <= up_to) this.typed_lines.delete(note);
   }
 
+  /** The save before something else, such as that of an urgent sale without a delivery. */
+  private was_refused(sent_at: number): boolean {
+    return [...this.typed].some(([name, { at }]) => at <= sent_at && !!this.record._changed[name]);
+  }
+
   async refresh() {
     const cut = this.dice.chance(0.2);
     this.log.push(`others reload the form${cut ? ', without a connection' : ''}`);
@@ -219,10 +224,7 @@ class Person {
     const answer = await work;
     server.world.faults.clear();
     this.log.push(`-> ${answer ? 'done' : 'not done'}`);
-    // The save before it may have been refused.
-    const is_unsaved = ([name, { at }]: [string, { at: number }]) =>
-      at <= sent_at && !!this.record._changed[name];
-    if (answer || ![...this.typed].some(is_unsaved)) this.saved(sent_at);
+    if (answer || !this.was_refused(sent_at)) this.saved(sent_at);
     if (!answer || discount) return;
     expect(this.sale!.priority).toBe('urgent');
     // Typed before the sale was saved for the method, which has changed it since.
@@ -300,7 +302,7 @@ class Person {
     await dialog.actions.find(({ name }) => name === choice)!.callback!();
     dialog.remove?.();
     await this.settle();
-    if (choice === 'Save & refresh') this.saved(sent_at);
+    if (choice === 'Save & refresh' && !this.was_refused(sent_at)) this.saved(sent_at);
     if (choice === 'Discard & refresh') this.know_the_server();
   }
 

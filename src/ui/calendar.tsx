@@ -210,7 +210,8 @@ const Day = memo(
         aria-selected={chosen}
         disabled={!open}
         tabIndex={is_cursor ? 0 : -1}
-        repeats={dots === undefined ? undefined : 'day'}
+        // A day of another month turns the page.
+        repeats={dots === undefined || outside ? undefined : 'day'}
         onPress={() => pick(time)}
         style={({ pressed }) => [
           styles.day,
