@@ -116,6 +116,7 @@ export const spanish: Record<string, string> = {
   "The records couldn't be loaded": 'No se pudieron cargar los registros',
   'These records were loaded before.': 'Estos registros se cargaron antes.',
   "The server can't be reached": 'No se puede conectar con el servidor',
+  'The server has no such view.': 'El servidor no tiene esta vista.',
   "The sign-in form couldn't be loaded": 'No se pudo cargar el formulario de acceso',
   "This action can't be executed from multiple records":
     'Esta acción no se puede ejecutar con varios registros',

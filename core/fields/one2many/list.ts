@@ -92,10 +92,10 @@ function view_for(
   if (known) return { ...known, custom_id: `o2m_${field.original_id}` };
   const is_wanted = () => field.current_record === record;
   const build = () => is_wanted() && initialize(field, record, { ...options, force: true });
-  const build_later = () => connection.recovery.read_later(build);
-  connection
-    .ensureRouteDefinition(id)
-    .then(definition => (definition ? build() : build_later()), build_later);
+  connection.ensureRouteDefinition(id).then(
+    definition => definition && build(),
+    () => connection.recovery.read_later(build),
+  );
   return undefined;
 }
 

@@ -318,12 +318,15 @@ test('a link to a view outside the menu opens it as a dialog', async () => {
   await until(() => opened.initialized);
 });
 
-test('a view that the server fails to describe is not said to be closed to the user', async () => {
+test.each([
+  ['fails', 500, "Can't reach the server. Check your connection and try again."],
+  ['refuses', 404, 'No tiene acceso a esta vista.'],
+])('people hear why a view does not open that the server %s to describe', async (_case, status, message) => {
   const list = await open_view(connection, sale_list);
   const link = new Action({ id: 904, type: 'link', target_view: 23, inline_loading: true }, list);
-  server.world.faults.add({ path: '/view/definition', status: 500, times: 1 });
+  server.world.faults.add({ path: '/view/definition', status, times: 1 });
   expect(await link.execute([list.data.records[0]!])).toBe(false);
-  expect(messages()).toEqual(["The server's answer can't be used. Try again later."]);
+  expect(messages()).toEqual([message]);
 });
 
 test('after its confirmation an action gets all that it was called with', async () => {

@@ -6,7 +6,6 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback, SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { sameId } from '../../session/answers';
-import { tell_failure } from '../../session/failures';
 import { note_left } from '../../session/navigation-session';
 import { is_id } from '../../session/reading';
 import { go_to_route } from '../../session/screen-names';
@@ -107,10 +106,7 @@ export async function open_link(
   const navigate = screen.navigate || screen.root_screen.navigate;
   if (modal || !navigate || !route) {
     const definition = action.target_view_definition || (await action.loadTargetDefinition(target));
-    if (!definition) {
-      tell_failure(screen, 'unreadable');
-      return false;
-    }
+    if (!definition) return refuse(screen, 'No tiene acceso a esta vista.');
     action.maybe_update_navigation_session(target, true);
     const context = { ...domain_to_object(state.current_search ?? []), ...screen.search_context };
     const opened = add_screen(

@@ -73,7 +73,7 @@ export function ensureRouteDefinition(
   const args = { view_id, environment: environment() };
   // A forced request, or another session, may have taken over while this one was under way.
   const is_current = () => pending.get(key) === request;
-  const request = ask_or_reject(connection, '/view/definition', args, is_definition)
+  const request = ask_or_reject(connection, '/view/definition', args, is_definition, { insist: true })
     .then(found => {
       if (found && is_current() && pending === connection._definition_promises) {
         runInAction(() => connection.full_definitions.set(key, found));

@@ -56,7 +56,7 @@ function useDefinition(view: ViewDefinition) {
       answer => {
         if (!wanted) return;
         if (answer) set_definition(answer);
-        else set_error(new Error(translate('Try again later.')));
+        else set_error(new Error(translate('The server has no such view.')));
       },
       failure => {
         if (!wanted) return;
