@@ -69,6 +69,14 @@ test('a dialog closes when its callback agrees, and stays when it refuses or fai
   await dialog!.callbackWrapper(async () => false);
   await expect(dialog!.callbackWrapper(() => Promise.reject(new Error('no')))).rejects.toThrow('no');
   expect(manager.dialog_queue).toHaveLength(1);
+  // Who presses again during a slow save goes on once.
+  let times = 0;
+  const save = async () => {
+    await Promise.resolve();
+    times++;
+  };
+  await Promise.all([dialog!.callbackWrapper(save), dialog!.callbackWrapper(save)]);
+  expect([times, dialog!.running.size]).toEqual([1, 0]);
   await dialog!.callbackWrapper(dialog!.actions[0]!.callback);
   expect(manager.dialog_queue).toHaveLength(0);
 });

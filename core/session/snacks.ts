@@ -1,4 +1,4 @@
-import { action, computed, observable, observableRef, observableShallow } from 'mobx';
+import { action, computed, observable, observableRef, observableShallow, runInAction } from 'mobx';
 import type { ComponentType } from 'react';
 import { uptime } from '../expr/clock';
 import { new_uuid } from './uuid';
@@ -142,6 +142,8 @@ export class DialogNotification {
   readonly html: boolean;
   @observable accessor message: string;
   @observableRef accessor actions: DialogAction[];
+  /** What the buttons have begun and not ended. */
+  @observableShallow accessor running = new Map<() => unknown, Promise<void>>();
 
   constructor(
     options: DialogOptions,
@@ -153,9 +155,21 @@ export class DialogNotification {
     this.actions = options.actions ?? [];
   }
 
-  /** Runs a button's callback; the dialog stays open while it answers falsy or fails. */
+  /**
+   * Runs a button's callback; the dialog stays open while it answers falsy or fails. A second press takes part in the
+   * first.
+   */
   async callbackWrapper(callback?: () => unknown): Promise<void> {
-    if (!callback || (await callback())) this.remove();
+    if (!callback) return this.remove();
+    return this.running.get(callback) ?? this.run(callback);
+  }
+  private run(callback: () => unknown): Promise<void> {
+    const work = async () => {
+      if (await callback()) this.remove();
+    };
+    const running = work().finally(() => runInAction(() => this.running.delete(callback)));
+    runInAction(() => this.running.set(callback, running));
+    return running;
   }
 
   remove() {

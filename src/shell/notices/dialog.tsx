@@ -67,6 +67,7 @@ export const ConfirmationDialogNative = observer(
                       ? 'transparent'
                       : color || (dialog.actions.length > 1 ? 'transparent_border' : undefined)
                   }
+                  busy={!!callback && dialog.running.has(callback)}
                   style={[styles.button, is_crowded && styles.half]}
                   onPress={() =>
                     void dialog
