@@ -161,14 +161,15 @@ class HumanInputForm {
   }
 
   /**
-   * Whoever opens the record of a step answers it there: a list that asks, or another form, may be out of sight for the
-   * rest of the day.
+   * Whoever opens the record of a step answers it there: the list that asks, or another form, may be out of sight for
+   * the rest of the day.
    */
-  makes_way_for(screen: Screen): boolean {
-    const { place, submission } = this;
-    const has_record = (each: Screen) => each.single_record && !!each.active_record;
-    if (submission || screen.root_screen === place || has_record(place) || !has_record(screen)) return false;
-    return !session_services.is_window_open?.() && !dialogs_over(screen.root_screen).length;
+  makes_way_for({ active_record, connection, root_screen, single_record }: Screen): boolean {
+    const group = connection.main_screen_group;
+    const is_in_sight = !!group && group.active_screen === root_screen;
+    if (this.submission || root_screen === this.place || !is_in_sight) return false;
+    if (!single_record || !active_record) return false;
+    return !session_services.is_window_open?.() && !dialogs_over(root_screen).length;
   }
   /** With all that is typed. */
   async move_to(screen: Screen): Promise<Screen | false> {

@@ -243,6 +243,15 @@ test('whoever opens a record whose step a list still asks answers it there, with
   await until(() => !shown(screen)._readonly, 'the record to be free');
 });
 
+test('a form out of sight takes no question away from the list in which it is being answered', async () => {
+  const screen = await open_sale(draft());
+  const { list, sale_of } = await checked_at_once(1);
+  const form = await step_form(list);
+  const step = server.world.workflows.step_of(sale_of(form)) as Json;
+  expect([shown(screen).id, await screen.open_human_input(step)]).toEqual([sale_of(form).id, false]);
+  expect([screen.current_modals, list.current_modals]).toEqual([[], [form]]);
+});
+
 test('a step that follows from an answer comes before those of other records, in a form of its own', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(2);
   const first = await step_form(list);
