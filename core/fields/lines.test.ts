@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { declareEnvironment } from '../expr/environment';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
@@ -106,6 +106,21 @@ test('a slow line changes what follows from it, and nothing that was typed meanw
   } finally {
     model.on_change = on_change;
   }
+});
+
+test('who stays in a form while "Save" of the question still runs is not led out of it', async () => {
+  const { field } = await open_draft();
+  const { member, choose } = await open_line(field, field.getRecords()[0]);
+  server.world.faults.add({ path: '/data/on_change', delay: 50, times: 1 });
+  choose(2);
+  const leave = vi.fn();
+  ask_before_leaving(member, leave);
+  const dialog = connection.notifications.dialog_queue.at(-1)!;
+  const [save, , cancel] = dialog.actions;
+  const saving = dialog.callbackWrapper(save!.callback);
+  await dialog.callbackWrapper(cancel!.callback);
+  await saving;
+  expect(leave).not.toHaveBeenCalled();
 });
 
 test('a line that is deleted takes its open form along', async () => {

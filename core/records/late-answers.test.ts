@@ -263,8 +263,7 @@ class Person {
   /** Presses a button of the question that is shown. */
   private answer(choice: string) {
     const dialog = this.connection.notifications.dialog_queue.at(-1)!;
-    const done = Promise.resolve(dialog.actions.find(({ name }) => name === choice)!.callback?.());
-    dialog.remove?.();
+    const done = dialog.callbackWrapper(dialog.actions.find(({ name }) => name === choice)!.callback);
     if (choice !== 'Save & refresh') return;
     this.saves++;
     void done.then(() => this.saves--);

@@ -2,7 +2,8 @@ import type { RecordValues } from '../records/types';
 import type { Connection } from './connection/connection';
 import { type TextValues, translated } from './translated';
 
-type Choice = readonly [label: string, color: string, work?: () => unknown];
+/** `is_wanted` is false once the person has closed the question by another button: they don't go on then. */
+type Choice = readonly [label: string, color: string, work?: (is_wanted: () => boolean) => unknown];
 
 interface QuestionOptions {
   values?: TextValues;
@@ -25,13 +26,13 @@ export function ask_person(
     name: translated(locale, label),
     color,
     callback: async () => {
-      await work?.();
+      await work?.(() => notifications.dialog_queue.includes(dialog));
       return true;
     },
   }));
   const same = once ? notifications.dialog_queue.filter(open => open.message === message) : [];
   for (const open of same) open.remove();
-  notifications.addDialog({ message, html, actions }, back);
+  const dialog = notifications.addDialog({ message, html, actions }, back);
 }
 
 /**

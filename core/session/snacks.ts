@@ -260,12 +260,14 @@ export class NotificationManager {
     options: DialogOptions,
     back = false,
     body_component?: ComponentType<{ dialog: DialogNotification }>,
-  ) {
+  ): DialogNotification {
     const actions =
       back && Array.isArray(options.actions)
         ? [{ name: '< Back', color: 'off' }, ...options.actions]
         : options.actions;
-    this.dialog_queue.push(new DialogNotification({ ...options, actions }, this, body_component));
+    const dialog = new DialogNotification({ ...options, actions }, this, body_component);
+    this.dialog_queue.push(dialog);
+    return dialog;
   }
 
   @action removeDialog(id: string): false {

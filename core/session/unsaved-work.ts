@@ -123,9 +123,9 @@ function ask_to_save(
   give_up?: () => void,
 ) {
   if (!screens.length) return go_on();
-  const save = async () => {
+  const save = async (is_wanted: () => boolean) => {
     // People type on while a slow save runs: that is saved, too.
-    if ((await save_all(screens)) && (await save_all(screens))) go_on();
+    if ((await save_all(screens)) && (await save_all(screens)) && is_wanted()) go_on();
   };
   const discard = () => {
     give_up?.();

@@ -175,8 +175,8 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
     flip();
     return;
   }
-  const save_and_flip = async () => {
-    if (await screen.save_before_reload()) flip();
+  const save_and_flip = async (is_wanted: () => boolean) => {
+    if ((await screen.save_before_reload()) && is_wanted()) flip();
   };
   ask_person(
     screen.connection,
