@@ -227,7 +227,7 @@ export class RecordGroup {
   @action replaceRecords(replacements: ReadonlyMap<Record, Record>) {
     for (const replacement of replacements.values()) replacement.group = this;
     this.records = this.records.map(record => replacements.get(record) ?? record);
-    this.loads.note_renewed(replacements.values());
+    this.loads.note_renewed(replacements);
     this.screen.replace_selected?.(replacements);
     const { active_record } = this.screen;
     const active = [...replacements].find(([old]) => is_same_record(old, active_record));

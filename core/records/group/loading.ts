@@ -34,6 +34,8 @@ export class Loads {
   private readonly deleted = new Set<RecordId>();
   /** Ids of those that an answer has renewed since then, such as that of a save: the rows may be older. */
   private readonly renewed = new Set<RecordId>();
+  /** Ids of those that were created since then: the rows that are on their way may lack them. */
+  private readonly created = new Set<RecordId>();
   /** The search that the rows answer; false when they belong to the next one as well. */
   private answered: string | false = '';
 
@@ -47,6 +49,7 @@ export class Loads {
     this.edited.clear();
     this.deleted.clear();
     this.renewed.clear();
+    this.created.clear();
     this.full?.abort();
     this.full = abort;
     return { abort, is_wanted: this.full_loads() };
@@ -76,8 +79,13 @@ export class Loads {
   note_deleted(id: RecordId) {
     if (this.running) this.deleted.add(id);
   }
-  note_renewed(records: Iterable<Record>) {
-    if (this.running) for (const { id } of records) this.renewed.add(id);
+  /** The new records by those whose places they take. */
+  note_renewed(replacements: ReadonlyMap<Record, Record>) {
+    if (!this.running) return;
+    for (const [former, { id }] of replacements) {
+      this.renewed.add(id);
+      if (!saved_somewhere(former.id)) this.created.add(id);
+    }
   }
   /**
    * Those stay as they are, and are read once more: either may be the older one. What was typed into one before the load
@@ -93,6 +101,16 @@ export class Loads {
     // Of several models one search by id doesn't find them.
     if (group.screen.data_origin !== 'model_mixin') in_background(reload_rows(group, [...kept.values()]));
     return read.map(row => kept.get(row.id) ?? row);
+  }
+  /** With those that were created meanwhile, in their places. */
+  keep_created({ records }: RecordGroup, read: readonly Record[]): Record[] {
+    const rows = [...read];
+    if (!this.created.size) return rows;
+    const ids = new Set(read.map(({ id }) => id));
+    records.forEach((row, place) => {
+      if (this.created.has(row.id) && !ids.has(row.id)) rows.splice(place, 0, row);
+    });
+    return rows;
   }
   without_deleted(rows: readonly StoredRow[]): readonly StoredRow[] {
     return this.deleted.size ? rows.filter(({ id }) => !this.deleted.has(id)) : rows;
@@ -193,6 +211,7 @@ function apply_answer(
 ) {
   const { partial } = options;
   const { screen, single_record } = group;
+  const has_same_rows = !single_record && group.loads.are_rows_of(search);
   if (answer && !partial) {
     group.load_failure = false;
     group.loads.note_answered(search);
@@ -209,7 +228,8 @@ function apply_answer(
   } else if (answer) {
     const edited = group.loads.take_edited();
     const rows = group.loads.without_deleted(answer);
-    group.records = keep_rows_in_saving(group, group.loads.keep_renewed(group, group.records_of(rows)));
+    const read = group.loads.keep_renewed(group, group.records_of(rows));
+    group.records = keep_rows_in_saving(group, has_same_rows ? group.loads.keep_created(group, read) : read);
     group.deleted_here = answer.length - rows.length;
     group.setChanged(false);
     put_back(group, edited);

@@ -186,6 +186,22 @@ test.each([
   },
 );
 
+test('a record that is created while its list is read anew stays in it', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const rows = hold_answer('/data/get');
+  const reading = list.do_search(list.search_state);
+  await rows.done();
+  const record = list.data.addRecord({ index: 0 });
+  record.set_values({ name: 'New in town', code: 'N-1', kind: 'customer' });
+  expect(await record.save()).toBeTruthy();
+  const { id } = server.world.db.all('party').find(({ name }) => name === 'New in town')!;
+  rows.arrive();
+  await reading;
+  await settled(list);
+  expect(list.data.get_record_by_id(id)?.get_value('name')).toBe('New in town');
+  expect(list.data.records.length).toBe(21);
+});
+
 test('what was saved while a method ran is not changed back by its answer', async () => {
   const form = await open_sale(a_draft().id);
   const method = hold_answer('/actions/method');
