@@ -30,5 +30,7 @@ export default defineConfig({
     server: { deps: { inline: [/pouchdb-adapter-react-native-sqlite/, /op-sqlite/] } },
     alias: { '@op-engineering/op-sqlite': '@op-engineering/op-sqlite/lib/module/index.js' },
     testTimeout: 20_000,
+    // What is still being said when a file has ended would count as an error of the run.
+    disableConsoleIntercept: true,
   },
 });
