@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { decoded } from '../core/expr/common/urls';
+import { url_decoded } from '../core/expr/common/urls';
 import type { Navigation } from '../core/session/contexts';
 import { remove_screen } from '../core/session/screen-group';
 import { search_of_address } from '../core/session/search-state';
@@ -76,5 +76,5 @@ export function useAddress(): Place & { navigation: Navigation } {
   }, [steps]);
   const path = window.location.pathname.replace(/^\/+/, '');
   const search = useMemo(() => search_of_address(new URLSearchParams(window.location.search)), [visit]);
-  return { path: decoded(path), search, visit, navigation: steps };
+  return { path: url_decoded(path), search, visit, navigation: steps };
 }

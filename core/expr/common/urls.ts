@@ -12,7 +12,7 @@ interface UrlSearchState extends SearchState {
 }
 
 /** Texts from outside may hold a "%" that stands for itself. */
-export function decoded(text: string): string {
+export function url_decoded(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {

@@ -1,7 +1,7 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
-import { has_changes, next_moment, now } from '../../records/record/edits';
+import { field_of, has_changes, next_moment, now } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
@@ -210,8 +210,7 @@ function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord)
     lists.includes(name) ||
     ((edits.is_later(name, position) || !is_known) && edits.edit_of(name) >= row.work.edits.edit_of(name));
   const is_changed = (name: string) =>
-    Object.hasOwn(editable, name) &&
-    (!!own(form_record._changed, name.replace(/\.$/, '')) || lists.includes(name));
+    Object.hasOwn(editable, name) && (!!own(form_record._changed, field_of(name)) || lists.includes(name));
   const happened = Object.entries(field.cleanValues(all, true)).filter(
     ([name]) => name !== 'id' && has_happened(name),
   );
@@ -303,7 +302,7 @@ function take_back(field: One2ManyField) {
       const sent = Object.keys(row._changed).filter(
         name => !edits.is_later(name, sent_at) && row.get_value(name) !== values[name],
       );
-      const is_typed = (name: string) => own(row._changed, name.replace(/\.$/, ''));
+      const is_typed = (name: string) => own(row._changed, field_of(name));
       // Of a row that was read again meanwhile the rest is newer.
       const names = Object.keys({ ...values, ...row._values }).filter(
         name => row === before.row || is_typed(name),

@@ -6,6 +6,7 @@ import { own } from '../by-name';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
+import { field_of } from './edits';
 import type { Record } from './record';
 
 /** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
@@ -92,7 +93,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
 function keep_saved(record: Record, { _values }: Record, typed: readonly string[]) {
   const names = typed.filter(name => !own(record._changed, name));
   if (!names.length) return;
-  const is_kept = ([name]: [string, unknown]) => names.includes(name.replace(/\.$/, ''));
+  const is_kept = ([name]: [string, unknown]) => names.includes(field_of(name));
   record.store(Object.fromEntries(Object.entries(_values).filter(is_kept)));
   // What follows from them, too.
   in_background(record.reload_values({ keep_changes: true }));
@@ -114,7 +115,7 @@ function row_in_list(record: Record, values: RecordValues): RecordValues {
   if (!is_mixed(record.screen) || !record.get_value('real_id')) return { id: record.id, ...values };
   const is_own = ([name, value]: [string, unknown]) =>
     identity.has(name) ||
-    (!Object.hasOwn(values, name.replace(/\.$/, '')) && !(isRecord(value) && 'get_value' in value));
+    (!Object.hasOwn(values, field_of(name)) && !(isRecord(value) && 'get_value' in value));
   return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
 }
 

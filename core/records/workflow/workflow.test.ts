@@ -67,6 +67,16 @@ async function step_form(screen: Screen): Promise<Screen> {
   await until(() => shown(form).get_value('comment'), 'the defaults of the step');
   return form;
 }
+/** A sale that waits for a person, who has typed a reason. */
+async function approval() {
+  const id = draft();
+  const screen = await open_sale(id);
+  await press(screen, 'confirm');
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  shown(form).set_value('reason', 'A good customer');
+  return { id, screen, form };
+}
 
 test('a sale is confirmed: checked in the background, approved by a person, done', async () => {
   // It ends when the test says so, also on a busy machine.
@@ -270,12 +280,7 @@ test('a step that follows from an answer comes before those of other records, in
 test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
   'an answer that the server refuses with %o leaves the form open, and the record shows how things stand',
   async fault => {
-    const id = draft();
-    const screen = await open_sale(id);
-    await press(screen, 'confirm');
-    server.world.workflows.settle();
-    const form = await step_form(screen);
-    shown(form).set_value('reason', 'A good customer');
+    const { id, screen, form } = await approval();
     server.world.faults.add({ path: '/workflow/human_input/*', ...fault, times: 1 });
     sales().find(sale => sale.id === id)!.comment = 'Approved by a colleague';
     const [approve] = form.workflow ? form.workflow.buttons : [];
@@ -290,12 +295,7 @@ test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
 test.each(['at once', 'with the next press'])(
   'a step that was answered though nobody said so closes %s, and not before the server can be asked',
   async when => {
-    const id = draft();
-    const screen = await open_sale(id);
-    await press(screen, 'confirm');
-    server.world.workflows.settle();
-    const form = await step_form(screen);
-    shown(form).set_value('reason', 'A good customer');
+    const { id, screen, form } = await approval();
     const approve = () => (form.workflow as Json).buttons[0].custom_action.execute([]);
     const path = '/workflow/human_input/*';
     server.world.faults.add({ path, method: 'POST', drop: 'after', times: 1 });
@@ -320,12 +320,7 @@ test.each(['at once', 'with the next press'])(
 );
 
 test('a step that a colleague has answered meanwhile closes with the next press', async () => {
-  const id = draft();
-  const screen = await open_sale(id);
-  await press(screen, 'confirm');
-  server.world.workflows.settle();
-  const form = await step_form(screen);
-  shown(form).set_value('reason', 'A good customer');
+  const { id, screen, form } = await approval();
   const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!)!;
   server.world.workflows.submit(step.pending_token, 1, { reason: 'For a colleague' });
   await (form.workflow as Json).buttons[0].custom_action.execute([]);
@@ -337,11 +332,7 @@ test('a step that a colleague has answered meanwhile closes with the next press'
 });
 
 test('an answer that is none leaves the form of a step open', async () => {
-  const screen = await open_sale(draft());
-  await press(screen, 'confirm');
-  server.world.workflows.settle();
-  const form = await step_form(screen);
-  shown(form).set_value('reason', 'A good customer');
+  const { screen, form } = await approval();
   server.world.faults.add({ path: '/workflow/human_input/*', body: null, times: 1 });
   const [approve] = form.workflow ? form.workflow.buttons : [];
   await (approve!.custom_action as Json).execute([]);

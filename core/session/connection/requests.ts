@@ -1,5 +1,5 @@
 import { read_json } from '../../expr/common/json';
-import { decoded } from '../../expr/common/urls';
+import { url_decoded } from '../../expr/common/urls';
 import { environment } from '../../expr/environment';
 import type { Clause } from '../../expr/types';
 import type { RecordId } from '../../records/types';
@@ -302,6 +302,13 @@ function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '
   return new Failure('unreadable');
 }
 
+/** Ends a request when the caller does, or has waited long enough. */
+function patient_signal(patience: number | undefined, abort?: AbortController | false | null) {
+  const own = abort || new AbortController();
+  const limit = patience && setTimeout(() => own.abort(), patience);
+  return { signal: own.signal, stop: () => limit && clearTimeout(limit) };
+}
+
 /** Rejects only when the network fails or the request is abandoned. */
 export async function fetchGet(
   connection: Connection,
@@ -309,11 +316,8 @@ export async function fetchGet(
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
 ): Promise<ReadAnswer> {
-  const abort = abortController || new AbortController();
-  const limit = opts?.patience && setTimeout(() => abort.abort(), opts.patience);
-  const answer = await reach(connection, address, { method: 'GET', headers, signal: abort.signal }).finally(
-    () => limit && clearTimeout(limit),
-  );
+  const { signal, stop } = patient_signal(opts?.patience, abortController);
+  const answer = await reach(connection, address, { method: 'GET', headers, signal }).finally(stop);
   const { ok, status } = answer;
   if (status === 401) refused(connection, headers);
   if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
@@ -332,7 +336,7 @@ export async function fetchGet(
     return { ok: false, status, result: false, refusal };
   }
   const result = await read_body(answer, blob).catch(error => {
-    throw abort.signal.aborted ? error : new Unreachable(error.message);
+    throw signal.aborted ? error : new Unreachable(error.message);
   });
   return { ok, status, result };
 }
@@ -342,7 +346,7 @@ async function read_body(answer: Response, blob = false): Promise<unknown> {
   if (blob && environment() === 'native') return handleNativeBlobResponse(answer);
   const name = answer.headers.get('x-filename');
   // Headers hold plain letters only: servers write the others as addresses do.
-  if (blob) return { filename: name && decoded(name), data: await answer.blob() };
+  if (blob) return { filename: name && url_decoded(name), data: await answer.blob() };
   const text = await answer.text();
   const is_json = type_of(answer).includes('application/json');
   return is_json && text ? JSON.parse(text) : text;
@@ -359,11 +363,11 @@ export async function write(
   opts: DispatchOptions = {},
 ): Promise<unknown> {
   const body = JSON.stringify(args);
-  const abort = opts.abort ?? new AbortController();
   const was_offline = connection.offline_mode;
-  const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience + body.length / bytes_per_ms);
+  const patience = opts.patience && opts.patience + body.length / bytes_per_ms;
+  const { signal, stop } = patient_signal(patience, opts.abort);
   try {
-    const answer = await reach(connection, address, { method, headers, body, signal: abort.signal });
+    const answer = await reach(connection, address, { method, headers, body, signal });
     if (raw_response && !(opts.fits && is_unanswered(answer.status))) {
       if (answer.status === 401) refused(connection, headers);
       return answer;
@@ -372,7 +376,7 @@ export async function write(
   } catch {
     return was_offline && opts.fits ? new Unsent() : lost(opts);
   } finally {
-    if (limit) clearTimeout(limit);
+    stop();
   }
 }
 
@@ -425,15 +429,10 @@ export async function remove(
     return opts.fits ? new Failure('refused', message) : false;
   };
   const was_offline = connection.offline_mode;
-  const abort = opts.abort ?? new AbortController();
-  const limit = opts.patience && setTimeout(() => abort.abort(), opts.patience);
+  const { signal, stop } = patient_signal(opts.patience, opts.abort);
   try {
     const full_address = args ? address + connection.createQuery(args) : address;
-    const answer = await reach(connection, full_address, {
-      method: 'DELETE',
-      headers,
-      signal: abort.signal,
-    });
+    const answer = await reach(connection, full_address, { method: 'DELETE', headers, signal });
     const { status } = answer;
     const has_ended = status === 401 && refused(connection, headers);
     if (status === 204 && !(raw_response && opts.fits)) return { success: true };
@@ -450,6 +449,6 @@ export async function remove(
     if (error instanceof SyntaxError) return fail('Delete failed');
     return was_offline && opts.fits ? new Unsent() : lost(opts);
   } finally {
-    if (limit) clearTimeout(limit);
+    stop();
   }
 }

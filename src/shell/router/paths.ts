@@ -1,4 +1,4 @@
-import { decoded } from '../../../core/expr/common/urls';
+import { url_decoded } from '../../../core/expr/common/urls';
 
 /** In-app addresses that don't name a route. */
 const paths = new Map([
@@ -7,12 +7,12 @@ const paths = new Map([
 ]);
 
 /** Only in a query does a plus stand for a blank. */
-const decode_entry = (text: string) => decoded(text.replace(/\+/g, ' '));
+const decode_entry = (text: string) => url_decoded(text.replace(/\+/g, ' '));
 
 /** Splits "/route?name=value" into the drawer screen and its parameters, all of them texts. */
 export function parsePath(path?: string | null): { route: string; params?: Record<string, string> } {
   const [proper = '', query] = String(path ?? '').split('?');
-  const route = paths.get(proper) ?? decoded(proper.replace(/^\//, ''));
+  const route = paths.get(proper) ?? url_decoded(proper.replace(/^\//, ''));
   if (!query) return { route };
   const entries = query
     .split('&')
