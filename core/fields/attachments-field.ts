@@ -2,7 +2,6 @@ import { action, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import { own } from '../records/by-name';
 import type { ChosenFile } from '../records/holders/binary-value';
-import { save_patience } from '../records/record/on-change';
 import type { Record as DataRecord } from '../records/record/record';
 import { shown_record } from '../records/record/replacing';
 import { known_to_server } from '../records/record-ids';
@@ -196,7 +195,7 @@ export class AttachmentsField extends MultiLinkField {
     };
     const path = '/attachment/field_upload';
     // A save waits for it.
-    const options = { if_lost: 'caller', patience: save_patience } as const;
+    const options = { if_lost: 'caller' } as const;
     const answer = await write(screen, 'POST', path, body, is_stored, options);
     return answer instanceof Failure ? [] : answer.attachments;
   }

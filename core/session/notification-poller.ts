@@ -1,4 +1,3 @@
-import { uptime } from '../expr/clock';
 import { isRecord } from './answers';
 import { browser_notifications } from './browser-notifications';
 import type { Connection } from './connection/connection';
@@ -22,9 +21,6 @@ interface PollerOptions {
   pause_when_hidden?: boolean;
 }
 
-/** How long a round may take before the next one begins beside it. */
-const patience = 30_000;
-
 const page = () => (typeof document === 'undefined' ? undefined : document);
 
 /** Runs named handlers one after another, again and again. */
@@ -35,7 +31,7 @@ export class EventPoller {
   timer: ReturnType<typeof setInterval> | null = null;
   _running = false;
   private is_over = false;
-  private round_began: number | null = null;
+  private is_asking = false;
 
   constructor(
     readonly connection: Connection,
@@ -98,11 +94,10 @@ export class EventPoller {
    * it, and people's own requests need them.
    */
   async _pollAll(): Promise<void> {
-    const began = uptime();
-    if (!this.connection.token || (this.round_began !== null && began - this.round_began < patience)) return;
-    this.round_began = began;
+    if (!this.connection.token || this.is_asking) return;
+    this.is_asking = true;
     await this.run_handlers(this_session(this.connection));
-    if (this.round_began === began) this.round_began = null;
+    this.is_asking = false;
   }
 
   private async run_handlers(session: Owner) {

@@ -169,13 +169,15 @@ test('polls at once and then regularly; the list only while somebody looks', asy
 });
 
 test('a server that is slow to answer is not asked again and again', async () => {
-  const dispatch = vi.fn(() => new Promise(() => {}));
+  let answer = (_: unknown) => {};
+  const dispatch = vi.fn(() => new Promise(resolve => (answer = resolve)));
   const poller = new EventPoller({ token: 'one', dispatch } as unknown as Connection);
   poller.registerHandler('count', { getEndpoint: () => '/notifications/unread-count' });
   poller.start();
   await vi.advanceTimersByTimeAsync(29_000);
   expect(dispatch).toHaveBeenCalledTimes(1);
-  await vi.advanceTimersByTimeAsync(1000);
+  answer({});
+  await vi.advanceTimersByTimeAsync(5000);
   expect(dispatch).toHaveBeenCalledTimes(2);
   poller.destroy();
 });

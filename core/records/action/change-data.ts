@@ -11,7 +11,6 @@ import { read_stored } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { name_of } from '../record/name';
-import { save_patience } from '../record/on-change';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import { save_record } from '../record/save';
@@ -77,7 +76,6 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id }, is_deleted, {
       if_lost: 'caller',
-      patience: save_patience,
       about: { model: screen.model, ids },
     });
     if (answer instanceof Failure) {

@@ -8,7 +8,6 @@ import type { RecordGroup } from '../record-group';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { find_sent, newest_known, search_for_sent } from './lost-creation';
-import { save_patience } from './on-change';
 import type { Record } from './record';
 import { read_row } from './reload';
 import { find_rows, has_created_rows, type SentList } from './sent-lists';
@@ -46,15 +45,6 @@ export function left_if_lost(
   return { kind: 'creation', lists, newest, search };
 }
 
-/** A save doesn't wait for ever for what it has to know first. */
-async function in_time<T>(answer: Promise<T | Failure>): Promise<T | Failure> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const too_late = new Promise<Failure>(resolve => {
-    timer = setTimeout(resolve, save_patience, new Failure('unreachable'));
-  });
-  return Promise.race([answer, too_late]).finally(() => clearTimeout(timer));
-}
-
 /** Whether the record may be sent again. If not, the user has been told or asked. */
 export async function is_free_to_save(record: Record, lost: LostSave, action?: Action): Promise<boolean> {
   return lost.kind === 'creation' && !saved_somewhere(record.id)
@@ -69,7 +59,7 @@ async function is_free_to_create(
   action?: Action,
 ): Promise<boolean> {
   const { screen, work } = record;
-  const twin = await in_time(find_sent(record, lost.search));
+  const twin = await find_sent(record, lost.search);
   if (is_session_over(screen)) return false;
   if (twin === undefined) return true;
   // Either answer saves again; without one the record stays as it is and the next save asks anew.
@@ -100,7 +90,7 @@ async function name_lost_rows(record: Record): Promise<boolean> {
   const { lost } = work;
   if (!lost || !known_to_server(record.id)) return true;
   if (lost.lists.some(has_created_rows)) {
-    const stored = await in_time(read_row(record, { server_only: true }));
+    const stored = await read_row(record, { server_only: true });
     if (stored instanceof Failure || (stored && !(await find_rows(lost.lists, stored)))) {
       tell_failure(screen, 'repeat');
       return false;

@@ -3,7 +3,6 @@ import { Failure } from '../../session/failures';
 import { ask, list_of, row_with } from '../../session/reading';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
-import { save_patience } from './on-change';
 import type { Record } from './record';
 
 /** How people call the record. Empty where nothing names it. */
@@ -25,7 +24,7 @@ export async function find_name(screen: Screen, model: string, id: RecordId): Pr
   if (known) return known;
   const path = `/data/${encodeURIComponent(model)}/search_read`;
   const args = { domain: JSON.stringify([['id', '=', id]]), limit: 1 };
-  const rows = await ask(screen.connection, path, args, are_named, { patience: save_patience });
+  const rows = await ask(screen.connection, path, args, are_named);
   const name = rows instanceof Failure ? '' : rows[0]?.rec_name;
   return String(name || `#${id}`);
 }

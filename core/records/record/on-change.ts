@@ -9,9 +9,6 @@ import { edits_behind, unread_lists } from './values';
 
 const is_row = object_with<RecordValues>({});
 
-/** How long a save may take, and what it waits for, in milliseconds: as long as gateways wait as well. */
-export const save_patience = 60_000;
-
 /** Names of changed fields, each with the edit that it goes back to. */
 type Asked = ReadonlyMap<string, number>;
 
@@ -76,7 +73,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     }
     const values = record.get_all_values();
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
-    const options = { silent: request.silent, if_lost: 'caller', patience: save_patience } as const;
+    const options = { silent: request.silent, if_lost: 'caller' } as const;
     const answer = await write(screen, 'POST', '/data/on_change', body, is_row, options);
     if (work.on_change !== request) break;
     if (answer instanceof Failure) return fail(record, request, answer);

@@ -18,7 +18,6 @@ import { before_save, from_press_on, is_pressed, note_left, stays_behind } from 
 import { drop_deleted_rows } from './deleted-rows';
 import { field_index } from './field-index';
 import { is_free_to_save, left_if_lost } from './lost-save';
-import { save_patience } from './on-change';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { map_new_records, note_saved, server_id } from './replacing';
@@ -173,7 +172,6 @@ async function post(
       })
     : write(screen, 'POST', '/data/save', body, is_saved, {
         if_lost: 'caller',
-        patience: save_patience,
         doubt,
       });
   const answer = await request.finally(() => custom_path && screen.set_processing(false));

@@ -15,7 +15,6 @@ import { apply_refusal } from '../action/run';
 import { before_save } from '../record/before-save';
 import { is_one2many } from '../record/field-index';
 import { find_name, name_of } from '../record/name';
-import { save_patience as patience } from '../record/on-change';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
@@ -150,7 +149,7 @@ class HumanInputForm {
     if (may_be_over && (await this.is_over())) return this.end();
     const args = { view_id: this.step.view_id };
     const [view, name] = await Promise.all([
-      ask(connection, '/view/definition', args, is_view, { tell: true, patience }),
+      ask(connection, '/view/definition', args, is_view, { tell: true }),
       this.find_subject(),
     ]);
     if (this.is_covered) return this.wait_for_room();
@@ -323,7 +322,6 @@ class HumanInputForm {
       const body = { transition_id, values };
       const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, {
         if_lost: 'caller',
-        patience,
       });
       if (is_lost(answer)) {
         this.is_in_doubt ||= !(answer instanceof Unsent);
@@ -363,7 +361,6 @@ class HumanInputForm {
     const path = step_path(this.step.pending_token);
     const step = await ask(this.screen.connection, path, {}, is_next_action, {
       server_only: true,
-      patience,
     });
     if (step instanceof Failure) return [400, 404, 410].includes(step.status ?? 0);
     return !is_step(step);

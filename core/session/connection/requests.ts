@@ -10,6 +10,7 @@ import { translated } from '../translated';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
+import { arrived, following, patiently } from './patience';
 
 export interface DispatchOptions {
   /** GET: ask again, and keep the new answer. */
@@ -25,10 +26,7 @@ export interface DispatchOptions {
    * `Failure`, and a read doesn't reject.
    */
   fits?: (answer: unknown) => boolean;
-  /**
-   * How many milliseconds to wait for an answer, which then counts as lost: phones wait for ever. Large bodies get as
-   * much more as a slow line needs for them.
-   */
+  /** How many milliseconds to wait for an answer, which then counts as lost, where it isn't as long as usual. */
   patience?: number;
   /** A write: the records that it is about. What was saved of them before goes first. */
   about?: SentRecords;
@@ -48,8 +46,6 @@ export interface SentRecords {
 /** A gateway answers for the server, which may have done the work all the same: like an answer that got lost. */
 const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
-/** Of a slow line. */
-const bytes_per_ms = 10;
 const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
@@ -106,7 +102,7 @@ export async function dispatch(
   args = store.with_server_ids(args);
   const asked_at = store.pool.writes;
   const { server_search } = connection;
-  const abort = abortController || new AbortController();
+  const abort = following(abortController);
   const given_up = new GivenUp(abort);
   const answer = send(connection, type, address, headers, {
     args,
@@ -162,7 +158,7 @@ function send(
   headers: Headers,
   { args, raw_response = false, cache_write, blob, abortController, opts }: Sent,
 ): Promise<unknown> {
-  const abort = abortController || new AbortController();
+  const abort = abortController || undefined;
   switch (type) {
     case 'GET':
       return connection.Get(args, address, headers, raw_response, blob, cache_write, abort, opts);
@@ -302,43 +298,40 @@ function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '
   return new Failure('unreadable');
 }
 
-/** Ends a request when the caller does, or has waited long enough. */
-function patient_signal(patience: number | undefined, abort?: AbortController | false | null) {
-  const own = abort || new AbortController();
-  const limit = patience && setTimeout(() => own.abort(), patience);
-  return { signal: own.signal, stop: () => limit && clearTimeout(limit) };
-}
-
 /** Rejects only when the network fails or the request is abandoned. */
-export async function fetchGet(
+export function fetchGet(
   connection: Connection,
   address: string,
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
 ): Promise<ReadAnswer> {
-  const { signal, stop } = patient_signal(opts?.patience, abortController);
-  const answer = await reach(connection, address, { method: 'GET', headers, signal }).finally(stop);
-  const { ok, status } = answer;
-  if (status === 401) refused(connection, headers);
-  if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
-  if (status === 400) {
-    const error = words_of(await read_refusal(answer));
-    if (!opts?.silent) showError(connection, error || generic_failure);
-    return {
-      ok,
-      status,
-      result: error ? [] : false,
-      refusal: error || generic_failure,
-    };
-  }
-  if (blob && !is_file(answer, address)) {
-    const refusal = ok ? words_of(await read_refusal(answer)) : '';
-    return { ok: false, status, result: false, refusal };
-  }
-  const result = await read_body(answer, blob).catch(error => {
-    throw signal.aborted ? error : new Unreachable(error.message);
-  });
-  return { ok, status, result };
+  const read = async (signal: AbortSignal, lives: () => void): Promise<ReadAnswer> => {
+    const answer = await reach(connection, address, { method: 'GET', headers, signal });
+    lives();
+    const { ok, status } = answer;
+    if (status === 401) refused(connection, headers);
+    if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
+    if (status === 400) {
+      const error = words_of(await read_refusal(answer));
+      if (!opts?.silent) showError(connection, error || generic_failure);
+      return {
+        ok,
+        status,
+        result: error ? [] : false,
+        refusal: error || generic_failure,
+      };
+    }
+    if (blob && !is_file(answer, address)) {
+      const refusal = ok ? words_of(await read_refusal(answer)) : '';
+      return { ok: false, status, result: false, refusal };
+    }
+    const read_all = async () => read_body(blob ? await arrived(answer, lives) : answer, blob);
+    const result = await read_all().catch(error => {
+      throw signal.aborted ? error : new Unreachable(error.message);
+    });
+    return { ok, status, result };
+  };
+  return patiently(read, { patience: opts?.patience, abort: abortController });
 }
 
 /** Rejects when the answer breaks off. */
@@ -364,19 +357,19 @@ export async function write(
 ): Promise<unknown> {
   const body = JSON.stringify(args);
   const was_offline = connection.offline_mode;
-  const patience = opts.patience && opts.patience + body.length / bytes_per_ms;
-  const { signal, stop } = patient_signal(patience, opts.abort);
-  try {
+  const send = async (signal: AbortSignal, lives: () => void) => {
     const answer = await reach(connection, address, { method, headers, body, signal });
+    lives();
     if (raw_response && !(opts.fits && is_unanswered(answer.status))) {
       if (answer.status === 401) refused(connection, headers);
-      return answer;
+      return arrived(answer, lives);
     }
-    return await read_written(connection, method, answer, headers, opts);
+    return read_written(connection, method, answer, headers, opts);
+  };
+  try {
+    return await patiently(send, { ...opts, body });
   } catch {
     return was_offline && opts.fits ? new Unsent() : lost(opts);
-  } finally {
-    stop();
   }
 }
 
@@ -429,14 +422,14 @@ export async function remove(
     return opts.fits ? new Failure('refused', message) : false;
   };
   const was_offline = connection.offline_mode;
-  const { signal, stop } = patient_signal(opts.patience, opts.abort);
-  try {
+  const send = async (signal: AbortSignal, lives: () => void) => {
     const full_address = args ? address + connection.createQuery(args) : address;
     const answer = await reach(connection, full_address, { method: 'DELETE', headers, signal });
+    lives();
     const { status } = answer;
     const has_ended = status === 401 && refused(connection, headers);
     if (status === 204 && !(raw_response && opts.fits)) return { success: true };
-    if (raw_response && !(opts.fits && is_unanswered(status))) return answer;
+    if (raw_response && !(opts.fits && is_unanswered(status))) return arrived(answer, lives);
     if (is_unanswered(status)) return lost(opts);
     if (has_ended) return opts.fits ? new Failure('ended') : false;
     if (status === 404) return fail('Resource not found');
@@ -445,10 +438,11 @@ export async function remove(
     const text = await answer.text();
     const result = text ? JSON.parse(text) : { success: true };
     return !opts.fits || opts.fits(result) ? result : fail(refusalOf(result) || 'Delete failed');
+  };
+  try {
+    return await patiently(send, opts);
   } catch (error) {
     if (error instanceof SyntaxError) return fail('Delete failed');
     return was_offline && opts.fits ? new Unsent() : lost(opts);
-  } finally {
-    stop();
   }
 }

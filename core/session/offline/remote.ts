@@ -1,8 +1,11 @@
 import { uptime } from '../../expr/clock';
+import { arrived, patiently } from '../connection/patience';
 import type { Documents, DocumentsClass } from './documents';
 
 /** Milliseconds between two equal questions for news. */
 const shortest_pause = 1000;
+/** Servers hold a question for news as long as a minute. */
+const news_silence = 90_000;
 
 /**
  * Who follows a database asks for changes, and again as soon as there is an answer. One that comes at once with nothing
@@ -30,7 +33,14 @@ export function open_remote(
   headers: { [name: string]: string },
   db_name: string,
 ): Documents {
-  const request = unhurried((address, options) => fetch(address, options));
+  const request = unhurried((address, options) => {
+    const send = async (signal: AbortSignal, lives: () => void) => {
+      const answer = await fetch(address, { ...options, signal });
+      lives();
+      return arrived(answer, lives);
+    };
+    return patiently(send, { silence: news_silence, abort: options });
+  });
   const remote = new Database(url, {
     // The server makes its databases itself.
     skip_setup: true,

@@ -1,0 +1,61 @@
+import { Unreachable } from '../answers';
+
+/** How long a line may stay silent, in milliseconds, before the answer counts as lost: gateways wait as long. */
+const usual_silence = 60_000;
+/** Of a slow line that takes a large body. */
+const bytes_per_ms = 10;
+
+interface Limits {
+  silence?: number;
+  /** How long the server may take until it answers at all. */
+  patience?: number;
+  /** What is sent along. */
+  body?: string;
+  abort?: Abort;
+}
+
+/** A controller, or options that hold its signal. */
+type Abort = { readonly signal?: AbortSignal | null } | false | null;
+
+/** Ends with the given one, which goes on when this one ends. */
+export function following(abort?: Abort): AbortController {
+  const own = new AbortController();
+  const signal = abort && abort.signal;
+  if (signal && signal.aborted) own.abort();
+  else if (signal) signal.addEventListener('abort', () => own.abort(), { once: true });
+  return own;
+}
+
+/**
+ * Gives a request an end: on a line that went dead, phones wait for ever. It holds until the answer is read, and begins
+ * anew with each sign of life.
+ */
+export async function patiently<T>(
+  request: (signal: AbortSignal, lives: () => void) => Promise<T>,
+  { silence = usual_silence, patience = silence, body = '', abort }: Limits = {},
+): Promise<T> {
+  const own = following(abort);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  try {
+    return await new Promise<T>((resolve, reject) => {
+      const wait = (time: number) => {
+        clearTimeout(timer);
+        timer = setTimeout(() => {
+          reject(new Unreachable('No answer came in time'));
+          own.abort();
+        }, time);
+      };
+      wait(patience + body.length / bytes_per_ms);
+      request(own.signal, () => wait(silence)).then(resolve, reject);
+    });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Waits until all of the answer is there: large ones may take long, as long as something arrives. */
+export async function arrived(answer: Response, lives: () => void): Promise<Response> {
+  const reader = answer.clone().body?.getReader();
+  while (reader && !(await reader.read()).done) lives();
+  return answer;
+}
