@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { Action } from '../records/action/action';
-import { is_under_way, one_run } from '../records/action/one-run';
 import type { Record as DataRecord } from '../records/record/record';
+import { is_under_way, one_run } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
 import { Field } from './field/field';

@@ -1,3 +1,4 @@
+import { script_caller } from '../../expr/scripts/caller';
 import type { Domain } from '../../expr/types';
 import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
@@ -9,10 +10,10 @@ import { own } from '../by-name';
 import { before_save, from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
 import { latest_records, map_new_records } from '../record/replacing';
+import { is_under_way, one_run, type Saves } from '../record/runs';
 import type { Action } from './action';
 import { deletion_subject } from './change-data';
 import { export_range } from './files';
-import { is_under_way, one_run, type Saves } from './one-run';
 import * as steps from './steps';
 
 /** Options of a report or of a server method. */
@@ -146,7 +147,8 @@ function how_it_saves(action: Action, given: ExecuteArguments): Saves {
 
 export function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
   const records = chosen_records(action, given.records);
-  if (leads_on(action)) return run_action(action, given, records, () => {});
+  // Its own script may run it once more, which must not wait for that script.
+  if (leads_on(action) || script_caller() === action) return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
   return from_press_on(records, () =>
     one_run(

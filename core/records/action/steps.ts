@@ -35,7 +35,7 @@ export async function run_validation_script(action: Action, records: readonly Re
   const script = await readable(action, 'validation');
   if (!script) return true;
   try {
-    return !!(await script.run(records));
+    return !!(await script.run_for(action, records));
   } catch (error) {
     const message = `A problem ocurred with the custom validation method on action: ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
@@ -47,7 +47,7 @@ export async function run_frontend_script(action: Action, records: readonly Reco
   const script = await readable(action, 'frontend');
   if (!script) return;
   try {
-    return await script.run(action, records);
+    return await script.run_for(action, action, records);
   } catch (error) {
     const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });

@@ -11,7 +11,7 @@ import { has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
 import { reload_rows } from '../record/reload';
 import { latest_record } from '../record/replacing';
-import { keep_rows_in_saving } from '../record/turns';
+import { keep_rows_in_saving } from '../record/runs';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import { seedsActiveRecord } from '../single-record';

@@ -3,7 +3,7 @@ import { BinaryValue } from '../holders/binary-value';
 import { is_same_record } from '../same-record';
 import { next_moment } from './edits';
 import type { Record } from './record';
-import { embeds } from './values';
+import { edit_of_script, embeds } from './values';
 
 /** Somebody has pressed what saves these records, at once or after it has waited for something. */
 interface Press {
@@ -19,6 +19,8 @@ const presses_on = (record: Record): Press[] =>
 export function from_press_on<T>(records: readonly Record[], work: () => Promise<T>): Promise<T> {
   const press = { records, at: next_moment() };
   presses.add(press);
+  // A script that saves its own record waits for the save: from here on, nobody waits for the script.
+  if (edit_of_script() !== undefined) for (const { work } of records) work.scripts = undefined;
   const running = work();
   const end = () => presses.delete(press);
   running.then(end, end);

@@ -14,7 +14,6 @@ import { EditLog } from './edits';
 import type { LostSave } from './lost-save';
 import type { PendingRequest } from './on-change';
 import type { RowStyles } from './presentation';
-import type { SaveTurn } from './turns';
 
 const watched_members = watched({
   /** Names changed since the last load or save. Replaced as a whole. */
@@ -40,8 +39,6 @@ export interface RecordWork {
   late?: Promise<unknown>;
   /** Edits whose answer was lost. */
   unanswered?: PendingRequest['asked'];
-  /** Of a record that nobody has saved yet: the latest save. */
-  saving?: SaveTurn;
   /** Files on their way to the server, whose ids will join the values. */
   uploads?: Set<Promise<unknown>>;
   /** What the latest save has left to find out, if its answer never came. */

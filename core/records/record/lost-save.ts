@@ -10,8 +10,8 @@ import type { RecordValues } from '../types';
 import { find_sent, newest_known, search_for_sent } from './lost-creation';
 import type { Record } from './record';
 import { read_row } from './reload';
+import { saves_ended } from './runs';
 import { find_rows, has_created_rows, type SentList } from './sent-lists';
-import { saves_ended } from './turns';
 
 /** What is to be found out after a save without an answer, before the record is saved again. */
 export type LostSave = { lists: readonly SentList[] } & (

@@ -21,8 +21,8 @@ import { is_free_to_save, left_if_lost } from './lost-save';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { map_new_records, note_saved, server_id } from './replacing';
+import { in_turn, type Takes } from './runs';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
-import { in_turn, type SaveTurn, taken_now } from './turns';
 import { embedded_list, embeds, names_to_save } from './values';
 import { rows_to_save } from './waiting-rows';
 
@@ -130,14 +130,14 @@ export interface SavedRecord {
  * which the user has been told.
  */
 export function save_record(given: Record, save_action?: Action): Promise<SavedRecord | false> {
-  const save = () => in_turn(given, (record, turn) => post(record, save_action, turn));
+  const save = () => in_turn(given, (record, takes) => post(record, save_action, takes));
   return is_pressed(given) ? save() : from_press_on([given], save);
 }
 
 async function post(
   record: Record,
   given_action: Action | undefined,
-  turn: SaveTurn,
+  takes: Takes,
 ): Promise<SavedRecord | false> {
   const { screen, work } = record;
   const save_action = given_action ?? screen.default_save_action;
@@ -161,7 +161,7 @@ async function post(
   const lists = sent_lists(record);
   record.note_sent();
   const { sent, body } = save_body(record, save_action);
-  turn.taken = taken_now(record);
+  takes([record]);
   note_left(record);
   const left = left_if_lost(record, lists, !custom_path && sent);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
@@ -182,7 +182,7 @@ async function post(
     work.lost = left;
     // The network went away meanwhile: the device takes the record instead.
     if (!is_session_over(screen) && !custom_path && keeps_on_device(screen))
-      return post(record, given_action, turn);
+      return post(record, given_action, takes);
   }
   if (is_session_over(screen)) return false;
   if (is_lost(answer)) {

@@ -21,7 +21,7 @@ export interface RawOptions {
 }
 
 /** The edit that a script answers to which is writing just now: what was typed since is not its to change. */
-const edit_of_script = (): number | undefined => {
+export const edit_of_script = (): number | undefined => {
   const edit = script_caller();
   return typeof edit === 'number' ? edit : undefined;
 };

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { Button } from '../../fields/button';
+import { compile_change_script } from '../../fields/field/change';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { a_draft, active, messages, open_sale, sale_list } from '../record/testing';
-import { Action } from './action';
+import { Action } from '../action/action';
+import { a_draft, active, messages, open_sale, sale_list, stored } from './testing';
 
 type Json = any;
 
@@ -126,5 +127,44 @@ test.each(['/actions/send_mail', '/data/delete'])(
     } finally {
       clock.mockRestore();
     }
+  },
+);
+
+test.each<[string, string]>([
+  ['saves its record', 'return records[0].save()'],
+  ['presses "Save"', 'return records[0].screen.default_save_action.execute(records)'],
+  [
+    'runs its own action once more',
+    `if (records[0].get_value('comment') === 'again') return records[0].save();
+     records[0].set_value('comment', 'again');
+     return records[0].screen.actions.find(({ name }) => name === 'scripted').execute(records)`,
+  ],
+])("an action's script that %s waits for no end of its own", async (_case, script) => {
+  const form = await open_sale(a_draft().id);
+  const { id } = active(form);
+  for (const default_save of [false, true]) {
+    const definition = { id: 901, name: 'scripted', type: 'custom_frontend_method', default_save };
+    const action = new Action({ ...definition, custom_frontend_function: script }, form);
+    form.actions = [...form.actions.filter(({ name }) => name !== 'scripted'), action];
+    active(form).set_value('comment', 'typed');
+    expect(await action.execute([active(form)])).toBeTruthy();
+    expect([stored(id).comment, action.is_running()]).toEqual([
+      script.includes('again') ? 'again' : 'typed',
+      false,
+    ]);
+  }
+});
+
+test.each(['record.save()', 'record.screen.default_save_action.execute([record])'])(
+  "a save by a script that an edit has started doesn't wait for that script: %s",
+  async save => {
+    const form = await open_sale(a_draft().id);
+    const { id } = active(form);
+    const comment = form.get_field_by_name('comment')!;
+    compile_change_script(comment, `return ${save}`);
+    comment.set_value('typed', active(form));
+    comment.custom_on_change({ value: 'typed', record: active(form) });
+    await until(() => stored(id).comment === 'typed', 'the save');
+    expect(await form.save_active_record()).toBeTruthy();
   },
 );

@@ -1,0 +1,159 @@
+import { type ObservableSet, observable, runInAction } from 'mobx';
+import type { Screen } from '../../screens/screen/screen';
+import type { RecordGroup } from '../record-group';
+import { saved_somewhere } from '../record-ids';
+import { is_record_dirty } from './edits';
+import type { Record } from './record';
+import { latest_record, latest_records, server_id } from './replacing';
+import { embedded_list, embeds } from './values';
+
+/** What a person had done to a record by a certain moment. */
+interface Taken {
+  record: Record;
+  edits: number;
+}
+
+const edits_in_lists = (record: Record, group: RecordGroup): number =>
+  group.o2m_fields
+    .filter(field => embeds(field, record))
+    .flatMap(field => embedded_list(field) ?? [])
+    .reduce((count, list) => count + list.changes, 0);
+
+function taken_now(record: Record): Taken {
+  const { group, work } = record;
+  return { record, edits: work.edits.position + (group ? edits_in_lists(record, group) : 0) };
+}
+
+/** Whether there is more to save than was taken along. */
+function has_more(taken: Taken, given: Record): boolean {
+  const record = latest_record(given);
+  if (!is_record_dirty(record)) return false;
+  return record !== taken.record || taken_now(record).edits > taken.edits;
+}
+
+/** Saves of records take their own turns, which other screens join. Other work that saves follows the run before it. */
+export type Saves = false | 'in turns' | 'after the former';
+
+/** Work on records, from the press on. */
+interface Run {
+  what: string;
+  records: readonly Record[];
+  saves: Saves;
+  /** Of work that saves, from the moment on at which it takes along what was typed. */
+  taken?: Taken[];
+  done: Promise<unknown>;
+}
+export type Takes = (records: readonly Record[]) => void;
+
+const all_runs = new WeakMap<object, ObservableSet<Run>>();
+
+function runs_in(place: object): ObservableSet<Run> {
+  const runs = all_runs.get(place) ?? observable.set<Run>([], { deep: false });
+  all_runs.set(place, runs);
+  return runs;
+}
+/** What a press does ends with the screens of its session. A save that is under way counts for the next person, too. */
+const session_of = ({ connection }: Screen) => connection.main_screen_group || connection;
+
+/** Reading a record again makes another object of it, and other screens have their own. */
+function identity(record: Record): unknown {
+  const { screen, id } = record;
+  if (!saved_somewhere(id)) return record;
+  const model = (screen.data_origin === 'model_mixin' && record.get_value('model')) || screen.model;
+  return `${model},${server_id(screen, record)}`;
+}
+
+function are_same(former: readonly Record[], records: readonly Record[]): boolean {
+  if (former.length !== records.length) return false;
+  const wanted = new Set(latest_records(former).map(identity));
+  return latest_records(records).every(record => wanted.has(identity(record)));
+}
+
+const find_run = (place: object, what: string, records: readonly Record[]): Run | undefined =>
+  [...runs_in(place)].findLast(run => run.what === what && are_same(run.records, records));
+
+/**
+ * Whether this is being done with these records: the button shows it. The records are only gathered where something of
+ * the kind runs: thousands may be selected.
+ */
+export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
+  [...runs_in(session_of(screen))].some(run => run.what === what && are_same(run.records, records()));
+
+/** Whether some of the records hold more than the run takes along. */
+function leaves_out({ saves, taken, records: of }: Run, records: readonly Record[]): boolean {
+  if (!saves) return false;
+  // Another screen has an object of its own, with other edits.
+  const given = new Set(latest_records(of));
+  const gone = new Map(taken?.map(each => [identity(latest_record(each.record)), each]));
+  const covers = (record: Record) => {
+    const sent = gone.get(identity(record));
+    if (taken) return !!sent && !has_more(sent, record);
+    return given.has(record) || !is_record_dirty(record);
+  };
+  return !latest_records(records).every(covers);
+}
+
+function join<Result>(
+  place: object,
+  what: string,
+  records: readonly Record[],
+  work: (takes: Takes) => Promise<Result>,
+  saves: Saves,
+): Promise<Result> {
+  const runs = runs_in(place);
+  const former = find_run(place, what, records);
+  if (former && !leaves_out(former, records)) return former.done as Promise<Result>;
+  const run = { what, records, saves } as Run;
+  const begin = () =>
+    work(taken => {
+      if (saves) run.taken = taken.map(taken_now);
+    });
+  const done = former && saves !== 'in turns' ? former.done.then(begin, begin) : begin();
+  run.done = done.finally(() => runInAction(() => runs.delete(run)));
+  runInAction(() => runs.add(run));
+  return run.done as Promise<Result>;
+}
+
+/**
+ * Does one thing with the same records once at a time: who asks for it again meanwhile, by a second press, takes part
+ * in it. Work that saves is done once more for what was typed since it called `takes`.
+ */
+export const one_run = <Result>(
+  screen: Screen,
+  what: string,
+  records: readonly Record[],
+  work: (takes: Takes) => Promise<Result>,
+  saves: Saves = false,
+): Promise<Result> => join(session_of(screen), what, records, work, saves);
+
+/** One save of a record at a time, in the order of the person's acts, whichever screen they come from. */
+export const in_turn = <Result>(
+  record: Record,
+  save: (record: Record, takes: Takes) => Promise<Result>,
+): Promise<Result> =>
+  join(
+    record.screen.connection,
+    'save',
+    [record],
+    takes => save(latest_record(record), takes),
+    'after the former',
+  );
+
+/** Until no save of the record is under way, whatever came of it. */
+export async function saves_ended(record: Record): Promise<void> {
+  await find_run(record.screen.connection, 'save', [record])?.done.catch(() => {});
+}
+
+/**
+ * Rows that were read while one of them is being saved may be older than the save: the row that is on its way stays,
+ * until its own answer comes. In a form a person may have read the record again to give up what was typed.
+ */
+export function keep_rows_in_saving(group: RecordGroup, read: readonly Record[]): Record[] {
+  if (group.single_record) return [...read];
+  const kept = new Map<unknown, Record>();
+  for (const { records, taken } of runs_in(group.screen.records_screen.connection)) {
+    const [record] = latest_records(records);
+    if (group.records.includes(record) && !(taken && has_more(taken[0], record))) kept.set(record.id, record);
+  }
+  return read.map(row => kept.get(row.id) ?? row);
+}
