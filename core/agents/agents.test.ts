@@ -412,8 +412,8 @@ test('who follows a session knows that it is alive, and at its end what it has c
   await manager.submit('a plan, please');
   await until(() => manager.awaiting_human);
   await until(() => manager.plan_refs[0]?.status === 'proposed', 'the plan to wait for a review');
-  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 1 });
   await manager.on_entry_click({ ...find('hitl_approval')!, hitl_action: 'approve' });
+  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 1 });
   await until(() => manager.plan_refs[0]!.status === 'completed', 'the plan to be completed');
 });
 
@@ -512,4 +512,105 @@ test('a run ends with whatever word the server has for it, and with its session'
   server.world.agents.remove(server.world.agents.find({ id: 1 } as never, manager.session_uuid));
   await until(() => !manager.session_uuid, 'the session to be given up');
   expect([manager.loading, texts(manager)]).toEqual([false, [agent.presentation_message]]);
+});
+
+/** As after a restart, or on another device: all that is known comes from the server. */
+const reopen = async () => {
+  manager.dispose();
+  const again = make({ session_uuid: manager.session_uuid });
+  await again.start_session();
+  return again;
+};
+
+test.each(['ana@example.com', 'rita@example.com'])(
+  'an answer shows though the conversation was left before a worker took the prompt up (%s)',
+  async email => {
+    const person = await signedIn(server.url, email);
+    const first = make({}, person);
+    await first.submit('now');
+    server.world.agents.queue = 400;
+    await first.submit('hello');
+    first.dispose();
+    const again = make({ session_uuid: first.session_uuid }, person);
+    await again.start_session();
+    expect([again.generating, last(again).content]).toEqual([true, 'hello']);
+    await until(() => again.run.status === 'working', 'the run to begin');
+    await idle(again);
+    expect(last(again).content).toContain('Shall I go through them');
+    expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
+  },
+);
+
+test('an answer shows though the request got none, and its run waits for a worker', async () => {
+  await manager.submit('now');
+  server.world.agents.queue = 400;
+  server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
+  await manager.submit('hello');
+  expect(manager.generating).toBe(true);
+  await idle();
+  expect(last().content).toContain('Shall I go through them');
+});
+
+test('a prompt that waits for a worker is stopped, and stays so', async () => {
+  await manager.submit('now');
+  server.world.agents.queue = 1e6;
+  await manager.submit('hello');
+  const again = await reopen();
+  // A server that says nothing of it.
+  server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
+  await again.cancel_current_run();
+  expect(again.generating).toBe(false);
+  await again.start_session();
+  expect(again.generating).toBe(false);
+});
+
+test('the late end of a stopped run does not end the next one', async () => {
+  await manager.submit('hang');
+  await until(() => manager.session_metadata?.runtime_status === 'running');
+  server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
+  await manager.cancel_current_run();
+  server.world.agents.queue = 400;
+  await manager.submit('hello');
+  const { agents } = server.world;
+  const session = agents.find({ id: 1 } as never, manager.session_uuid);
+  agents.post(session, { type: 'feedback', id: 'c1', status: 'cancelled', thought: 'Stopped' });
+  agents.status(session, 'idle');
+  await until(() => texts(manager).includes('Stopped'));
+  expect(manager.generating).toBe(true);
+  await idle();
+  expect(last().content).toContain('Shall I go through them');
+});
+
+test('a plan that was approved on another device is not approved again', async () => {
+  await manager.submit('a plan, please');
+  await until(() => manager.awaiting_human);
+  const other = make({ session_uuid: manager.session_uuid });
+  await other.start_session();
+  // It hears nothing of what happens, as a phone that was asleep.
+  other._disconnect();
+  const shown = other.entries.find(entry => entry.content_type === 'hitl_approval')!;
+  await manager.on_entry_click({ ...find('hitl_approval')!, hitl_action: 'approve' });
+  await idle();
+  const before = runs();
+  expect(await other.on_entry_click({ ...shown, hitl_action: 'approve' })).toEqual({ refused: true });
+  expect(runs()).toBe(before);
+  expect(texts(other)).toEqual(texts(manager).slice(1));
+
+  // Without an answer nobody knows.
+  await manager.submit('a plan, please');
+  await until(() => manager.awaiting_human);
+  const open = manager.entries.findLast(entry => entry.content_type === 'hitl_approval')!;
+  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 2 });
+  expect(await manager.on_entry_click({ ...open, hitl_action: 'approve' })).toEqual({ refused: true });
+  expect(manager.entries.find(({ id }) => id === open.id)!.status).toBe('pending');
+});
+
+test('what was answered elsewhere without a word shows at the end of the next run', async () => {
+  await manager.submit('a plan, please');
+  await until(() => manager.awaiting_human);
+  const { conversation } = server.world.agents.find({ id: 1 } as never, manager.session_uuid);
+  manager._on_event({ type: 'status_change', runtime_status: 'idle' });
+  conversation.find(row => row.content_type === 'hitl_approval')!.status = 'done';
+  await manager._refresh_task_session();
+  expect(find('hitl_approval')!.status).toBe('done');
 });

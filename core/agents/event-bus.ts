@@ -13,6 +13,8 @@ import type { SessionEvent } from './types';
 interface RunOwner {
   readonly connection: Connection;
   readonly loading: boolean;
+  /** Nothing is known to go on yet: it is asked for ever more seldom. */
+  readonly is_queued?: boolean;
   readonly clock?: Clock;
   /** Something has happened since the last question. */
   _on_activity?(): void;
@@ -25,6 +27,9 @@ interface EventBusOptions {
   initial_since?: string | null;
   polling_interval?: number;
 }
+
+/** Between two questions. */
+const longest = 30_000;
 
 /** The name of an event says what comes with it. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
@@ -39,16 +44,22 @@ export class AgentEventBus {
   connection_status: ConnectionStatus = 'disconnected';
   is_connected = false;
   private readonly polling: Polling;
+  /** Questions since something was heard of. */
+  private silence = 0;
   private readonly loading_disposer: () => void;
 
   constructor(
     readonly agent_manager: RunOwner,
     readonly session_uuid: string,
-    { initial_since, polling_interval }: EventBusOptions = {},
+    { initial_since, polling_interval = 3000 }: EventBusOptions = {},
   ) {
     this.last_event_timestamp = initial_since ?? null;
     const clock = agent_manager.clock ?? real_clock;
-    this.polling = new Polling(request => this.poll(request), polling_interval ?? 3000, clock);
+    const interval = () =>
+      agent_manager.is_queued
+        ? Math.min(polling_interval * (1 + this.silence / 10), longest)
+        : polling_interval;
+    this.polling = new Polling(request => this.poll(request), interval, clock);
     this.is_connected = true;
     this.set_status('connected');
     this.loading_disposer = reaction(
@@ -97,6 +108,7 @@ export class AgentEventBus {
     const { connection } = this.agent_manager;
     // Another session must not go on with the questions of this one.
     if (is_session_over(this.agent_manager)) return this.disconnect();
+    this.silence++;
     const since = this.last_event_timestamp;
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/events`;
     const args = since ? { since } : {};
@@ -109,6 +121,7 @@ export class AgentEventBus {
   }
 
   private take(events: readonly SessionEvent[]) {
+    this.silence = 0;
     this.agent_manager._on_activity?.();
     for (const event of events) {
       const { type, status, timestamp } = event;

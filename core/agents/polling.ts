@@ -19,7 +19,7 @@ export class Polling {
   constructor(
     /** Checks `signal.aborted` after each await: an abandoned question has no effect. */
     private readonly ask: (request: AbortController) => Promise<void>,
-    private readonly interval: number,
+    private readonly interval: () => number,
     private readonly clock: Clock,
   ) {
     page()?.addEventListener('visibilitychange', this.on_visibility);
@@ -55,7 +55,7 @@ export class Polling {
     this.timer = null;
   }
   private readonly tick = () => {
-    this.timer = this.clock.setTimer(this.tick, this.interval);
+    this.timer = this.clock.setTimer(this.tick, this.interval());
     void this.poll();
   };
 

@@ -92,9 +92,10 @@ export class ScreenAgentManager extends AgentManager {
   // Turns: a pause for an answer ends one, the answer begins the next.
   private watch_turns() {
     this.stop_watching ??= reaction(
-      () => this.generating,
+      // While a prompt waits for a worker, people may go on with the record.
+      () => this.run.status === 'working',
       working => (working ? this.begin_turn() : this.end_turn()),
-      { fireImmediately: this.generating },
+      { fireImmediately: this.run.status === 'working' },
     );
   }
   private begin_turn() {

@@ -37,6 +37,35 @@ export function isSessionRunStale(session?: AgentSessionRecord | null, threshold
   return Date.now() - time_of(session.last_activity_at) > threshold;
 }
 
+/** Whether it tells that a run has begun, or how it ended. An "idle" alone may be that of the run before. */
+export const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boolean => {
+  if (type === 'status_change')
+    return isWorkingStatus(runtime_status) || (isEndStatus(runtime_status) && runtime_status !== 'idle');
+  if (type === 'feedback') return status !== 'background_notice';
+  return type === 'turn_result' || role === 'assistant';
+};
+
+const is_prompt = ({ type, role, content_type }: SessionEvent) =>
+  type === 'user_message' || (!type && role === 'user' && content_type !== 'attachment');
+export const has_prompt_since = (conversation: readonly SessionEvent[], moment?: string | null): boolean =>
+  conversation.some(row => is_prompt(row) && !(row.timestamp && row.timestamp <= (moment ?? '')));
+
+const day = 86_400_000;
+
+/**
+ * Whether the newest prompt still waits for a worker. Its session can't say that: until then it tells of the run
+ * before. What has been silent for a day is no longer waited for.
+ */
+export function is_queued({ session, conversation }: AgentSessionDetail): boolean {
+  if (Date.now() - time_of(session?.last_activity_at) > day) return false;
+  const newest = conversation.findLastIndex(is_prompt);
+  const has_begun = newest < 0 || conversation.slice(newest).some(tells_of_run);
+  return session?.runtime_status === 'queued' || !has_begun;
+}
+
+export const is_under_way = (detail: AgentSessionDetail): boolean =>
+  isWorkingStatus(detail.session?.runtime_status) || is_queued(detail);
+
 const is_stored_prompt = (item: SessionEvent) => !item.type && item.role === 'user';
 const text_of = (entry?: { content?: string | null }) => String(entry?.content ?? '').trim();
 

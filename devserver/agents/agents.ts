@@ -33,6 +33,10 @@ interface Planned {
 export class Agents {
   /** Milliseconds between two steps. */
   pace = 900;
+  /** Milliseconds until a worker takes up a prompt. Until then its session tells of the run before. */
+  queue = 0;
+  /** The time of the step that is under way: what follows from it counts from there, however late somebody asks. */
+  private moment: number | undefined;
   private readonly sessions = new Map<string, Session>();
   private planned: Planned[] = [];
 
@@ -140,7 +144,7 @@ export class Agents {
   /** When everything that the session has planned is over. */
   free_at(session: Session): number {
     const own = this.planned.filter(each => each.session === session).map(each => each.due);
-    return Math.max(Date.now(), ...own);
+    return Math.max(this.moment ?? Date.now(), ...own);
   }
   private forget(session: Session) {
     this.planned = this.planned.filter(each => each.session !== session);
@@ -154,7 +158,9 @@ export class Agents {
       );
       if (!next) return;
       this.planned = this.planned.filter(each => each !== next);
+      this.moment = next.due;
       next.act();
+      this.moment = undefined;
     }
   }
 
@@ -182,11 +188,18 @@ export class Agents {
       });
     }
     if (inputs.plan_mode !== undefined) record.plan_mode = inputs.plan_mode;
-    const { next } = session;
-    session.next = undefined;
-    this.status(session, 'running');
-    if (next) next(prompt);
-    else return play_scene(this, session, prompt, inputs);
+    const start = () => {
+      const { next } = session;
+      session.next = undefined;
+      this.status(session, 'running');
+      if (!next) return play_scene(this, session, prompt, inputs);
+      next(prompt);
+      return { status: 'queued' };
+    };
+    const wait = /\bqueue\b/i.test(prompt) ? Math.max(this.queue, 5000) : this.queue;
+    const due = Math.max(this.free_at(session), Date.now() + wait);
+    if (due <= Date.now()) return start();
+    this.plan(session, due, start);
     return { status: 'queued' };
   }
 

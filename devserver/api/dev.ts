@@ -33,6 +33,7 @@ export const dev_routes = routes(
     'POST /__dev/settle': ({ world, args }) => {
       Object.assign(world.workflows.pace, args.pace);
       if (args.pace?.agents !== undefined) world.agents.pace = world.rooms.pace = args.pace.agents;
+      if (args.pace?.queue !== undefined) world.agents.queue = args.pace.queue;
       world.workflows.settle();
       world.agents.advance(Number.POSITIVE_INFINITY);
       world.rooms.advance(Number.POSITIVE_INFINITY);

@@ -33,14 +33,20 @@ function event_for(session: Session) {
   return row;
 }
 
+/** A prompt is stored by the worker that takes it up. */
+const stored = ({ events }: Session): Values[] => {
+  const begun = events.findLastIndex(({ runtime_status }) => runtime_status === 'running');
+  return events.filter(({ type }, place) => type !== 'user_message' || place < begun);
+};
+
 /** All that happened, as it happened: a call is there twice, once begun and once done, and so is what passes. */
-const history = ({ events, conversation }: Session): Values[] =>
-  events.flatMap(event => {
+const history = (session: Session): Values[] =>
+  stored(session).flatMap(event => {
     const { type, entry, timestamp } = event;
     if (type === 'turn_result') return event.entries;
     if (type !== 'user_message') return event;
     // Files of a prompt are no events.
-    const files = conversation.filter(row => row.attachment_id && row.id.startsWith(`${entry.id}_`));
+    const files = session.conversation.filter(row => row.attachment_id && row.id.startsWith(`${entry.id}_`));
     const passing = { type: 'feedback', status: 'thinking', thought: 'Thinking…', timestamp };
     return [event, ...files, { ...passing, id: `thinking_${entry.id}` }];
   });
@@ -53,8 +59,8 @@ export const agents: OtherWays = {
     const session = session_of(call);
     return { session: record(answer.session), conversation: history(session).map(event_for(session)) };
   },
-  'GET /ai/sessions/:uuid/events': ({ events }, call) => ({
-    events: events
+  'GET /ai/sessions/:uuid/events': (_answer, call) => ({
+    events: stored(session_of(call))
       .map(event_for(session_of(call)))
       .filter(({ timestamp }: Values) => !call.args.since || timestamp > call.args.since),
   }),

@@ -1,5 +1,6 @@
 import { action, observable } from 'mobx';
-import { isEndStatus, isWorkingStatus } from '../sessions';
+import { isEndStatus, isWorkingStatus, tells_of_run } from '../sessions';
+import type { SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import type { RunPrompt } from './prompts';
 
@@ -17,10 +18,14 @@ export interface Attempt {
 
 /** What the agent of one session does. */
 export class AgentRun {
-  /** "waiting": for an answer of the user. */
-  @observable accessor status: 'idle' | 'working' | 'waiting' = 'idle';
-  /** How often the server has told the status: what was asked for before knows less. */
+  /** "queued": the newest prompt waits for a worker; "waiting": the agent waits for an answer of the user. */
+  @observable accessor status: 'idle' | 'queued' | 'working' | 'waiting' = 'idle';
+  /** Counts prompts, and what the server has told of the status: what was asked for before knows less. */
   news = 0;
+  /** Nothing tells yet that the run of the newest prompt has begun. */
+  is_unheard = false;
+  /** A run was stopped, and the server has not told its end: that must not end the next one. */
+  private stopped = false;
   /** The prompt that was sent last, until its request is over. It decides how the run goes on. */
   latest: Attempt | undefined;
 
@@ -29,15 +34,27 @@ export class AgentRun {
   }
   @action begin(own: OwnMessage<RunPrompt>): Attempt {
     own.status = 'sending';
+    this.news++;
+    this.is_unheard = true;
     this.latest = { own, number: ++own.tries, abort: new AbortController() };
     this.status = 'working';
     return this.latest;
   }
 
   /** Takes over the status that the server tells of the session. */
-  @action follow(told?: string) {
-    if (told === 'waiting_for_human') this.status = 'waiting';
-    else this.status = isWorkingStatus(told) || this.in_flight ? 'working' : 'idle';
+  @action follow(told?: string, is_queued = false) {
+    this.is_unheard = is_queued;
+    if (told === 'waiting_for_human' && !is_queued) this.status = 'waiting';
+    else if (isWorkingStatus(told) || this.in_flight) this.status = 'working';
+    else this.status = is_queued ? 'queued' : 'idle';
+  }
+  /** Whatever the server tells. */
+  @action note(event: SessionEvent) {
+    if (event.type === 'user_message') this.is_unheard = true;
+    else if (tells_of_run(event) && !this.stopped) {
+      this.is_unheard = false;
+      if (this.status === 'queued') this.status = 'working';
+    }
   }
   /** The server tells that the status has changed. True when the run has ended. */
   @action hear(told?: string): boolean {
@@ -45,11 +62,16 @@ export class AgentRun {
     const is_working = isWorkingStatus(told);
     const is_end = isEndStatus(told);
     if (is_working) this.follow(told);
+    if (this.stopped && (is_working || is_end)) {
+      this.stopped = false;
+      if (is_end && this.status !== 'idle') return false;
+    }
     if (this.latest && (is_working || is_end)) this.latest.end_told = is_end;
     // While a prompt is on its way, its request decides.
     return is_end && !this.in_flight;
   }
   @action stop() {
+    this.stopped = this.status === 'working';
     this.latest?.abort.abort();
     this.status = 'idle';
   }

@@ -6,12 +6,15 @@ import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { path_of } from '../sessions';
-import type { ChatEntryClick, ConversationEntry } from '../types';
+import { is_pending } from '../entries';
+import { no_session } from '../reading';
+import { as_followed, path_of } from '../sessions';
+import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction } from '../view-links';
+import { awaits_worker, take_over } from './binding';
 import { has_server_id } from './events';
 import type { AgentManager } from './manager';
-import { type RunPrompt, read_prompt, run_failed } from './prompts';
+import { type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
 import { change_session } from './settings';
 
 export async function on_entry_click(manager: AgentManager, click: ChatEntryClick): Promise<unknown> {
@@ -49,16 +52,12 @@ async function decide(manager: AgentManager, click: ChatEntryClick): Promise<unk
     case 'open_plan':
       return manager.open_plan_record(click.plan_id, click.plan_view_key);
     case 'build': {
-      manager.set_selected_plan_mode(false);
-      in_background(change_session(manager, { plan_mode: false }));
+      const is_answer = status !== 'done' && status !== 'rejected';
+      const prompt = is_answer
+        ? 'approved — exit Plan Mode and build the plan now.'
+        : 'Exit Plan Mode and build the approved plan now.';
       const custom_inputs = { exit_plan_and_build: true };
-      if (status === 'done' || status === 'rejected')
-        return manager.get_agent_response({
-          prompt: 'Exit Plan Mode and build the approved plan now.',
-          custom_inputs,
-        });
-      const prompt = 'approved — exit Plan Mode and build the plan now.';
-      return reply(manager, click, 'done', { prompt, custom_inputs });
+      return reply(manager, click, is_answer ? 'done' : status, { prompt, custom_inputs, is_answer });
     }
     case 'request_changes': {
       const wish = feedback?.trim() || 'Please revise the plan with the changes I described.';
@@ -77,20 +76,56 @@ async function decide(manager: AgentManager, click: ChatEntryClick): Promise<unk
  */
 async function reply(
   manager: AgentManager,
-  { id }: ConversationEntry,
+  click: ConversationEntry,
   status: string,
-  prompt: RunPrompt | string,
+  given: RunPrompt | string,
 ): Promise<unknown> {
+  const { id } = click;
   const current = () => manager.entries.find(entry => entry.id === id);
   const before = current()?.status ?? null;
+  const reopen = () => {
+    if (current()?.status === status) manager.update_entry({ id }, { status: before });
+  };
   manager.update_entry({ id }, { status });
+  const { session_uuid: uuid } = manager;
+  const detail = uuid ? await manager._get_session_detail(uuid) : no_session;
+  if (manager.session_uuid !== uuid) return refusal;
+  if (!detail) {
+    reopen();
+    tell_failure(manager, 'unreachable');
+    return refusal;
+  }
+  if (was_answered(manager, click, detail)) {
+    take_over(manager, detail);
+    return refusal;
+  }
   let answer: unknown = false;
   try {
-    answer = await manager.get_agent_response({ ...read_prompt(prompt), is_answer: true });
+    const prompt = { is_answer: true, ...read_prompt(given) };
+    if (prompt.custom_inputs?.exit_plan_and_build) {
+      manager.set_selected_plan_mode(false);
+      in_background(change_session(manager, { plan_mode: false }));
+    }
+    answer = await manager.get_agent_response(prompt);
     return answer;
   } finally {
-    if (run_failed(answer) && current()?.status === status) manager.update_entry({ id }, { status: before });
+    if (run_failed(answer)) reopen();
   }
+}
+
+/** Its status has changed, a prompt has followed that doesn't show here, or the answer waits for a worker. */
+function was_answered(manager: AgentManager, click: ConversationEntry, detail: AgentSessionDetail): boolean {
+  const rows = as_followed(detail);
+  const place = rows.findLastIndex(({ id }) => id === click.id);
+  if (place < 0) return false;
+  const { status } = rows[place];
+  const is_same = is_pending(status) ? is_pending(click.status) : status === click.status;
+  const shown = new Set(manager.entries.map(({ id }) => id));
+  return (
+    !is_same ||
+    awaits_worker(manager, detail) ||
+    rows.slice(place).some(({ role, id }) => role === 'user' && !shown.has(id))
+  );
 }
 
 export async function run_client_action(manager: AgentManager, entry: ConversationEntry): Promise<boolean> {

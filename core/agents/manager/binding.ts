@@ -1,10 +1,13 @@
 import { runInAction } from 'mobx';
 import { Failure, plain_answer } from '../../session/failures';
 import { is_done } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
+import { pause } from '../clock';
+import { is_pending } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session, no_session } from '../reading';
-import { as_followed, path_of } from '../sessions';
+import { as_followed, has_prompt_since, is_queued, path_of } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
 import { session_key } from '../unsent/keys';
 import { AgentRun } from './agent-run';
@@ -164,12 +167,15 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
   const detail = given && 'session' in given ? given : { session: given, conversation: [] };
   const { session } = detail;
   if (session?.uuid) bind(manager, session);
+  const is_accepted = manager.unsent.run === 'accepted';
   const read = as_followed(detail, rows => manager._normalize_reload_entries(rows));
   if (read.length) {
     manager.transcript = read;
     manager.unsent.arrived(read);
-    // The server has these, under whatever id.
-    for (const own of manager.unsent.messages) if (own.status === 'sent') own.drop();
+    // The server has these, under whatever id. It may show a prompt only once a worker takes it up.
+    for (const own of manager.unsent.messages)
+      if (own.status === 'sent' && !(is_accepted && !has_prompt_since(detail.conversation, own.since)))
+        own.drop();
   } else manager.set_welcome_message();
   manager._sync_selected_team();
   manager._sync_selected_plan_mode();
@@ -185,8 +191,40 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
     if (!session) return begin_anew(manager);
     manager.set_session(detail);
     follow_from(manager, max_timestamp(conversation) ?? session.last_activity_at);
-    manager.run.follow(session.runtime_status);
+    manager.run.follow(session.runtime_status, awaits_worker(manager, detail));
   });
+}
+/** What shows as open may have been answered on another device. */
+export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
+  const rows = new Map(as_followed(detail).map(row => [row.id, row]));
+  manager.transcript = manager.transcript.map(entry => {
+    const now = entry.id && is_pending(entry.status) && rows.get(entry.id);
+    return now && !is_pending(now.status) ? { ...entry, ...now } : entry;
+  });
+}
+
+/** The run of the newest prompt has not begun, and nobody has stopped it. */
+export function awaits_worker({ unsent }: AgentManager, detail: AgentSessionDetail): boolean {
+  if (unsent.run === 'stopped') return false;
+  return (
+    is_queued(detail) ||
+    (unsent.run === 'accepted' && unsent.messages.some(({ status }) => status === 'sent'))
+  );
+}
+
+/** Takes over how the session stands in a moment, unless something is heard of it until then. */
+export async function look_again(manager: AgentManager) {
+  const { run, session_uuid } = manager;
+  const { news } = run;
+  const is_wanted = () =>
+    manager.run === run && run.news === news && !manager._closed && !is_session_over(manager);
+  for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
+    await pause(manager.clock, delay, manager.connection);
+    const detail = is_wanted() && (await manager._get_session_detail(session_uuid!));
+    if (!detail || !is_wanted()) continue;
+    take_over(manager, detail);
+    return;
+  }
 }
 
 /** There is no session, or no longer. What was written for it and hasn't reached it belongs to the next one. */

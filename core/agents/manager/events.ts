@@ -4,6 +4,7 @@ import { change_entry, client_id, merge_entry } from '../entries';
 import { at_rest, without_passing } from '../sessions';
 import type { ConversationEntry, SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
+import { look_again } from './binding';
 import type { AgentManager } from './manager';
 import { is_client_prompt } from './prompts';
 
@@ -13,6 +14,7 @@ export const has_server_id = ({ id }: ConversationEntry): boolean =>
   !!id && !id.startsWith(`${local_prefix}_`);
 
 export function on_event(manager: AgentManager, event: SessionEvent) {
+  manager.run.note(event);
   if (event.type === 'status_change') manager._handle_runtime_status_event(event);
   else if (event.type === 'user_message') take_user_message(manager, event.entry);
   else if (event.type === 'background_task') {
@@ -61,6 +63,8 @@ export function handle_runtime_status(manager: AgentManager, { type, runtime_sta
   if (type !== 'status_change') return;
   if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
   const has_ended = manager.run.hear(runtime_status);
+  // That may be the end of the run before.
+  if (has_ended && manager.run.is_unheard) return in_background(look_again(manager));
   if (has_ended) end_run(manager);
   if (has_ended || manager.awaiting_human) in_background(manager._refresh_task_session());
 }
@@ -78,5 +82,6 @@ export function end_run(manager: AgentManager) {
   runInAction(() => {
     manager.transcript = at_rest(manager.transcript);
     manager.run.status = 'idle';
+    manager.unsent.run = undefined;
   });
 }

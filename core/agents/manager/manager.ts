@@ -188,7 +188,11 @@ export class AgentManager extends Conversation implements ChatController {
     return this.run.status !== 'idle';
   }
   get generating(): boolean {
-    return this.run.status === 'working';
+    return this.run.status === 'working' || this.is_queued;
+  }
+  /** The conversation was opened while its newest prompt waits for a worker. */
+  get is_queued(): boolean {
+    return this.run.status === 'queued';
   }
   get awaiting_human(): boolean {
     return this.run.status === 'waiting';

@@ -21,6 +21,9 @@ export interface RunPrompt {
 export const read_prompt = (input?: RunPrompt | string | null): RunPrompt =>
   typeof input === 'object' && input ? input : { prompt: input || '', active_record: null, model: null };
 
+/** Nothing was sent: the text belongs to the composer again. */
+export const refusal = { refused: true };
+
 /** A run that was cancelled has no answer, and is no failure. */
 export const run_failed = (answer: unknown): boolean =>
   answer === false || (isRecord(answer) && !!(answer.error || answer.refused));
@@ -30,7 +33,7 @@ const own_prefix = 'umsg';
 export const is_client_prompt = ({ id }: ConversationEntry): boolean => !!id?.startsWith(`${own_prefix}_`);
 
 /** A prompt shows as its text and its files. */
-export function own_prompt(prompt: RunPrompt): OwnMessage<RunPrompt> {
+export function own_prompt(prompt: RunPrompt, since?: string | null): OwnMessage<RunPrompt> {
   const id = client_id(own_prefix);
   const text = { id, role: 'user', content: prompt.prompt ?? '', content_type: 'md' };
   const files = (prompt.attachments ?? []).map(({ id: file, name, type }) => ({
@@ -42,5 +45,5 @@ export function own_prompt(prompt: RunPrompt): OwnMessage<RunPrompt> {
     attachment_name: name,
     mime_type: type,
   }));
-  return new OwnMessage(id, { ...prompt, id }, [text, ...files]);
+  return new OwnMessage(id, { ...prompt, id }, [text, ...files], since);
 }

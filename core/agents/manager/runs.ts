@@ -6,17 +6,15 @@ import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
+import { is_under_way, isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
 import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
 import type { OwnMessage } from '../unsent/written';
 import { type Attempt, settle } from './agent-run';
-import { keep_following, session_for_run, take_over } from './binding';
+import { keep_following, look_again, session_for_run, take_over } from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
-import { own_prompt, type RunPrompt, read_prompt, run_failed } from './prompts';
-
-const refusal = { refused: true };
+import { own_prompt, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
 
 /** A session that is being read is waited for; one that could not be read is read again first. */
 async function is_ready(manager: AgentManager): Promise<boolean> {
@@ -35,7 +33,7 @@ export async function get_agent_response(
 ): Promise<unknown> {
   const prompt = read_prompt(input);
   const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
-  const own = known ?? own_prompt(prompt);
+  const own = known ?? own_prompt(prompt, manager.event_bus?.last_event_timestamp ?? manager._cursor);
   // At once: a second press finds nothing to send again.
   runInAction(() => (own.status = 'sending'));
   manager.unsent.add(own);
@@ -49,6 +47,7 @@ export async function get_agent_response(
     keep_following(manager);
     // It keeps its place among what the agent does meanwhile.
     for (const entry of own.entries) manager.add_entry_object(entry);
+    manager.unsent.run = undefined;
     return manager.run.begin(own);
   });
   const { signal } = attempt.abort;
@@ -69,8 +68,7 @@ export async function get_agent_response(
     else settle(attempt, failed ? 'failed' : 'sent');
     await finish(manager, attempt, answer);
     // It may still arrive.
-    if (failed && attempt.is_lost && manager.session_uuid)
-      in_background(check_end(manager, manager.session_uuid));
+    if (failed && attempt.is_lost && manager.session_uuid) in_background(look_again(manager));
   }
 }
 
@@ -132,7 +130,7 @@ async function look_for_run(
       }
       if (!holds_prompt(detail, attempt.own.id)) return 'missing';
       take_over(manager, detail);
-      return { status: isWorkingStatus(detail.session?.runtime_status) ? 'queued' : 'done' };
+      return { status: is_under_way(detail) ? 'queued' : 'done' };
     }
     if (delay === 2000) tell_failure(manager, 'unreachable');
     await pause(manager.clock, delay, manager.connection);
@@ -153,7 +151,10 @@ async function finish(manager: AgentManager, attempt: Attempt, answer: unknown) 
     !(await has_ended(manager, attempt));
   if (!is_latest()) return;
   manager.run.latest = undefined;
-  if (goes_on) return;
+  if (goes_on) {
+    manager.unsent.run = 'accepted';
+    return;
+  }
   end_run(manager);
   // A refusal may mean that the session was deleted.
   if (!attempt.is_lost) in_background(manager._refresh_task_session());
@@ -167,7 +168,8 @@ async function has_ended(manager: AgentManager, attempt: Attempt): Promise<boole
   const uuid = manager.session_uuid;
   if (!uuid || (!attempt.end_told && attempt.number === 1)) return false;
   const detail = await manager._get_session_detail(uuid);
-  if (isWorkingStatus(detail ? detail.session?.runtime_status : undefined)) return false;
+  if (!detail) in_background(look_again(manager));
+  if (!detail || is_under_way(detail)) return false;
   // What a poll still brings of the run must not begin it again.
   await manager.event_bus?.flush();
   return true;
@@ -189,25 +191,14 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
   if (manager.session_uuid !== uuid || (run.latest && run.latest !== unheard)) return;
   run.stop();
+  manager.unsent.run = 'stopped';
+  // An agent may need a moment to stop, or go on in spite of it: then it is followed again.
   if (unheard || isWorkingStatus(manager.session_metadata?.runtime_status))
-    in_background(check_end(manager, uuid));
+    in_background(look_again(manager));
 }
 
 /** Without an answer nobody knows, so the run is followed as before. */
 async function is_still_running(manager: AgentManager, uuid: string): Promise<boolean> {
   const detail = await manager._get_session_detail(uuid);
-  return manager.session_uuid !== uuid || !detail || isWorkingStatus(detail.session?.runtime_status);
-}
-
-/** An agent may need a moment to stop, or go on in spite of it: then it is followed again. */
-async function check_end(manager: AgentManager, uuid: string) {
-  const is_wanted = () =>
-    manager.session_uuid === uuid && !manager._closed && !manager.loading && !is_session_over(manager);
-  for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
-    await pause(manager.clock, delay, manager.connection);
-    const detail = is_wanted() && (await manager._get_session_detail(uuid));
-    if (!detail || !is_wanted()) continue;
-    take_over(manager, detail);
-    return;
-  }
+  return manager.session_uuid !== uuid || !detail || is_under_way(detail);
 }

@@ -6,7 +6,7 @@ import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { is_tasks, or_false, read_tasks } from '../reading';
 import { BackgroundTaskWatcher, type TasksAnswer } from '../task-watcher';
-import { take_over } from './binding';
+import { settle_rows, take_over } from './binding';
 import type { AgentManager } from './manager';
 
 export async function fetch_background_tasks(manager: AgentManager): Promise<TasksAnswer | false | null> {
@@ -65,6 +65,7 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
   const { session_uuid: uuid, run } = manager;
   if (!uuid || manager._closed || is_session_over(manager)) return;
   const { news } = run;
+  const { transcript } = manager;
   const is_latest = manager._refreshes();
   if (!attempt) in_background(manager._sessions_store?.refresh_shown(uuid));
   const detail = await manager._get_session_detail(uuid);
@@ -78,6 +79,7 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
     manager.set_session_metadata(
       news === run.news ? session : { ...session, runtime_status, last_activity_at },
     );
+  if (detail && transcript === manager.transcript) settle_rows(manager, detail);
   const status = (session ? session.background_task : manager.background_task_info)?.status;
   const is_behind = !detail || status === 'queued' || status === 'running';
   if (!is_behind || attempt >= rereads) return;

@@ -38,11 +38,15 @@ export class ChatEventBus {
   constructor(
     readonly manager: RoomListener,
     readonly session_uuid: string,
-    { initial_since, polling_interval }: ChatEventBusOptions = {},
+    { initial_since, polling_interval = 3000 }: ChatEventBusOptions = {},
   ) {
     this.last_since = initial_since ?? null;
     const clock = manager.clock ?? real_clock;
-    this.polling = new Polling(request => this.poll(request), polling_interval ?? 3000, clock);
+    this.polling = new Polling(
+      request => this.poll(request),
+      () => polling_interval,
+      clock,
+    );
     this.polling.start();
   }
 

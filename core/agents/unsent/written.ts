@@ -122,6 +122,8 @@ export class Written {
   @observableRef accessor cards: { readonly [entry: string]: CardDraft } = {};
   /** In the order in which they were written. */
   @observableRef accessor messages: readonly OwnMessage[] = [];
+  /** Of an agent's conversation: what became of the newest prompt, until its run ends. */
+  run: 'accepted' | 'stopped' | undefined;
 
   get is_empty(): boolean {
     const { text, files, cards, messages } = this;
