@@ -373,3 +373,32 @@ test('an agent that is mentioned proposes a plan, which is approved once', async
   expect(snackTexts(connection)).toHaveLength(1);
   expect(posts()).toHaveLength(1);
 });
+
+test('a message that its room shows is sent, though its own request is never answered', async () => {
+  await both([]);
+  server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100_000, times: 1 });
+  const sent = ana.send('one');
+  await until(() => posts().length);
+  // It had arrived all the same.
+  const { body } = ana.unsent.messages[0]!;
+  await connection.dispatch('POST', posts()[0]!.path.replace('/app/v1', ''), { ...body });
+  await both(['one']);
+  expect(await sent).toMatchObject({ content: 'one' });
+  expect([ana.loading, ana.entries[0]!.delivery]).toEqual([false, undefined]);
+  await ana.send('two');
+  await both(['one', 'two']);
+});
+
+test('a message on its way to a room that is deleted is offered again', async () => {
+  const anchor = { kind: 'record', view_id: 1, record_id: 5 };
+  const [one, other] = [manager_of(connection, anchor), manager_of(ben.connection, anchor)];
+  await one.create_session('Here');
+  await other.load_sessions();
+  server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100_000, times: 1 });
+  const sent = one.send('one');
+  await until(() => posts().length);
+  await other.delete_session(one.active_session_uuid!);
+  await one.load_sessions();
+  expect(await sent).toEqual({ error: 'retry' });
+  expect([one.loading, one.entries.at(-1)]).toMatchObject([false, { content: 'one', delivery: 'failed' }]);
+});

@@ -1,4 +1,4 @@
-import { runInAction } from 'mobx';
+import { runInAction, when } from 'mobx';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { ask } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
@@ -77,8 +77,12 @@ export class Outbox {
     let pauses = 0;
     for (let message = this.next(room); message; message = this.next(room)) {
       const is_first = !message.tries;
-      const answer = await this.attempt(room, message);
+      const answer = await this.outcome(room, message);
       if (is_session_over(this.store)) return this.hold_up(room);
+      if (!answer) {
+        this.answer(message, message.place ? { error: 'retry' } : message.entries[0]);
+        continue;
+      }
       // It was refused for a session that is over, and its author is back already.
       if (answer instanceof Failure && answer.kind === 'ended') continue;
       if (!is_lost(answer)) {
@@ -98,6 +102,14 @@ export class Outbox {
     }
   }
 
+  /** Nothing once the message has left the conversation: its room shows it, or is no more. */
+  private async outcome(room: string, message: RoomMessage) {
+    const written = this.written(room);
+    const has_left = when(() => !written.messages.includes(message));
+    const answer = await Promise.race([this.attempt(room, message), has_left]);
+    has_left.cancel();
+    return answer;
+  }
   /** From the second time on, it is looked for first. */
   private async attempt(room: string, message: RoomMessage): Promise<ConversationEntry | Failure> {
     const { store } = this;

@@ -193,7 +193,7 @@ export class Written {
   @action inherit(other: Written) {
     for (const message of other.messages) {
       if (message.status === 'sent') message.drop();
-      else if (message.status === 'waiting') message.status = 'failed';
+      else message.status = 'failed';
     }
     this.take_over(other);
   }
