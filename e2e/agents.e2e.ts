@@ -134,3 +134,55 @@ journey('an address leads to a subtask, and from there to its coordinator', asyn
   await page.getByText('The whole order').waitFor();
   await field(page, 'Message').waitFor();
 });
+
+journey(
+  'an answer shows though its conversation was left before the agent began',
+  async ({ page, server }) => {
+    const { agents } = server.world;
+    agents.pace = 50;
+    await sign_in(page, server.url);
+    await pick_agent(page);
+    await say(page, 'Hello');
+    await page.getByText('Shall I go through them').waitFor();
+    await button(page, 'Send').waitFor();
+    agents.queue = 2000;
+    await say(page, 'Once more');
+    await button(page, 'Back').first().click();
+    await page.getByRole('button', { name: /^Hello/ }).click();
+    await page.getByText('Generating…').waitFor();
+    await button(page, 'Stop').waitFor();
+    await expect.poll(() => page.getByText('Shall I go through them').count(), { timeout: 15_000 }).toBe(2);
+    await button(page, 'Send').waitFor();
+
+    agents.queue = 0;
+    server.world.faults.add({ path: '*/run', drop: 'before', times: 1 });
+    await say(page, 'Are you there?');
+    await page.getByText('Not sent. Press to try again.').waitFor();
+    await button(page, 'Back').first().click();
+    await page.getByRole('button', { name: /^Hello.*Not sent$/ }).waitFor();
+  },
+);
+
+journey(
+  'a plan that was approved on one device is not approved again on another',
+  async ({ page, server, open }) => {
+    server.world.agents.pace = 50;
+    const other = await open();
+    for (const device of [page, other]) await sign_in(device, server.url);
+    await pick_agent(page);
+    await say(page, 'Make a plan');
+    await button(page, 'Approve').waitFor();
+    await button(other, 'Agent sessions').first().click();
+    await other.getByRole('button', { name: /^Make a plan/ }).click();
+    await button(other, 'Approve').waitFor();
+    // It hears nothing meanwhile.
+    await other.route('**/events*', route => route.abort());
+    await button(page, 'Approve').click();
+    await page.getByText('Done: the truck is booked').waitFor();
+    const runs = () => server.world.requests.filter(({ path }) => path.endsWith('/run')).length;
+    const before = runs();
+    await button(other, 'Approve').click();
+    await other.getByText('Done: the truck is booked').waitFor();
+    expect(runs()).toBe(before);
+  },
+);

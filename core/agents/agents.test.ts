@@ -1,3 +1,4 @@
+import { autorun } from 'mobx';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connection, server, until, with_server } from '../screens/testing';
 import { signedIn, snackTexts } from '../session/testing';
@@ -448,8 +449,12 @@ test('a session that was deleted elsewhere is a fresh conversation, with what wa
   const uuid = manager.session_uuid!;
   await until(() => manager.session_metadata!.title, 'the session to have a name');
   const other = make({ session_uuid: uuid });
+  const wanted: unknown[] = [];
+  const stop = autorun(() => wanted.push(other.wanted_session));
   server.world.agents.remove(server.world.agents.find({ id: 1 } as never, uuid));
   await other.start_session();
+  stop();
+  expect(wanted).toEqual([uuid, null]);
   expect([other.load_failed, texts(other)]).toEqual([false, [agent.presentation_message]]);
   expect(await other._get_session_detail(uuid)).toEqual({ session: null, conversation: [] });
 

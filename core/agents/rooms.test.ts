@@ -372,6 +372,12 @@ test('an agent that is mentioned proposes a plan, which is approved once', async
   expect(proposal()!.status).toBe('done');
   expect(snackTexts(connection)).toHaveLength(1);
   expect(posts()).toHaveLength(1);
+
+  // For somebody else it may still look open.
+  const before = server.world.requests.filter(({ path }) => path.endsWith('/plan_action')).length;
+  const open = { ...proposal()!, status: 'pending', hitl_action: 'approve' as const };
+  expect(await ben.on_entry_click(open)).toEqual({ refused: true });
+  expect(server.world.requests.filter(({ path }) => path.endsWith('/plan_action'))).toHaveLength(before);
 });
 
 test('a message that its room shows is sent, though its own request is never answered', async () => {

@@ -1,4 +1,4 @@
-import { action } from 'mobx';
+import { action, observable } from 'mobx';
 import type { Connection } from '../session/connection/connection';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
@@ -14,7 +14,7 @@ export interface StandaloneOptions {
 
 /** A conversation with an agent that no screen owns. */
 export class StandaloneAgentManager extends AgentManager {
-  _preset_session_uuid: string | null;
+  @observable accessor _preset_session_uuid: string | null;
   readonly bound_model: string | null;
   readonly bound_record_id: number | null;
   readonly bound_view_id: number | string | null;

@@ -144,6 +144,7 @@ export const chat_spanish: Record<string, string> = {
   "The conversation couldn't be loaded": 'No se pudo cargar la conversación',
   'Sending…': 'Enviando…',
   'Waiting for the connection…': 'Esperando la conexión…',
+  'Not sent': 'Sin enviar',
   'Not sent. Press to try again.': 'No enviado. Pulse para intentarlo de nuevo.',
   'Your answers': 'Sus respuestas',
   active: 'activas',

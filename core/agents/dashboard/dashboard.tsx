@@ -10,6 +10,7 @@ import { ask_agents, is_detail, read_detail } from '../reading';
 import { boundLabel, formatRelative } from '../session-texts';
 import { AgentSessionsStore } from '../sessions-store';
 import type { AgentDefinition, AgentSessionRecord } from '../types';
+import { has_unsent_prompt } from '../unsent/store';
 import type { ShownSession } from '../use-session-manager';
 import { AgentPickerModal } from './agent-picker';
 import { DashboardSessionColumn } from './session-column';
@@ -38,10 +39,12 @@ const chip = { ...muted, padding: '0 8px', borderRadius: 999, background: '#f3f4
 interface RowProps {
   session: AgentSessionRecord;
   selected: boolean;
+  /** Its last prompt waits to be sent again. */
+  is_unsent: boolean;
   onSelect(): unknown;
 }
 
-const SessionRow = ({ session, selected, onSelect }: RowProps) => (
+const SessionRow = ({ session, selected, is_unsent, onSelect }: RowProps) => (
   <button
     type="button"
     aria-current={selected || undefined}
@@ -70,6 +73,7 @@ const SessionRow = ({ session, selected, onSelect }: RowProps) => (
     </span>
     <span style={{ ...muted, display: 'flex', gap: 8 }}>
       {formatRelative(session.last_activity_at)}
+      {is_unsent ? <span style={{ color: '#b91c1c' }}>Not sent</span> : null}
       {session.target_role ? (
         <span title={`Building into: ${session.target_role.name}`} style={chip}>
           <svg width={11} height={11} viewBox="0 0 12 12" aria-hidden="true">
@@ -100,6 +104,7 @@ const SessionList = observer(
         key={session.uuid}
         session={session}
         selected={session.uuid === selected}
+        is_unsent={has_unsent_prompt(store.connection, session.uuid)}
         onSelect={() => onSelect(session.uuid)}
       />
     ));

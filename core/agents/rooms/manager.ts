@@ -11,7 +11,7 @@ import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
-import { client_id, merge_messages } from '../entries';
+import { client_id, is_pending, merge_messages } from '../entries';
 import { is_room, is_rooms, read_rooms } from '../reading';
 import type {
   ChatAnchor,
@@ -558,14 +558,20 @@ export class ChatRoomManager extends Conversation implements ChatController {
     const { agent_session_uuid, hitl_action, reason = '', feedback = '', db_id = null } = click;
     const uuid = this.active_session_uuid;
     if (!uuid || !agent_session_uuid || !hitl_action) return undefined;
+    const was_decided = () => {
+      const entry = this.entries.find(({ id }) => sameId(id, click.id));
+      return !!entry && !is_pending(entry.status) && entry.status !== click.status;
+    };
+    // Somebody else may have decided since the last poll.
+    await this.event_bus?.flush();
+    if (this.active_session_uuid !== uuid || was_decided()) return refusal;
     const body = { agent_session_uuid, action: hitl_action, reason, feedback, message_db_id: db_id };
     const answer = await this.write('POST', `${room_path(uuid)}/plan_action`, body, { if_lost: 'caller' });
     if (this.active_session_uuid !== uuid) return plain_answer(answer);
     await this.event_bus?.flush();
     if (!is_lost(answer)) return plain_answer(answer);
     // The room tells whether it arrived.
-    const entry = this.entries.find(({ id }) => sameId(id, click.id));
-    if (entry?.status && entry.status !== 'pending' && entry.status !== click.status) return { done: true };
+    if (was_decided()) return { done: true };
     tell_failure(this, this.load_failed ? 'uncertain' : 'repeat');
     return plain_answer(answer);
   }

@@ -6,7 +6,7 @@ import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { begin_in_session, is_session_over } from '../../session/session-owner';
 import { Outbox } from '../rooms/outbox';
-import { room_of } from './keys';
+import { room_of, session_key } from './keys';
 import { type KeptWritten, Written } from './written';
 
 /** Letters that the device keeps for one person, and for one file: phones read no longer entries. */
@@ -178,3 +178,9 @@ export function unsent_of(connection: Connection): UnsentStore {
   else if (is_session_over(store)) begin_in_session(store);
   return store;
 }
+
+/** Whether a prompt for this session was not sent, and waits for its author to send it again. */
+export const has_unsent_prompt = (connection: Connection, session_uuid: string): boolean =>
+  unsent_of(connection)
+    .in_conversation(session_key(session_uuid))
+    .messages.some(({ status }) => status === 'failed');

@@ -11,6 +11,7 @@ import {
 } from '../../../core';
 import { is_detail, read_detail } from '../../../core/agents/reading';
 import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
+import { has_unsent_prompt } from '../../../core/agents/unsent/store';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
 import { Failure } from '../../../core/session/failures';
 import { ask } from '../../../core/session/reading';
@@ -57,8 +58,9 @@ interface AgentSessionsScreenProps {
   navigation: { setParams?(params: { open?: string }): void };
 }
 
-function SessionRow({ session, onPress }: { session: AgentSessionRecord; onPress: () => void }) {
+const SessionRow = observer(({ session, onPress }: { session: AgentSessionRecord; onPress: () => void }) => {
   const { colors } = useTokens();
+  const connection = useContext(SessionContext);
   const translate = useTranslate();
   const muted = { color: colors.text.muted };
   return (
@@ -79,12 +81,22 @@ function SessionRow({ session, onPress }: { session: AgentSessionRecord; onPress
       <Text numberOfLines={1} style={[typography.bodySmall, { color: colors.text.secondary }]}>
         {session.agent_name || 'Agent'} · {translate(boundLabel(session))}
       </Text>
-      <Text style={[typography.labelSmall, muted]}>
-        {formatRelative(session.last_activity_at, translate)}
-      </Text>
+      <View style={styles.line}>
+        <Text style={[typography.labelSmall, muted]}>
+          {formatRelative(session.last_activity_at, translate)}
+        </Text>
+        {has_unsent_prompt(connection, session.uuid) ? (
+          <>
+            <Icon name="error-outline" size={14} color={colors.state.error.fg} />
+            <Text style={[typography.labelSmall, { color: colors.state.error.fg }]}>
+              {translate('Not sent')}
+            </Text>
+          </>
+        ) : null}
+      </View>
     </Pressable>
   );
-}
+});
 
 /** The user's conversations with agents. */
 export const AgentSessionsScreen = observer(({ route, navigation }: AgentSessionsScreenProps) => {
