@@ -1,6 +1,6 @@
 import type { Clock } from './clock';
 
-/** How long an answer may take before the question is given up and asked anew. */
+/** How long an answer may take before the question is asked anew: people wait for news. */
 const patience = 30_000;
 
 const page = () => (typeof document === 'undefined' ? undefined : document);

@@ -196,6 +196,7 @@ export class Agents {
       next(prompt);
       return { status: 'queued' };
     };
+    // Those who try it out have time to look.
     const wait = /\bqueue\b/i.test(prompt) ? Math.max(this.queue, 5000) : this.queue;
     const due = Math.max(this.free_at(session), Date.now() + wait);
     if (due <= Date.now()) return start();

@@ -174,7 +174,7 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
     manager.unsent.arrived(read);
     // The server has these, under whatever id. It may show a prompt only once a worker takes it up.
     for (const own of manager.unsent.messages)
-      if (own.status === 'sent' && !(is_accepted && !has_prompt_since(detail.conversation, own.since)))
+      if (own.status === 'sent' && (!is_accepted || has_prompt_since(detail.conversation, own.since)))
         own.drop();
   } else manager.set_welcome_message();
   manager._sync_selected_team();

@@ -11,7 +11,7 @@ import { room_key } from '../unsent/keys';
 import type { UnsentStore } from '../unsent/store';
 import type { OwnMessage, Written } from '../unsent/written';
 
-/** After so many milliseconds without an answer, a message counts as lost. */
+/** After so many milliseconds without an answer, a message counts as lost: those behind it wait. */
 const patience = 20_000;
 
 /** A message on its way to a room. */
