@@ -62,6 +62,8 @@ const messages = {
   offline: 'You are offline, and this needs the network. Try again when you are connected.',
   /** A write that can be sent again: it does nothing twice. */
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
+  /** A deletion that wasn't done. */
+  undeleted: "Can't reach the server. Nothing was deleted: try again when you are connected.",
   /** A write that would be done twice. */
   uncertain: "The server didn't answer. It may have done this: look before you try again.",
   /** What was moved stands where it was before. */
@@ -81,7 +83,7 @@ export function tell_refusal({ notifications }: Connection, { kind, error }: Fai
 }
 
 /** What a write without an answer means for who might press again. */
-export const message_of_lost = (answer: Failure, usual: 'repeat' | 'uncertain') =>
+export const message_of_lost = (answer: Failure, usual: 'repeat' | 'unreachable' | 'uncertain') =>
   answer instanceof Unsent && usual === 'uncertain' ? 'offline' : usual;
 
 /**

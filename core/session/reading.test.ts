@@ -89,12 +89,14 @@ test('a list is read with its entries, and a person who waits hears of a failure
 
 test('a write says what a lost answer means, and ends with the session in which it was begun', async () => {
   const begun = this_session(connection);
-  server.world.faults.add({ path, drop: 'after', times: 2 });
+  server.world.faults.add({ path, drop: 'after', times: 3 });
   await write(begun, 'POST', path, {}, is_label);
   await write(begun, 'POST', path, {}, is_label, { if_lost: 'uncertain' });
+  await write(begun, 'DELETE', path, {}, is_label);
   expect(snackTexts(connection)).toEqual([
     "Can't reach the server. Your changes are kept: try again when you are connected.",
     "The server didn't answer. It may have done this: look before you try again.",
+    "Can't reach the server. Check your connection and try again.",
   ]);
 
   connection.logout();

@@ -11,10 +11,10 @@ export type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export interface WriteOptions {
   /**
    * What it means that no answer came, for who might press again. "repeat": it does nothing twice, as a record that
-   * is saved by its id. "uncertain": it would be done twice, as a mail that is sent. "caller": who called looks first
-   * whether it was done, and tells the user.
+   * is saved by its id. "unreachable": neither does it, and no changes wait, as of a deletion. "uncertain": it would be
+   * done twice, as a mail that is sent. "caller": who called looks first whether it was done, and tells the user.
    */
-  if_lost?: 'repeat' | 'uncertain' | 'caller';
+  if_lost?: 'repeat' | 'unreachable' | 'uncertain' | 'caller';
   /** Nobody asked for it: its failures show no message. */
   silent?: boolean;
   /** Answers the `Response`, also that of a refusal: who called reads it, and tells the user. */
@@ -42,7 +42,15 @@ export async function write<T>(
   path: string,
   body: RequestArgs,
   fits: Shape<T>,
-  { if_lost = 'repeat', silent = false, raw = false, patience, about, doubt, context }: WriteOptions = {},
+  {
+    if_lost = method === 'DELETE' ? 'unreachable' : 'repeat',
+    silent = false,
+    raw = false,
+    patience,
+    about,
+    doubt,
+    context,
+  }: WriteOptions = {},
 ): Promise<T | Failure> {
   if (is_session_over(owner)) return new Failure('ended');
   const { connection } = owner;

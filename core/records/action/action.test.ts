@@ -29,11 +29,24 @@ test('a deletion counts only when the server did it', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
   const remove = list.delete_action as Action;
-  for (const fault of [{ drop: true }, { error: 'Locked' }, { status: 500 }]) {
+  for (const [fault, words] of [
+    [{ drop: true }, /Nothing was deleted/],
+    [{ error: 'Locked' }, /^Locked$/],
+    [{ body: { result: 'It was invoiced' } }, /^It was invoiced$/],
+    [{ status: 500 }, /^Algo ha salido mal/],
+  ] as const) {
     server.world.faults.add({ path: '/data/delete', times: 1, ...fault });
     expect(await remove.executeDeleteRecord([draft])).toBe(false);
     expect(list.data.records).toContain(draft);
+    expect(messages()).toEqual([expect.stringMatching(words)]);
+    connection.notifications.clearSnacks();
   }
+  // Whether it was done nobody can say.
+  server.world.faults.add({ path: '/data/delete', times: 1, drop: 'before' });
+  server.world.faults.add({ path: '/data/get', drop: 'before' });
+  expect(await remove.executeDeleteRecord([draft])).toBe(false);
+  server.world.faults.clear();
+  expect(messages()).toEqual([expect.stringMatching(/^Can't reach the server. Check/)]);
   expect(await remove.executeDeleteRecord([draft])).toBeTruthy();
   expect(list.data.records).not.toContain(draft);
   expect(stored(draft.id)).toBeUndefined();
@@ -93,6 +106,27 @@ test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
   expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
   await until(() => active(form).get_value(field) !== before, `the new ${field}`);
 });
+
+test.each<[string, string, (form: Screen) => Promise<Json>]>([
+  ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form))],
+  ['an action', '/actions/classmethod', form => named(form, 'apply_discount').execute([active(form)])],
+  [
+    'a transition',
+    '/workflow/*/run_transition/*',
+    async form => {
+      const { workflow } = form as Json;
+      return workflow.run_transition([active(form)], workflow.visible_buttons[0]);
+    },
+  ],
+])(
+  '%s with an empty answer may have been done, and does not fail without a word',
+  async (_case, path, run) => {
+    const form = await open_sale(a_draft().id);
+    server.world.faults.add({ path, status: 204, times: 1 });
+    expect(await run(form)).toBeFalsy();
+    expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
+  },
+);
 
 test.each<[string, boolean, ActionDefinition]>([
   ['/actions/send_mail', false, { type: 'send_email' }],
@@ -428,6 +462,19 @@ test('an export covers what is selected and reaches the host; a failed one says 
   const request = server.world.requests.findLast(({ path }) => path === '/data/export') as Json;
   const ids = JSON.stringify(list.selected_records.map(({ id }) => id));
   expect(new URLSearchParams(request.query).get('active_ids')).toBe(ids);
+});
+
+test('an export of chosen records has them all, whatever page is shown', async () => {
+  const pages = { pagination_enabled: true, default_page_size: 5 };
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list, [], pages);
+  const chosen = list.data.records.slice(0, 2);
+  list.set_selected_record(chosen);
+  await list.data.nextPage();
+  const file = (await named(list, 'export').execute()) as Json;
+  const rows = (await file.data.text()).trim().split('\r\n').slice(1);
+  expect(rows.map((row: string) => row.split('"')[1])).toEqual(
+    chosen.map(record => record.get_value('number')),
+  );
 });
 
 test.each(['ana@example.com', 'rita@example.com'])(

@@ -2,8 +2,8 @@ import { escape_text } from '../../expr/common/html-scanner';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
-import type { Shape } from '../../session/reading';
+import { Failure, is_lost, tell_failure, tell_refusal, Unsent } from '../../session/failures';
+import { is_text, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
@@ -29,20 +29,39 @@ export async function create_update(action: Action, given: readonly Record[]): P
   return stored;
 }
 
-/** By a deletion whose answer got lost, or by a colleague. Without an answer nobody knows. */
-async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boolean> {
-  if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return false;
+/**
+ * How many of them the server still has: they may be gone by a deletion whose answer got lost, or by a colleague.
+ * Without an answer nobody knows.
+ */
+async function count_stored(screen: Screen, ids: readonly RecordId[]): Promise<number | undefined> {
+  if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return;
   // Of those that were made on this device the server never heard.
-  if (!ids.every(known_to_server)) return false;
+  if (!ids.every(known_to_server)) return;
   const rows = await read_stored(screen.data, ids);
-  return Array.isArray(rows) && !rows.length;
+  return rows instanceof Failure ? undefined : rows.length;
 }
 
-const is_deleted: Shape<unknown> = (answer): answer is unknown => isRecord(answer) && answer.result === null;
+/** Nothing when it was done, else why it wasn't. */
+const is_deletion: Shape<{ result: string | null }> = (answer): answer is { result: string | null } =>
+  isRecord(answer) &&
+  !answer.error &&
+  (answer.result === null || (is_text(answer.result) && !!answer.result));
 
-function tell_kept(screen: Screen, answer: Failure): false {
+async function delete_on_server(screen: Screen, ids: readonly RecordId[]): Promise<object> {
+  const answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id }, is_deletion, {
+    if_lost: 'caller',
+    about: { model: screen.model, ids },
+  });
+  if (answer instanceof Failure || answer.result === null) return answer;
+  const refusal = new Failure('refused', answer.result);
+  tell_refusal(screen.connection, refusal);
+  return refusal;
+}
+
+function tell_kept(screen: Screen, answer: Failure, are_all_there: boolean): false {
   if (is_session_over(screen)) return false;
-  if (is_lost(answer)) tell_failure(screen, answer instanceof Unsent ? 'offline' : 'repeat');
+  if (answer instanceof Unsent) tell_failure(screen, 'offline');
+  else if (is_lost(answer)) tell_failure(screen, are_all_there ? 'undeleted' : 'unreachable');
   // Some may be gone already, by a colleague or by a deletion whose answer was lost.
   else if (!screen.single_record) in_background(drop_deleted_rows(screen.data));
   return false;
@@ -72,14 +91,12 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   if (holder && records.some(({ id }) => !saved_somewhere(id)) && !(await holder.find_lost_rows()))
     return false;
   const ids = records.map(({ id }) => id).filter(saved_somewhere);
-  let answer: unknown = {};
+  let answer = {};
   if (screen.data_origin !== 'none' && ids.length) {
-    answer = await write(screen, 'POST', '/data/delete', { ids, view: screen.id }, is_deleted, {
-      if_lost: 'caller',
-      about: { model: screen.model, ids },
-    });
+    answer = await delete_on_server(screen, ids);
     if (answer instanceof Failure) {
-      if (!(await are_gone(screen, ids))) return tell_kept(screen, answer);
+      const left = await count_stored(screen, ids);
+      if (left !== 0) return tell_kept(screen, answer, left === ids.length);
       answer = { result: null };
     }
   }

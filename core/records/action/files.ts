@@ -50,7 +50,12 @@ export async function export_data(
     ...export_range(screen),
     action_id: action.id,
     origin_action_id: screen.action_id || '',
-    ...(records.length && { active_ids: records.map(({ id }) => id) }),
+    // They may stand on other pages.
+    ...(records.length && {
+      active_ids: records.map(({ id }) => id),
+      limit: undefined,
+      offset: undefined,
+    }),
   };
   const request = ask(screen.connection, '/data/export', args, is_download, {
     blob: true,

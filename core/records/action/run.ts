@@ -43,8 +43,9 @@ const if_lost = {
  */
 const work_patience = 180_000;
 
-/** Whatever a server method answers, as long as it is no refusal. */
-const is_outcome: Shape<unknown> = (answer): answer is unknown => answer !== undefined && !refusalOf(answer);
+/** Whatever a server method answers, as long as it is no refusal. An empty answer doesn't say what was done. */
+const is_outcome: Shape<unknown> = (answer): answer is unknown =>
+  answer !== undefined && answer !== null && !refusalOf(answer);
 
 /** Has the server do something that is more than a save. The user has been told of a failure. */
 export async function run_on_server(

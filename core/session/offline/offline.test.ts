@@ -378,6 +378,18 @@ test('rows of a list that come with a save are no copies of such records', async
   expect((await read(['id', '=', 2]))[0].quantity).toBe(before);
 });
 
+test('what the server refuses to delete stays on the device, too', async () => {
+  await ready();
+  const remove = (id: number) =>
+    phone.connection.dispatch('POST', '/data/delete', { ids: [id], view: 50 }) as Promise<unknown>;
+  server.world.faults.add({ path: '/data/delete', body: { result: 'It was counted' }, times: 1 });
+  await remove(1);
+  await remove(2);
+  phone.network(false);
+  await vi.waitFor(async () => expect(await read(['id', '=', 2])).toEqual([]));
+  expect(await read(['id', '=', 1])).toHaveLength(1);
+});
+
 test('a load brings what the server has, but for what waits on the device', async () => {
   await ready();
   phone.network(false);

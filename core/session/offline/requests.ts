@@ -147,7 +147,8 @@ export async function mirror(
     await store.getDoneTransactions();
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
-    if (!model || !args?.ids) return;
+    // Words in the place of null say why it was not done.
+    if (!model || !args?.ids || (isRecord(res) && res.result)) return;
     const ids = args.ids.map(id => model.get_record_id(id));
     await store.refusals.give_up(ids.flatMap(id => store.pending.transactions_of(id)));
     await store.exclusively(async () => model.delete(await store.copies(ids)));
