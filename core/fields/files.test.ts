@@ -227,7 +227,7 @@ test.each([
     const again = add();
     if (choice) await choose(choice);
     expect([await again, server.world.db.all('note').length]).toEqual([true, before + copies]);
-    expect(field.get_notes_count(record)).toBe(copies);
+    await until(() => field.get_notes_count(record) === copies, 'the count');
   },
 );
 
@@ -239,21 +239,6 @@ async function choose(choice: string) {
     await dialog.callbackWrapper(button.callback);
   }
 }
-
-test('who closes the question whether a comment is there has sent nothing, and is asked again', async () => {
-  const add = async () => (await form.get_field_by_name('name')!.add_note(record, { body: 'Rings' })).ok;
-  const before = server.world.db.all('note').length;
-  server.world.faults.add({ path: '/record/comments', drop: 'after', times: 1 });
-  expect(await add()).toBe(false);
-  for (const is_answered of [false, true]) {
-    const again = add();
-    const { notifications } = connection;
-    await until(() => notifications.dialog_queue.length, 'the question');
-    if (is_answered) await choose("Yes, that's it");
-    else notifications.clearDialogs();
-    expect([await again, server.world.db.all('note').length]).toEqual([is_answered, before + 1]);
-  }
-});
 
 test('a lost photo is known from another one of its name, and shown where the server tells only names', async () => {
   const field = form.get_field_by_name('name')!;

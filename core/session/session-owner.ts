@@ -1,4 +1,3 @@
-import { observable } from 'mobx';
 import type { Connection } from './connection/connection';
 
 /** What belongs to the session in which it was begun, and ends with it: a screen, a conversation, a package. */
@@ -10,7 +9,7 @@ export interface Owner {
 const tokens = new WeakMap<Owner, string>();
 
 /** Sessions that the same person has gone on with: the token of each, and the one that took its place. */
-const successors = observable.map<string, string>();
+const successors = new Map<string, string>();
 
 export function renew_session(former: string, token: string) {
   successors.set(former, token);

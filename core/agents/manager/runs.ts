@@ -1,7 +1,6 @@
 import { runInAction } from 'mobx';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { long_patience } from '../../session/connection/patience';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
@@ -95,8 +94,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
     ...prompt.custom_inputs,
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
-  const options = { if_lost: 'caller', patience: long_patience } as const;
-  const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
+  const answer = await write(manager, 'POST', path, { inputs }, is_done, { if_lost: 'caller' });
   if (is_lost(answer)) {
     const found = await look_for_run(manager, attempt, uuid);
     if (found !== 'missing') return found;

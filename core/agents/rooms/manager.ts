@@ -273,7 +273,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.closed = false;
     const is_current = this.loads();
     this.set_loading_sessions(true);
-    const rooms = await ask(this.connection, path, args, is_rooms);
+    const again = () => is_current() && this._reload_sessions();
+    const rooms = await ask(this.connection, path, args, is_rooms, { again });
     if (is_current())
       runInAction(() => {
         this.loading_sessions = false;

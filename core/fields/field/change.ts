@@ -6,6 +6,7 @@ import { latest_record, shown_record } from '../../records/record/replacing';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
+import { in_background } from '../../session/background';
 import { Failure, failure_text, is_lost, message_of_lost } from '../../session/failures';
 import type { Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
@@ -179,10 +180,8 @@ export async function add_note(
       return { ok: false, error: refusal?.error ?? null };
     }
   }
-  // The comment is stored; when this fails, only its count is out of date.
-  await shown_record(record)
-    .get_resources_count?.()
-    .catch(() => undefined);
+  // The comment is stored: nobody waits for its count.
+  in_background(shown_record(record).get_resources_count?.());
   return { ok: true, error: null };
 }
 

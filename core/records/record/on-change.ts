@@ -104,13 +104,11 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   const { screen, work } = record;
   work.on_change = undefined;
   // Offline nobody expects an answer, and saving works on the device.
-  if (screen.connection.offline_mode) return true;
-  // Whoever signs in again and goes on gets the answer then.
-  const has_ended = failure.kind === 'ended';
-  if (has_ended || (is_lost(failure) && !silent))
+  if (silent || failure.kind === 'ended' || screen.connection.offline_mode) return true;
+  if (is_lost(failure)) {
     work.unanswered = new Map([...(work.unanswered ?? []), ...asked]);
-  if (silent || has_ended) return true;
-  if (is_lost(failure)) tell_failure(screen, 'repeat');
+    tell_failure(screen, 'repeat');
+  }
   return false;
 }
 

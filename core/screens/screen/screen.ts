@@ -170,9 +170,6 @@ export class Screen extends ScreenWithConversations {
   reload_data(): Promise<void> {
     return reload.reload_data(this);
   }
-  resume(): Promise<void> {
-    return reload.resume(this);
-  }
   request_reload(): Promise<void> {
     return reload.request_reload(this);
   }

@@ -40,6 +40,7 @@ export function LabelChips({ labels, chosen, choose }: Props) {
             role="radio"
             aria-label={name}
             aria-checked={picked}
+            repeats="choice"
             onPress={() => choose(id)}
             style={[
               styles.chip,

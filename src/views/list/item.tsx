@@ -63,11 +63,9 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
     screen.set_active_record(record);
     in_background(screen.open_record(record));
   };
-  const selecting = () => screen.selected_records.length > 0;
   const gestures = {
     delayLongPress: 300,
-    repeats: () => (selecting() ? 'checkbox' : undefined),
-    onPress: () => (selecting() ? select() : open()),
+    onPress: () => (screen.selected_records.length ? select() : open()),
     onLongPress: () => screen.changeSelection({ id, toogle: true }),
   };
   return (
@@ -90,6 +88,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           role="checkbox"
           aria-checked={selected}
           aria-label={`${translate('Select')} ${name}`}
+          repeats="tick"
           onPress={select}
           style={styles.box}
         >

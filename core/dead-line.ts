@@ -1,0 +1,117 @@
+import { vi } from 'vitest';
+
+const { fetch, setImmediate, setTimeout } = globalThis;
+
+export const deaths = ['no answer', 'half an answer'] as const;
+export type Death = (typeof deaths)[number];
+
+/**
+ * A line to the development server on which one answer can die: it never comes, or stops half way. Time passes only
+ * while everybody waits, so that minutes of waiting are over at once.
+ */
+export class Line {
+  /** What was asked since `lose` or `lives` was called. */
+  asked: string[] = [];
+  /** Somebody still waits for the answer that died. */
+  is_held = false;
+  /** Nothing gets through. */
+  is_cut = false;
+  private dying?: { is_it: (request: string, at: number) => boolean; death: Death };
+  /** It never goes back, as the server remembers. */
+  private now = Date.now();
+  /** Milliseconds that a database on the device may need between two steps. */
+  breath = 0;
+  /** Requests that the server is working on. */
+  private working = 0;
+
+  open() {
+    vi.useFakeTimers({
+      now: this.now,
+      toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
+    });
+    vi.stubGlobal('fetch', this.fetch);
+  }
+  close() {
+    this.now = Date.now();
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  }
+
+  /** The first of the requests from now on that this is true for. */
+  lose(is_it: (request: string, at: number) => boolean, death: Death) {
+    this.asked = [];
+    this.is_held = false;
+    this.dying = { is_it, death };
+  }
+  lives() {
+    this.asked = [];
+    this.dying = undefined;
+  }
+
+  private readonly fetch: typeof fetch = async (address, init) => {
+    const path = String(address).replace(/^https?:\/\/[^/]*(\/app\/v1)?|\?.*$/g, '');
+    const request = `${init?.method ?? 'GET'} ${path}`;
+    const at = this.asked.push(request) - 1;
+    if (this.is_cut) throw new TypeError('No network');
+    const { dying } = this;
+    if (!dying?.is_it(request, at)) return this.answer(address, init);
+    this.dying = undefined;
+    if (dying.death === 'no answer') return this.wait(init?.signal);
+    const answer = await this.answer(address, init);
+    const body = new Uint8Array(await answer.arrayBuffer());
+    let is_begun = false;
+    const half = {
+      pull: async (stream: ReadableStreamDefaultController) => {
+        if (is_begun) return this.wait(init?.signal);
+        is_begun = true;
+        stream.enqueue(body.slice(0, body.length / 2 + 1));
+      },
+    };
+    const { headers, status } = answer;
+    return new Response(new ReadableStream(half, { highWaterMark: 0 }), {
+      headers,
+      status: status === 204 ? 200 : status,
+    });
+  };
+  /** Until it is given up. */
+  private wait(signal?: AbortSignal | null): Promise<never> {
+    this.is_held = true;
+    return new Promise((_, reject) => {
+      const give_up = () => {
+        this.is_held = false;
+        reject(new DOMException('Given up', 'AbortError'));
+      };
+      if (signal?.aborted) give_up();
+      signal?.addEventListener('abort', give_up);
+    });
+  }
+  private async answer(...request: Parameters<typeof fetch>): Promise<Response> {
+    // A question for news is answered when there are some.
+    const is_work = !String(request[0]).includes('feed=longpoll');
+    this.working += Number(is_work);
+    try {
+      const answer = await fetch(...request);
+      return new Response(answer.status === 204 ? null : await answer.arrayBuffer(), answer);
+    } finally {
+      this.working -= Number(is_work);
+    }
+  }
+
+  /** All that can happen without time passing. */
+  async quiet() {
+    for (let still = 0; still < 3; still = this.working ? 0 : still + 1)
+      await new Promise<void>(resolve =>
+        this.breath ? setTimeout(resolve, this.breath) : setImmediate(resolve),
+      );
+  }
+  /** False when that is never so. */
+  async until(done: () => unknown, minutes = 15): Promise<boolean> {
+    const end = Date.now() + minutes * 60_000;
+    for (await this.quiet(); !done(); await this.quiet()) {
+      if (vi.getTimerCount()) vi.advanceTimersToNextTimer();
+      else vi.advanceTimersByTime(60_000);
+      if (Date.now() > end) return false;
+    }
+    return true;
+  }
+}

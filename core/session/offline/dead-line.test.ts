@@ -1,0 +1,43 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import '../..';
+import { deaths, Line } from '../../dead-line';
+import { Phone } from './testing';
+
+let server: DevServer;
+let phone: Phone;
+const line = new Line();
+line.breath = 5;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+  for (const { id } of server.world.db.all('movement')) if (id > 40) server.world.db.remove('movement', id);
+  line.open();
+  phone = new Phone(server.url);
+  void phone.sign_in('eva@example.com');
+  await line.until(() => phone.connection?.db_handler?.last_sync?.includes('GMT'));
+});
+afterAll(async () => {
+  await phone.close_app();
+  line.close();
+  await server.close();
+});
+
+const requests = ['_changes', '_bulk_docs'];
+const cases = deaths.flatMap(death => requests.map(request => [request, death] as const));
+
+test.each(cases)('what was done offline arrives, though %s gets %s', async (request, death) => {
+  const set_network = (connected: boolean) => {
+    line.is_cut = !connected;
+    phone.network(connected);
+  };
+  const remark = `${request}, ${death}`;
+  set_network(false);
+  const body = { values: { 1: { id: 1, remark } }, model: 'movement' };
+  void phone.connection.dispatch('POST', '/data/save', body);
+  expect(await line.until(() => phone.store.pending_transaction_qty)).toBe(true);
+  line.lose(asked => asked.endsWith(request), death);
+  set_network(true);
+  const is_sent = () =>
+    server.world.db.get('movement', 1)!.remark === remark && !phone.store.pending_transaction_qty;
+  expect(await line.until(is_sent)).toBe(true);
+});
