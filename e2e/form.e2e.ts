@@ -121,6 +121,23 @@ journey(
   },
 );
 
+journey(
+  'who goes back from the question of a script can press its button again',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    const question = page.getByRole('dialog', { name: 'In small letters?' });
+    for (const answer of ['< Back', '< Back', 'Whisper']) {
+      await button(page, 'Ask first').click();
+      await question.getByRole('button', { name: answer }).click();
+      await question.waitFor({ state: 'detached' });
+    }
+    await expect.poll(() => field(page, 'Text line').inputValue()).toBe('specimen 1');
+    await button(page, 'Save').click();
+    await expect.poll(() => server.world.db.get('specimen', 1)!.name).toBe('specimen 1');
+  },
+);
+
 journey('a sale is printed, and a form steps through the records of its list', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

@@ -98,10 +98,15 @@ export async function drag_down(page: Page, x: number, from: number, distance: n
 
 /**
  * Two touches of a person who presses twice: the second one hits `next`, which the first one has brought there; of
- * several the nearest. It comes 400 ms later by the events' own clock, however long a busy machine takes. `at` is the
- * place in `target`, from 0 to 1.
+ * several the nearest. It comes `after` so many ms by the events' own clock, however long a busy machine takes. `x` and
+ * `y` are the place in `target`, from 0 to 1.
  */
-export async function press_twice(page: Page, target: Locator, next: Locator, at = { x: 0.5, y: 0.5 }) {
+export async function press_twice(
+  page: Page,
+  target: Locator,
+  next: Locator,
+  { x = 0.5, y = 0.5, after = 400 } = {},
+) {
   const session = await page.context().newCDPSession(page);
   const start = Date.now() / 1000;
   const touch = async ({ x, y }: { x: number; y: number }, timestamp: number) => {
@@ -111,7 +116,7 @@ export async function press_twice(page: Page, target: Locator, next: Locator, at
     await send('touchEnd', [], timestamp + 0.02);
   };
   const place = await still_box(target);
-  const first = { x: place.x + place.width * at.x, y: place.y + place.height * at.y };
+  const first = { x: place.x + place.width * x, y: place.y + place.height * y };
   await touch(first, start);
   await still_box(next.first());
   // Away from corners, which may be round.
@@ -123,7 +128,7 @@ export async function press_twice(page: Page, target: Locator, next: Locator, at
   });
   const { second, distance } = places.sort((one, other) => one.distance - other.distance)[0]!;
   if (distance > 35) throw new Error(`What appeared is ${Math.round(distance)} points away`);
-  await touch(second, start + 0.4);
+  await touch(second, start + after / 1000);
 }
 
 /** Where it stands once it has stopped moving. */

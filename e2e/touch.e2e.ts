@@ -8,6 +8,7 @@ import {
   journey,
   open_route,
   open_specimen,
+  pick,
   press_as_on_a_phone,
   press_twice,
   sign_in,
@@ -97,9 +98,9 @@ const tall_phone = { width: 412, height: 915 };
 /** What a second press would have changed was not changed half a second later. */
 const nothing_follows = (page: Page) => page.waitForTimeout(500);
 
-journey(
-  'two quick presses delete nothing, and take no step of a sale that has just come into sight',
-  async ({ open, server }) => {
+journey.for([400, 600])(
+  'two presses within %i ms delete nothing, and take no step of a sale that has just come into sight',
+  async (after, { open, server }) => {
     const page = await open({ viewport: tall_phone });
     const { db } = server.world;
     const sale = db.get('sale', 1)!;
@@ -110,7 +111,11 @@ journey(
     await open_route(page, 'Sales', 'Sales and customers');
 
     await page.getByRole('button', { name: /^Actions S-0001/ }).tap();
-    await press_twice(page, page.getByRole('option', { name: 'Delete' }), question, { x: 0.7, y: 0.95 });
+    await press_twice(page, page.getByRole('option', { name: 'Delete' }), question, {
+      x: 0.7,
+      y: 0.95,
+      after,
+    });
     await nothing_follows(page);
     expect(db.get('sale', 1)).toBeTruthy();
     await button(page, '< Back').tap();
@@ -118,7 +123,7 @@ journey(
     await page.getByText('S-0001 -').tap();
     await button(page, 'More: Total').click();
     await page.getByRole('menuitem', { name: 'New comment' }).click();
-    await press_twice(page, button(page, 'Cancel'), button(page, 'Confirm'), { x: 0.8, y: 0.5 });
+    await press_twice(page, button(page, 'Cancel'), button(page, 'Confirm'), { x: 0.8, y: 0.5, after });
     await nothing_follows(page);
     expect(sale.state).toBe('draft');
 
@@ -128,7 +133,7 @@ journey(
     await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
     const buffer = readFileSync('src/assets/favicon.png');
     await (await picking).setFiles({ name: 'pallet.png', mimeType: 'image/png', buffer });
-    await press_twice(page, button(page, 'Use photo'), button(page, 'Confirm'));
+    await press_twice(page, button(page, 'Use photo'), button(page, 'Confirm'), { after });
     await nothing_follows(page);
     expect(sale.state).toBe('draft');
 
@@ -142,14 +147,14 @@ journey(
     const { y } = (await removal.boundingBox())!;
     await page.mouse.move(200, 600);
     await page.mouse.wheel(0, y - 415);
-    await press_twice(page, removal, question);
+    await press_twice(page, removal, question, { after });
     await nothing_follows(page);
     await button(page, '< Back').tap();
     expect(lines()).toBe(before);
 
     // A colleague was quicker: the sale is refused, and the next step takes the place of this one.
     sale.state = 'confirmed';
-    await press_twice(page, button(page, 'Confirm'), button(page, 'Deliver'));
+    await press_twice(page, button(page, 'Confirm'), button(page, 'Deliver'), { after });
     await nothing_follows(page);
     expect(await page.getByRole('dialog').count()).toBe(0);
     expect(sale.state).toBe('confirmed');
@@ -159,58 +164,64 @@ journey(
   },
 );
 
-journey('two quick presses pick no customer and no day, and let an agent work', async ({ open, server }) => {
-  const page = await open({ viewport: tall_phone });
-  const { agents, db } = server.world;
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await button(page, 'New').filter({ visible: true }).tap();
-  const customer = page.getByRole('combobox', { name: 'Customer', exact: true });
-  await press_twice(page, customer, page.getByRole('option').nth(3));
-  await nothing_follows(page);
-  await button(page, 'Close').tap();
-  expect((await customer.textContent())?.trim()).not.toMatch(/\w{3}/);
+journey.for([400, 600])(
+  'two presses within %i ms pick no customer and no day, and let an agent work',
+  async (after, { open, server }) => {
+    const page = await open({ viewport: tall_phone });
+    const { agents, db } = server.world;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await button(page, 'New').filter({ visible: true }).tap();
+    const customer = page.getByRole('combobox', { name: 'Customer', exact: true });
+    await press_twice(page, customer, page.getByRole('option').nth(3), { after });
+    await nothing_follows(page);
+    await button(page, 'Close').tap();
+    expect((await customer.textContent())?.trim()).not.toMatch(/\w{3}/);
 
-  const today = await page.evaluate(() => new Date().toLocaleDateString('en-CA'));
-  const delivery = db.insert('delivery', {
-    company: 1,
-    name: 'A quick one',
-    carrier: 'own',
-    first_day: today,
-    last_day: today,
-  });
-  await open_route(page, 'Deliveries', 'Warehouse');
-  const other_day = page.getByRole('dialog').getByRole('gridcell', { selected: false, disabled: false });
-  await press_twice(page, button(page, 'Move A quick one'), other_day);
-  await nothing_follows(page);
-  await button(page, 'Close').tap();
-  expect(delivery.first_day).toBe(today);
+    const today = await page.evaluate(() => new Date().toLocaleDateString('en-CA'));
+    const delivery = db.insert('delivery', {
+      company: 1,
+      name: 'A quick one',
+      carrier: 'own',
+      first_day: today,
+      last_day: today,
+    });
+    await open_route(page, 'Deliveries', 'Warehouse');
+    const other_day = page.getByRole('dialog').getByRole('gridcell', { selected: false, disabled: false });
+    await press_twice(page, button(page, 'Move A quick one'), other_day, { after });
+    await nothing_follows(page);
+    await button(page, 'Close').tap();
+    expect(delivery.first_day).toBe(today);
 
-  agents.pace = 60_000;
-  await button(page, 'Agent sessions').filter({ visible: true }).tap();
-  await button(page, 'New session').tap();
-  await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).tap();
-  await field(page, 'Message').fill('Work long');
-  await press_twice(page, button(page, 'Send'), button(page, 'Stop'));
-  await nothing_follows(page);
-  await button(page, 'Stop').waitFor();
-  expect(await page.getByText('Stopped by the user').count()).toBe(0);
-});
+    agents.pace = 60_000;
+    await button(page, 'Agent sessions').filter({ visible: true }).tap();
+    await button(page, 'New session').tap();
+    await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).tap();
+    await field(page, 'Message').fill('Work long');
+    await press_twice(page, button(page, 'Send'), button(page, 'Stop'), { after });
+    await nothing_follows(page);
+    await button(page, 'Stop').waitFor();
+    expect(await page.getByText('Stopped by the user').count()).toBe(0);
+  },
+);
 
-journey('two quick presses beside the menu close it, and press nothing below', async ({ page, server }) => {
-  const sale = server.world.db.get('sale', 1)!;
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').tap();
-  const confirm = (await button(page, 'Confirm').boundingBox())!;
-  await button(page, 'Open menu').filter({ visible: true }).click();
-  const beside = page.getByRole('button', { name: 'Close drawer' });
-  const { height, width } = (await beside.boundingBox())!;
-  const y = (confirm.y + confirm.height / 2) / height;
-  await press_twice(page, beside, button(page, 'Confirm'), { x: (width - 15) / width, y });
-  await nothing_follows(page);
-  expect(sale.state).toBe('draft');
-});
+journey.for([400, 600])(
+  'two presses within %i ms beside the menu close it, and press nothing below',
+  async (after, { page, server }) => {
+    const sale = server.world.db.get('sale', 1)!;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0001 -').tap();
+    const confirm = (await button(page, 'Confirm').boundingBox())!;
+    await button(page, 'Open menu').filter({ visible: true }).click();
+    const beside = page.getByRole('button', { name: 'Close drawer' });
+    const { height, width } = (await beside.boundingBox())!;
+    const y = (confirm.y + confirm.height / 2) / height;
+    await press_twice(page, beside, button(page, 'Confirm'), { x: (width - 15) / width, y, after });
+    await nothing_follows(page);
+    expect(sale.state).toBe('draft');
+  },
+);
 
 /** Chooses the first of them, and the one beside it by the next touch. */
 async function correct_at_once(page: Page, options: Locator) {
@@ -241,6 +252,49 @@ journey('what people do several times in a row follows their fingers', async ({ 
   const contacts = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
   await correct_at_once(page, contacts);
 });
+
+journey('who corrects a press at once is understood', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  const boxes = page.getByRole('checkbox', { name: /^Select S-/ });
+  const states = () => Promise.all([0, 1].map(place => boxes.nth(place).getAttribute('aria-checked')));
+  await boxes.first().click();
+  const wrong = page.getByRole('button', { name: /^S-/ }).nth(1);
+  await press_twice(page, wrong, wrong);
+  await expect.poll(states).toEqual(['true', 'false']);
+  await boxes.first().click();
+
+  const tab = page.getByRole('tab', { name: 'Done' });
+  await press_twice(page, tab, tab);
+  await expect.poll(() => tab.getAttribute('aria-selected')).toBe('false');
+
+  await page.getByText('S-0001 -').click();
+  const lines = page.getByRole('button', { name: /^Lines/ });
+  await press_twice(page, lines, lines);
+  await expect.poll(() => lines.getAttribute('aria-expanded')).toBe('false');
+});
+
+journey.for([
+  [400, 0],
+  [600, 1],
+] as const)(
+  '%i ms after a line was saved, a press for the next one opens %i',
+  async ([after, count], { open, server }) => {
+    const page = await open({ viewport: { width: 390, height: 844 } });
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    // The foot comes last: what it covers is scrolled to.
+    await button(page, 'Confirm').waitFor();
+    const add = button(page, 'New line');
+    await add.click();
+    const form = page.getByRole('dialog', { name: 'Sale line' });
+    await pick(page, 'Product', 'Rooibos 1 kg');
+    await press_twice(page, form.getByRole('button', { name: 'Save', exact: true }), add, { after });
+    await nothing_follows(page);
+    expect(await form.count()).toBe(count);
+  },
+);
 
 journey('what takes long is shown, and done once for all who press meanwhile', async ({ page, server }) => {
   const { db, faults, requests } = server.world;

@@ -220,6 +220,33 @@ journey('what is written on a sheet over the form outlives the session, too', as
   await expect.poll(() => JSON.stringify(world.db.get('specimen', 1))).toContain('Written by');
 });
 
+journey(
+  'a step that ran when the session ended asks once the comment is written',
+  async ({ page, server }) => {
+    const { world } = server;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0001 -').click();
+    world.workflows.pace.check = 600_000;
+    await button(page, 'Confirm').click();
+    await page.getByText('Locked until Credit check is done.').waitFor();
+    await choose_in_menu(page, 'Total', 'New comment');
+    const sheet = page.getByRole('dialog', { name: 'New comment' });
+    await sheet.getByRole('textbox').fill('The customer expects');
+    world.sign_out();
+    await page.getByText('Your session has ended.').waitFor();
+    world.workflows.settle();
+    await enter(page);
+    await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
+    await sheet.waitFor({ state: 'detached' });
+    const form = page.getByRole('dialog', { name: 'Approval' });
+    await form.getByLabel('Reason', { exact: true }).fill('Good customer');
+    await form.getByRole('button', { name: 'Approve', exact: true }).click();
+    await expect.poll(() => world.db.get('sale', 1)!.state).toBe('confirmed');
+    await expect.poll(() => field(page, 'Comment').isEditable(), { timeout: 10_000 }).toBe(true);
+  },
+);
+
 journey('the back key leaves a form as its arrow does', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

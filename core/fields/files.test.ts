@@ -240,6 +240,21 @@ async function choose(choice: string) {
   }
 }
 
+test('who closes the question whether a comment is there has sent nothing, and is asked again', async () => {
+  const add = async () => (await form.get_field_by_name('name')!.add_note(record, { body: 'Rings' })).ok;
+  const before = server.world.db.all('note').length;
+  server.world.faults.add({ path: '/record/comments', drop: 'after', times: 1 });
+  expect(await add()).toBe(false);
+  for (const is_answered of [false, true]) {
+    const again = add();
+    const { notifications } = connection;
+    await until(() => notifications.dialog_queue.length, 'the question');
+    if (is_answered) await choose("Yes, that's it");
+    else notifications.clearDialogs();
+    expect([await again, server.world.db.all('note').length]).toEqual([is_answered, before + 1]);
+  }
+});
+
 test('a lost photo is known from another one of its name, and shown where the server tells only names', async () => {
   const field = form.get_field_by_name('name')!;
   const { faults, db } = server.world;

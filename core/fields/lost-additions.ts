@@ -1,3 +1,4 @@
+import { when } from 'mobx';
 import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { failedAtNetwork } from '../session/answers';
@@ -54,6 +55,7 @@ export async function is_there(screen: Screen, added: Addition): Promise<boolean
   const same = rows.map(row => is_same(row, added));
   if (!same.includes(true) && !same.includes(undefined)) return false;
   const is_known = same.includes(true) || (await ask_whether_same(screen, added));
+  if (is_known === undefined) return new Failure('unreachable');
   if (is_known) note_outcome(screen, added, true);
   return is_known;
 }
@@ -65,6 +67,7 @@ function is_same(row: StoredRow, added: Addition): boolean | undefined {
   return Object.values(row).some(has_text) ? undefined : false;
 }
 
+/** Nothing when the question is closed without an answer. */
 function ask_whether_same({ connection }: Screen, added: Addition) {
   const text =
     added.kind === 'notes'
@@ -72,8 +75,8 @@ function ask_whether_same({ connection }: Screen, added: Addition) {
       : 'The connection was lost while this file was being sent. The record has one with the name "{name}". Is it this one?';
   const is_file = added.kind === 'list';
   const question = translated(connection.locale, text, { name: is_file ? added.file.name : '' });
-  return new Promise<boolean>(resolve =>
-    ask_person(
+  return new Promise<boolean | undefined>(resolve => {
+    const dialog = ask_person(
       connection,
       is_file ? shown_with([question, added.place], added.file) : question,
       [
@@ -81,6 +84,7 @@ function ask_whether_same({ connection }: Screen, added: Addition) {
         ["Yes, that's it", 'primary', () => resolve(true)],
       ],
       { html: is_file },
-    ),
-  );
+    );
+    void when(() => !dialog.is_open).then(() => resolve(undefined));
+  });
 }

@@ -82,6 +82,22 @@ test('a page that the server refuses is not turned to', async () => {
   expect([ids(data.records), data.current_page]).toEqual([[1], 1]);
 });
 
+test.each([
+  ['read', [{ id: 3 }], [3], 3],
+  ['refused', false, [1], 1],
+])('quick turns each count, also when the last page is %s', async (_case, answer, shown, page) => {
+  const { data, asked } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
+  void data.loadData();
+  await asked[0].answer([{ id: 1 }]);
+  await asked[1].answer(4);
+  const turns = [data.nextPage(), data.nextPage()];
+  expect(asked[3].args).toMatchObject({ limit: 1, offset: 2 });
+  await asked[3].answer(answer);
+  await asked[2].answer([{ id: 2 }]);
+  await Promise.all(turns);
+  expect([ids(data.records), data.current_page]).toEqual([shown, page]);
+});
+
 test('what is typed while rows are read again stays, as a change', async () => {
   const { data, asked } = plain_screen();
   void data.loadData();

@@ -28,6 +28,8 @@ import type {
   RecordValues,
 } from './types';
 
+type PagePlace = Pick<RecordGroup, 'current_page' | 'moved_up' | 'deleted_here'>;
+
 /** The records that one screen shows, in display order. Rows below an open group row stand in the same list. */
 export class RecordGroup {
   readonly model: string;
@@ -59,6 +61,8 @@ export class RecordGroup {
   /** Grows with each change, so that a save can tell whether more came after it was sent. */
   changes = 0;
   readonly loads = new loading.Loads();
+  /** The way to another page, until its rows are there. */
+  @observableRef accessor turn: { former: PagePlace } | undefined;
   /** Open groups that a reload has not opened again yet. */
   unrestored: Domain[][] = [];
 
@@ -266,7 +270,8 @@ export class RecordGroup {
   }
   private async show_page(page: number) {
     const { current_page, moved_up, deleted_here } = this;
-    const former = { current_page, moved_up, deleted_here };
+    // Several quick turns leave the page whose rows are shown.
+    const turn = { former: this.turn?.former ?? { current_page, moved_up, deleted_here } };
     const gone = page > current_page ? moved_up + deleted_here : moved_up;
     // No page begins before the first record.
     const turned = {
@@ -274,10 +279,12 @@ export class RecordGroup {
       moved_up: Math.min(gone, (page - 1) * (this.limit ?? 0)),
       deleted_here: 0,
     };
-    runInAction(() => Object.assign(this, turned));
+    runInAction(() => Object.assign(this, turned, { turn }));
     const answer = await this.loadData().catch(() => false);
-    // The rows of the former page are still there.
-    if (answer === false && this.current_page === page) runInAction(() => Object.assign(this, former));
+    if (this.turn !== turn) return;
+    // The rows of the former page may still be there.
+    const place = answer === false && this.current_page === page && turn.former;
+    runInAction(() => Object.assign(this, place, { turn: undefined }));
   }
   /** All records of the page were deleted, and there are others. */
   async refill(): Promise<void> {

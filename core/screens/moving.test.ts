@@ -284,6 +284,41 @@ test.each([
   }
 });
 
+test('on a slow line each press for the next record counts, and a lost one skips none', async () => {
+  await go('Parties', {});
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  await until(() => list.data.count);
+  const ids = list.data.records.map(({ id }) => id);
+  // The fourth step leads to another page of the list.
+  await list.set_limit(4);
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+  const shows = () => form.active_record && form.active_record.id;
+  const press = async (...steps: ('next' | 'prev')[]) => {
+    for (const step of steps) {
+      form.request_flip(step);
+      await new Promise(resolve => setTimeout(resolve, 15));
+    }
+  };
+  server.world.faults.add({ path: '/data/get', delay: 60 });
+  await press('next', 'next', 'next', 'next');
+  await until(() => shows() === ids[4], 'the fourth record after it');
+  await press('prev', 'next', 'prev');
+  await until(() => shows() === ids[3]);
+
+  server.world.faults.clear();
+  server.world.faults.add({ path: '/data/get', drop: 'before', delay: 60 });
+  await press('next', 'next');
+  await until(() => (form.flip_session as Json).index === 3);
+  expect(shows()).toBe(ids[3]);
+  server.world.faults.clear();
+  await press('next');
+  await until(() => shows() === ids[4]);
+});
+
 /** Opens the first record of a list, so that there is something to step through. */
 async function open_first(name: string) {
   await go(name);

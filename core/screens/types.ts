@@ -287,7 +287,7 @@ export interface RecordPlacement {
 /** Steps through a result set: the group's navigation session, or one of an embedded list. */
 export interface FlipSession {
   count: number;
-  /** Where the shown record stands. */
+  /** Where the shown record stands, or the one that is on its way. */
   index: number;
   has_next(): boolean;
   has_prev(): boolean;

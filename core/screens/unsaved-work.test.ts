@@ -108,6 +108,32 @@ test('a half-written comment is unsaved work, and outlives the session', async (
   expect(note).toMatchObject({ active: true, text: 'Calls back', record: form.active_record });
 });
 
+test('what an edit brings comes after the sign-in, if the server ended the session in its place', async () => {
+  const form = await open_view(connection, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  const { id, name } = party();
+  const customer = form.get_field_by_name('party')!;
+  server.world.sign_out();
+  customer.set_value({ id, rec_name: name }, shown(form));
+  customer.custom_on_change({ value: id, record: shown(form) });
+  await come_back('ana@example.com');
+  await until(() => shown(form).get_value('address'), 'the address of the customer');
+});
+
+test('so does the form of a line that was being opened', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view(connection, 21, { current_search: [['id', '=', sale.id]] });
+  form.get_field_by_name('comment')!.set_value('Typed', shown(form));
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(shown(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  server.world.sign_out();
+  const member = lines.openFormView() as Screen;
+  await come_back('ana@example.com');
+  await until(() => member.active_record && shown(member).get_value('quantity'), 'the defaults of the line');
+  await until(() => member.default_save_action, 'its button');
+});
+
 test('a comment that was stored while the session ended is not written twice', async () => {
   const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
   type(form, '555');

@@ -26,7 +26,7 @@ interface ListSnapshot {
 /** What "next" and "previous" step through. */
 type ResultSet = Pick<
   ViewNavigationSession,
-  'search_args' | 'limit' | 'count' | 'window_offset' | 'ids' | 'index'
+  'search_args' | 'limit' | 'count' | 'window_offset' | 'ids' | 'index' | 'shown_at'
 >;
 
 function result_set_of(screen: Screen): ResultSet {
@@ -44,6 +44,7 @@ function result_set_of(screen: Screen): ResultSet {
     window_offset,
     ids: rows.map(record => record.id),
     index: -1,
+    shown_at: -1,
   };
 }
 
@@ -76,7 +77,10 @@ export class ViewNavigationSession {
   /** The ids of the page held now. */
   ids: RecordId[] = [];
   window_offset = 0;
+  /** Where the latest step leads. */
   @observable accessor index = -1;
+  /** Where the record stands that is shown until that one is there. */
+  shown_at = -1;
   list_snapshot: ListSnapshot | null = null;
   /** The record that was opened from the list, or to which the latest step leads. */
   private reached: RecordId | null = null;
@@ -107,10 +111,11 @@ export class ViewNavigationSession {
     };
   }
 
-  /** Where a record stands. A record outside the page held now leaves the place as it was. */
+  /** Where the record stands that is shown. One outside the page held now is where the last one was. */
   locate(id: RecordId): number {
     const place = this.ids.findIndex(other => sameId(other, id));
-    if (place >= 0) this.index = this.window_offset + place;
+    if (place >= 0) this.shown_at = this.window_offset + place;
+    this.index = this.shown_at;
     return this.index;
   }
 
@@ -124,7 +129,7 @@ export class ViewNavigationSession {
     if (left) this.reached = is_left ? id : null;
     if (left?.origin && !sameId(left.origin, view_id)) this.origin_view_id = left.origin;
     if (sameId(this.reached, id)) this.locate(id);
-    else this.index = -1;
+    else this.index = this.shown_at = -1;
   }
 
   has_next(): boolean {
@@ -175,11 +180,13 @@ export class ViewNavigationSession {
   }
 
   private async step(by: 1 | -1): Promise<RecordId | null> {
-    const position = this.index + by;
+    // At once: the next press goes on from there.
+    this.index += by;
+    const position = this.index;
     const id = await this._id_at(position);
-    if (id !== null) {
-      this.index = position;
-      this.reached = id;
+    if (this.index === position) {
+      if (id === null) this.index = this.shown_at;
+      else this.reached = id;
     }
     return id;
   }

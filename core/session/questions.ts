@@ -1,5 +1,6 @@
 import type { RecordValues } from '../records/types';
 import type { Connection } from './connection/connection';
+import type { DialogNotification } from './snacks';
 import { type TextValues, translated } from './translated';
 
 /** `is_wanted` is false once the person has closed the question by another button: they don't go on then. */
@@ -20,19 +21,20 @@ export function ask_person(
   question: string,
   choices: readonly Choice[],
   { values, html = false, back = false, once = false }: QuestionOptions = {},
-) {
+): DialogNotification {
   const message = translated(locale, question, values);
   const actions = choices.map(([label, color, work]) => ({
     name: translated(locale, label),
     color,
     callback: async () => {
-      await work?.(() => notifications.dialog_queue.includes(dialog));
+      await work?.(() => dialog.is_open);
       return true;
     },
   }));
   const same = once ? notifications.dialog_queue.filter(open => open.message === message) : [];
   for (const open of same) open.remove();
   const dialog = notifications.addDialog({ message, html, actions }, back);
+  return dialog;
 }
 
 /**

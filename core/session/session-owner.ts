@@ -1,3 +1,4 @@
+import { observable } from 'mobx';
 import type { Connection } from './connection/connection';
 
 /** What belongs to the session in which it was begun, and ends with it: a screen, a conversation, a package. */
@@ -9,7 +10,7 @@ export interface Owner {
 const tokens = new WeakMap<Owner, string>();
 
 /** Sessions that the same person has gone on with: the token of each, and the one that took its place. */
-const successors = new Map<string, string>();
+const successors = observable.map<string, string>();
 
 export function renew_session(former: string, token: string) {
   successors.set(former, token);

@@ -155,6 +155,10 @@ export class DialogNotification {
     this.actions = options.actions ?? [];
   }
 
+  @computed get is_open(): boolean {
+    return this.manager.dialog_queue.includes(this);
+  }
+
   /**
    * Runs a button's callback; the dialog stays open while it answers falsy or fails. A second press takes part in the
    * first.

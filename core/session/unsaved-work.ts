@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../screens/screen/screen';
+import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { files_aside } from './files-aside';
 import { ask_person } from './questions';
@@ -50,6 +51,11 @@ function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
     ...screens_of(tiles).flatMap(unsaved_in),
   ];
 }
+
+const with_opened = (screen: Screen): Screen[] => [
+  screen,
+  ...[screen.field_childs, screen.modal_childs, screen.tiles].flatMap(screens_of).flatMap(with_opened),
+];
 
 const unsaved_of = (group: ScreenGroup | false | null | undefined) => screens_of(group).flatMap(unsaved_in);
 
@@ -269,6 +275,8 @@ export function resume_work(connection: Connection) {
       if (comment && note) Object.assign(note, comment, { active: true });
     }
   });
+  for (const screen of resumed.flatMap(({ screens }) => screens).flatMap(with_opened))
+    in_background(screen.resume());
   const is_elsewhere = own.some(({ company }) => company !== user_context.company);
   if (!resumed.length && !is_elsewhere) return;
   const message = resumed.length

@@ -210,6 +210,7 @@ On the first page|En la primera página
 On the second page|En la segunda página
 Add one|Sumar uno
 Run a script|Ejecutar un guion
+Ask first|Preguntar antes
 Plain values of {name}|Valores simples de {name}
 Inspection|Inspección
 Good|Bien

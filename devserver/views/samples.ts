@@ -133,6 +133,13 @@ export const sample_views: ViewSource[] = [
         action: 'shout',
         button_variant: 'secondary',
       },
+      {
+        name: 'question',
+        type: 'button',
+        description: 'Ask first',
+        action: 'whisper',
+        button_variant: 'secondary',
+      },
     ],
     actions: [
       save,
@@ -143,6 +150,22 @@ export const sample_views: ViewSource[] = [
         type: 'custom_frontend_method',
         custom_frontend_function:
           "const [record] = records; record.set_value('name', String(record.get_value('name')).toUpperCase()); return true;",
+      },
+      {
+        name: 'whisper',
+        description: 'Ask first',
+        type: 'custom_frontend_method',
+        custom_frontend_function: `
+          const [record] = records;
+          return new Promise(resolve => {
+            const whisper = () => {
+              record.set_value('name', String(record.get_value('name')).toLowerCase());
+              resolve(true);
+              return true;
+            };
+            const actions = [{ name: 'Whisper', color: 'primary', callback: whisper }];
+            record.screen.notifications.addDialog({ message: 'In small letters?', actions }, true);
+          });`,
       },
     ],
   },

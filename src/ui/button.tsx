@@ -9,7 +9,7 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { BusyMark, behind_mark } from './busy-mark';
-import { Pressable } from './pressable';
+import { Pressable, type PressableProps } from './pressable';
 import { type Colors, radii, spacing, typography, useTokens } from './tokens';
 
 type ButtonVariant =
@@ -27,7 +27,7 @@ type ButtonVariant =
 
 type ButtonSize = 'sm' | 'md' | 'lg';
 
-export interface ButtonProps {
+export interface ButtonProps extends Pick<PressableProps, 'is_known'> {
   title?: string;
   onPress?: () => void;
   /** The server names variants too; one that isn't known is drawn as "primary". */
@@ -87,6 +87,7 @@ export function Button({
   button_style,
   style,
   label,
+  is_known,
   testID,
 }: ButtonProps) {
   const { colors } = useTokens();
@@ -103,6 +104,7 @@ export function Button({
       aria-busy={loading || busy}
       testID={testID}
       disabled={off}
+      is_known={is_known}
       onPress={off ? undefined : onPress}
       android_ripple={off ? undefined : { color: colors.lightSelected, foreground: true }}
       style={({ pressed }) => [

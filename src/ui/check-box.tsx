@@ -22,7 +22,6 @@ export function CheckBox({ value, onChange, disabled = false, label, hide_label,
       aria-checked={value}
       aria-disabled={disabled}
       disabled={disabled}
-      repeats="tick"
       onPress={disabled ? undefined : () => onChange?.(!value)}
       style={[styles.row, { opacity: disabled ? 0.5 : 1 }, style]}
     >

@@ -4,7 +4,7 @@ import { Icon, type IconProps } from './icon';
 import { Pressable, type PressableProps } from './pressable';
 import { type Colors, palette, radii, useTokens } from './tokens';
 
-export interface IconButtonProps extends Pick<PressableProps, 'repeats'> {
+export interface IconButtonProps extends Pick<PressableProps, 'repeats' | 'is_known'> {
   name: IconProps['name'];
   size?: number;
   /** A colour key ("primary", "secondary", "warning", "danger", "muted") or a colour. */
@@ -43,6 +43,7 @@ export function IconButton({
   style,
   label,
   repeats,
+  is_known,
   testID,
 }: IconButtonProps) {
   const { colors } = useTokens();
@@ -55,6 +56,7 @@ export function IconButton({
       testID={testID}
       disabled={disabled}
       repeats={repeats}
+      is_known={is_known}
       onPress={disabled ? undefined : onPress}
       android_ripple={disabled ? undefined : { color: colors.lightSelected, radius: 64, foreground: true }}
       style={({ pressed }) => [

@@ -26,6 +26,13 @@ test.each<[string, GestureResponderEvent, string | undefined, string | undefined
   expect(counts(second, repeats)).toBe(expected);
 });
 
+test.each([
+  [449, false],
+  [450, true],
+])('what is known to come counts %i ms later: %s', (time, expected) => {
+  expect([counts(touch(0)), counts(touch(time), undefined, true)]).toEqual([true, expected]);
+});
+
 test('who hammers presses once; who presses anew because nothing happened is heard', () => {
   const pressed = (times: number[]) => times.filter(time => counts(touch(time)));
   expect(pressed([0, 200, 400, 600, 800, 1000])).toEqual([0]);

@@ -2,6 +2,8 @@ import type { GestureResponderEvent } from 'react-native';
 
 /** In ms: sooner nobody has read what appeared. */
 const soon = 700;
+/** In ms: who knows what comes there is ready for it by then. */
+const awaited = 450;
 /** In ms: fingers that hammer are no quicker to read. Who presses anew because nothing happened is slower. */
 const hammering = 300;
 /** In points. */
@@ -41,13 +43,15 @@ function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & {
 
 /**
  * Whether a press is meant. A second touch at the same place often hits what has just appeared there, before it could
- * be read: it counts only where both are for the same thing that people do several times in a row.
+ * be read: it counts only where both are for the same thing that people do several times in a row. What `is_known` to
+ * come there, such as the button for the next line after "Save", counts sooner.
  */
-export function counts(event: GestureResponderEvent, repeats?: string): boolean {
+export function counts(event: GestureResponderEvent, repeats?: string, is_known = false): boolean {
   const touch = touch_of(event);
   if (!touch) return true;
   const { x, y, time } = touch;
-  if (last && time < last.until && Math.hypot(x - last.x, y - last.y) < near) {
+  const ahead = is_known ? soon - awaited : 0;
+  if (last && time + ahead < last.until && Math.hypot(x - last.x, y - last.y) < near) {
     if (!repeats || repeats !== last.repeats) {
       last.until = Math.max(last.until, time + hammering);
       return false;

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { long_patience } from '../../session/connection/patience';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
@@ -94,7 +95,8 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
     ...prompt.custom_inputs,
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
-  const answer = await write(manager, 'POST', path, { inputs }, is_done, { if_lost: 'caller' });
+  const options = { if_lost: 'caller', patience: long_patience } as const;
+  const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
     const found = await look_for_run(manager, attempt, uuid);
     if (found !== 'missing') return found;

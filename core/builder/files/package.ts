@@ -2,6 +2,7 @@ import type { Record as DataRecord } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import { long_patience } from '../../session/connection/patience';
 import { Failure } from '../../session/failures';
 import { type AskOptions, description, is_id, or_null, type Shape } from '../../session/reading';
 import { begin_in_session, is_session_over, type Owner } from '../../session/session-owner';
@@ -40,11 +41,13 @@ export class CodePackage implements Owner {
     body: RequestArgs = {},
     options?: WriteOptions,
   ): Promise<Answer | Failure> {
-    return this.path ? write(this, method, this.path + endpoint, body, isRecord, options) : nowhere();
+    return this.path
+      ? write(this, method, this.path + endpoint, body, isRecord, { patience: long_patience, ...options })
+      : nowhere();
   }
   /** The same for what may put out nothing at all. */
   async run(endpoint: string, body: RequestArgs): Promise<Answer | null | Failure> {
-    const options = { if_lost: 'uncertain' } as const;
+    const options = { if_lost: 'uncertain', patience: long_patience } as const;
     return this.path
       ? write(this, 'POST', this.path + endpoint, body, or_null(isRecord), options)
       : nowhere();
@@ -53,7 +56,17 @@ export class CodePackage implements Owner {
   async request(method: string, endpoint: string, keys: object): Promise<unknown> {
     if (!this.path) throw new Error(no_record);
     if (is_session_over(this)) throw new Error('The session has ended');
-    return this.connection.dispatch(method, this.path + endpoint, { ...keys });
+    const options = { patience: long_patience };
+    return this.connection.dispatch(
+      method,
+      this.path + endpoint,
+      { ...keys },
+      false,
+      false,
+      false,
+      false,
+      options,
+    );
   }
 }
 

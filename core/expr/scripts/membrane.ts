@@ -1,3 +1,4 @@
+import { when } from 'mobx';
 import { called_for, script_caller } from './caller';
 import { localised } from './localised';
 import { has_member, is_hidden, may_change, may_cross } from './visible';
@@ -33,7 +34,20 @@ export type Question =
 export interface Inside {
   call(id: number, self: Encoded, values: Encoded[]): Encoded;
   settle(id: number, ok: boolean, value: Encoded): void;
+  /** Nothing may be left to wait for. */
+  tidy(): void;
 }
+
+/** What a call may have opened for a person: a dialog, or a form over the screen. `is_open` is observable. */
+interface Opened {
+  is_open: boolean;
+}
+/** Plain values have a member of their own by that name, if any. */
+const is_opened = (value: unknown): value is Opened =>
+  typeof value === 'object' &&
+  value !== null &&
+  !Object.hasOwn(value, 'is_open') &&
+  (value as Partial<Opened>).is_open === true;
 
 /** A promise of the script, as the host sees it. Either side may speak of it first. */
 class Settling {
@@ -74,8 +88,9 @@ export class Membrane {
   private readonly functions = new WeakMap<object, number>();
   private readonly settling = new Map<number, Settling>();
   private last_id = 0;
-  /** Promises of the host that the script still waits for. */
+  /** Promises of the host that the script still waits for, and what it has opened for a person. */
   pending = 0;
+  private has_asked = false;
   /** Whether the host holds functions of the script, which it may call at any time. */
   gave_functions = false;
 
@@ -121,11 +136,33 @@ export class Membrane {
     this.pending++;
     const caller = script_caller();
     const settle = (ok: boolean) => (value: unknown) => {
+      this.follow(value);
       this.pending--;
       called_for(caller, () => this.inside.settle(id, ok, this.encode(value)));
+      this.end_if_left();
     };
     promise.then(settle(true), settle(false));
     return ['p', id];
+  }
+
+  /** What a call gives may stand open until a person closes it: the script waits for that as for a promise. */
+  private follow(value: unknown) {
+    if (!is_opened(value)) return;
+    this.pending++;
+    // The script may close it first, and then say what was answered.
+    void when(() => !value.is_open).then(() => {
+      this.pending--;
+      this.has_asked = true;
+      this.end_if_left();
+      this.inside.tidy();
+    });
+  }
+  /**
+   * Whoever closes a question without an answer leaves a script that waits for nothing else, and would do so for ever:
+   * it ends without a result.
+   */
+  private end_if_left() {
+    if (this.has_asked && !this.pending) for (const { resolve } of this.settling.values()) resolve(undefined);
   }
 
   decode(value: Encoded): unknown {
@@ -210,7 +247,9 @@ export class Membrane {
         const called = this.object(id);
         if (typeof called !== 'function') throw new TypeError('Not a function');
         const given = values.map(value => this.decode(value));
-        return this.encode(Reflect.apply(called, this.decode(self), given));
+        const answer = Reflect.apply(called, this.decode(self), given);
+        this.follow(answer);
+        return this.encode(answer);
       }
       case 'settle': {
         const [, id, ok, value] = question;

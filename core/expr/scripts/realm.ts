@@ -47,6 +47,7 @@ export class Realm {
         return this.ask('call', id, self, values);
       },
       settle: (id, ok, value) => this.settle(id, ok, value),
+      tidy: () => this.tidy(),
     });
     const host = this.vm.newFunction('host', message =>
       this.vm.newString(this.answer(this.vm.getString(message))),

@@ -4,6 +4,7 @@ import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { remove_screen } from '../../session/screen-group';
 import { signedIn } from '../../session/testing';
 import {
   a_draft,
@@ -229,6 +230,92 @@ describe('the steps around a run', () => {
   ])('a validation script %s', async (_case, validation_function, runs) => {
     const action = made({ validation_function, custom_frontend_function: 'return "ran"' });
     expect(await action.execute()).toBe(runs ? 'ran' : false);
+  });
+
+  describe('a script that asks a person', () => {
+    const question = (choices: string, before = '') => `
+      return new Promise(resolve => {
+        ${before}
+        const { notifications } = records[0].screen;
+        notifications.addDialog({ message: 'Sure?', actions: [${choices}] }, true);
+      });`;
+    const yes = "{ name: 'Yes', callback: () => { resolve('sure'); return true; } }";
+    const dialogs = () => connection.notifications.dialog_queue;
+    const press = (name: string) => {
+      const dialog = dialogs().at(-1)!;
+      return dialog.callbackWrapper(dialog.actions.find(each => each.name === name)!.callback);
+    };
+
+    test.each<[string, string, () => unknown]>([
+      ['goes back', question(yes), () => press('< Back')],
+      [
+        'says no, which the script forgets',
+        question("{ name: 'No', callback: () => true }"),
+        () => press('No'),
+      ],
+      [
+        'closes it while the script still does something',
+        question(yes, 'setTimeout(() => {}, 50);'),
+        () => press('< Back'),
+      ],
+      ['is asked something else', question(yes), () => dialogs()[0]!.remove()],
+    ])('has ended when the person %s, and asks again', async (_case, script, leave) => {
+      const runs = [
+        made({ name: 'asks', custom_frontend_function: script }),
+        made({ name: 'save', type: 'create_update', validation_function: script }),
+      ];
+      for (const action of runs) {
+        for (const _time of ['first', 'second']) {
+          const run = action.execute();
+          await until(() => dialogs().length, 'the question');
+          await leave();
+          expect([!!(await run), action.is_running(), dialogs().length]).toEqual([false, false, 0]);
+        }
+      }
+    });
+
+    test('goes on with what follows from the answer, and may ask more', async () => {
+      const more = question(yes, '').replace('return new', 'new');
+      const action = made({
+        custom_frontend_function: question(
+          `{ name: 'Go on', callback: () => {
+            setTimeout(() => ${more.trim().replace(/;$/, '')}.then(resolve), 30);
+            return true;
+          } }`,
+        ),
+      });
+      const run = action.execute();
+      await until(() => dialogs().length, 'the question');
+      await press('Go on');
+      expect([dialogs().length, action.is_running()]).toEqual([0, true]);
+      await until(() => dialogs().length, 'the second question');
+      await press('Yes');
+      expect(await run).toBe('sure');
+    });
+
+    test('by a dialog with a form', async () => {
+      const action = made({
+        custom_frontend_function: `
+          return new Promise(resolve => {
+            const link = action.screen.actions.find(each => each.name === 'look');
+            link.execute(records);
+          });`,
+      });
+      const link = {
+        id: 902,
+        name: 'look',
+        type: 'link',
+        target_view: sale_form,
+        modal: true,
+        inline_loading: true,
+      };
+      form.actions = [...form.actions, new Action(link, form)];
+      const run = action.execute();
+      await until(() => form.current_modals.length, 'the form');
+      expect(action.is_running()).toBe(true);
+      remove_screen(form.current_modals[0]!);
+      expect(await run).toBeUndefined();
+    });
   });
 
   test('a client override takes over only for valid records', async () => {

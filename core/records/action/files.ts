@@ -4,15 +4,13 @@ import { environment } from '../../expr/environment';
 import { evalExpr, filled_text } from '../../expr/templates';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
+import { long_patience } from '../../session/connection/patience';
 import { Failure, plain_answer } from '../../session/failures';
 import { ask, is_download } from '../../session/reading';
 import type { DownloadedFile, RequestArgs } from '../../session/types';
 import type { Record } from '../record/record';
 import type { Action } from './action';
 import { run_on_server } from './run';
-
-/** How long a file may take, in milliseconds: slow lines carry large ones. */
-const patience = 600_000;
 
 /** Shows the message while the file is on its way, whatever comes of it. */
 export async function with_progress<Answer>(
@@ -60,7 +58,7 @@ export async function export_data(
   const request = ask(screen.connection, '/data/export', args, is_download, {
     blob: true,
     tell: true,
-    patience,
+    patience: long_patience,
   });
   const answer = await with_progress(screen, 'Exportación en curso...', request);
   if (answer instanceof Failure) return false;
@@ -112,7 +110,11 @@ export async function print_report(
     }
     return;
   }
-  const request = ask(screen.connection, path, args, is_download, { blob: true, tell: true, patience });
+  const request = ask(screen.connection, path, args, is_download, {
+    blob: true,
+    tell: true,
+    patience: long_patience,
+  });
   const answer = await with_progress(screen, message, request);
   if (answer instanceof Failure) return;
   const filename = action.report_filename || answer.filename || 'Report';

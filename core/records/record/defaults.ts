@@ -15,8 +15,7 @@ export async function request_defaults(record: Record, pivot_values: unknown[]):
   const args = { view_id: id, search: {}, order: [], pivot_values };
   const answer = await ask(connection, '/view/default_values', args, Array.isArray);
   if (!(answer instanceof Failure)) return answer;
-  if (answer.kind !== 'ended' && !tell_refusal(connection, answer))
-    throw new Unreachable('The defaults were not read');
+  if (!tell_refusal(connection, answer)) throw new Unreachable('The defaults were not read');
   return false;
 }
 

@@ -104,11 +104,13 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   const { screen, work } = record;
   work.on_change = undefined;
   // Offline nobody expects an answer, and saving works on the device.
-  if (silent || failure.kind === 'ended' || screen.connection.offline_mode) return true;
-  if (is_lost(failure)) {
+  if (screen.connection.offline_mode) return true;
+  // Whoever signs in again and goes on gets the answer then.
+  const has_ended = failure.kind === 'ended';
+  if (has_ended || (is_lost(failure) && !silent))
     work.unanswered = new Map([...(work.unanswered ?? []), ...asked]);
-    tell_failure(screen, 'repeat');
-  }
+  if (silent || has_ended) return true;
+  if (is_lost(failure)) tell_failure(screen, 'repeat');
   return false;
 }
 

@@ -9,6 +9,7 @@ import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
 import { ask, description, is_anything, is_text, object_with } from '../../session/reading';
 import { remove_screen, type ScreenGroup } from '../../session/screen-group';
 import { session_services } from '../../session/services';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
@@ -193,11 +194,16 @@ class HumanInputForm {
     return modal ?? ask_next(this.place);
   }
 
-  /** By a window in which a person works: a press that is meant for it must not answer this step. */
+  /**
+   * By a window in which a person works: a press that is meant for it must not answer this step. Or by the sign-in form,
+   * until the person is back.
+   */
   private get is_covered(): boolean {
     const { place, screen } = this;
     return (
-      !!session_services.is_window_open?.() || dialogs_over(place).some(dialog => !is_within(screen, dialog))
+      is_session_over(screen) ||
+      !!session_services.is_window_open?.() ||
+      dialogs_over(place).some(dialog => !is_within(screen, dialog))
     );
   }
   private wait_for_room(): false {
@@ -267,7 +273,7 @@ class HumanInputForm {
     modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: {} });
     modal.fullscreen_context = { rec_name: name };
     when(
-      () => !this.is_open,
+      () => !this.modal.is_open,
       () => this.cancel(),
     );
     return true;
@@ -314,7 +320,7 @@ class HumanInputForm {
     modal.set_processing(true);
     screen.set_processing(true);
     try {
-      if (record && ((await before_save(record)) === false || !this.is_open || !record.validate()))
+      if (record && ((await before_save(record)) === false || !this.modal.is_open || !record.validate()))
         return false;
       const values = record ? record.get_all_values() : {};
       this.submitted = true;
@@ -332,7 +338,7 @@ class HumanInputForm {
         // The form stays as it was, to be sent again or to be given up.
         this.submitted = false;
         if (record) apply_refusal([record], answer);
-        if (!this.is_open) this.cancel();
+        if (!this.modal.is_open) this.cancel();
         if (answer.kind !== 'refused') return false;
         // Somebody else may have answered the step: then there is nothing left to press here.
         if (await this.is_answered()) return await this.close_answered();
@@ -377,9 +383,6 @@ class HumanInputForm {
 
   private get key(): string {
     return `step_${this.step.pending_token}`;
-  }
-  private get is_open(): boolean {
-    return [...this.modal.group.screens.values()].includes(this.modal);
   }
   private path(operation: 'submit' | 'cancel'): string {
     return `${step_path(this.step.pending_token)}/${operation}`;

@@ -1,12 +1,14 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../../devserver/server';
 import type { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
-import { remove_screen } from '../../session/screen-group';
+import { remove_screen, ScreenGroup } from '../../session/screen-group';
+import { session_services } from '../../session/services';
 import { signedIn, snackTexts } from '../../session/testing';
+import { NoteCaptureHandler } from '../../session/ui-handlers';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';
 import { failed_step } from './failed-steps';
@@ -412,4 +414,50 @@ test('nobody asks after steps once the user has signed out', async () => {
   const before = asked('/waits/status');
   await new Promise(resolve => timer(resolve, 120));
   expect(asked('/waits/status')).toBe(before);
+});
+
+test.each([
+  ['ends after the sign-in', 'running'],
+  ['ends while nobody is signed in', 'settled'],
+  ['has ended, and its question waits for the comment', 'asked'],
+])('who was writing a comment when the session ended is asked by a step that %s', async (_case, stage) => {
+  const note = new NoteCaptureHandler();
+  const host = () => new ScreenGroup(connection, false, false, {}, false, false, note);
+  const some_time = () => new Promise(resolve => timer(resolve, 150));
+  session_services.is_window_open = () => note.active;
+  onTestFinished(() => {
+    session_services.is_window_open = undefined;
+  });
+  server.world.workflows.pace.check = 60_000;
+  host();
+  const id = draft();
+  const screen = await open_sale(id);
+  await press(screen, 'confirm');
+  note.open(screen.get_field_by_name('comment')!, shown(screen));
+  note.text = 'Calls back';
+  if (stage === 'asked') {
+    server.world.workflows.settle();
+    const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!);
+    await until(() => screen.asks_for(step as Json), 'the step to wait');
+  }
+
+  connection.logout(true);
+  const before = server.world.requests.length;
+  // As the host does.
+  note.close();
+  await some_time();
+  if (stage === 'settled') server.world.workflows.settle();
+  const vain = server.world.requests.slice(before).filter(({ path }) => /human_input|definition/.test(path));
+  expect(vain).toEqual([]);
+  host();
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  server.world.workflows.settle();
+  await some_time();
+  expect([note.text, screen.current_modals]).toEqual(['Calls back', []]);
+  note.close();
+  const form = await step_form(screen);
+  shown(form).set_value('reason', 'A good customer');
+  await (form.workflow as Json).buttons[0].custom_action.execute([]);
+  expect(state_of(id)).toBe('confirmed');
+  await until(() => !shown(screen)._readonly, 'the record to be free');
 });

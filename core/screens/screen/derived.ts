@@ -62,6 +62,10 @@ export abstract class DerivedScreen extends ScreenState {
   get root_screen(): Screen {
     return this.parent ? this.parent.root_screen : this.self;
   }
+  /** As a dialog: groups keep the screens of routes that were left. */
+  get is_open(): boolean {
+    return !!this.modal && [...this.group.screens.values()].includes(this.self);
+  }
   get is_childed(): boolean {
     return !!(this.field_instance || this.context.board_widget_id);
   }

@@ -2,9 +2,11 @@ import type { Field } from '../../fields/field/field';
 import { MultiLinkField } from '../../fields/multi-link';
 import { local_rows } from '../../fields/one2many/list';
 import { seed_blank_record } from '../../records/group/loading';
+import { fill_new_record } from '../../records/record/defaults';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
+import { watch_waits } from '../../records/workflow/waits';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { ask_person } from '../../session/questions';
@@ -59,6 +61,29 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   await reading;
   for (const [field, [form]] of forms) if (form && field.open_screens.includes(form)) field.return_to_list();
   in_background(all);
+}
+
+/** A new record that was begun without a connection gets its defaults; what has been typed stays. */
+export function ask_defaults_again({ active_record: record }: Screen) {
+  if (record && !saved_somewhere(record.id) && record.work.lacks_defaults) void fill_new_record(record);
+}
+
+/**
+ * The session had ended, and its person is back: what was being read then is read, and steps that went on meanwhile are
+ * followed. They may have ended, or ask a question.
+ */
+export async function resume(screen: Screen): Promise<void> {
+  retry_actions(screen);
+  if (screen.load_failed) return screen.retry_load();
+  ask_defaults_again(screen);
+  for (const record of screen.loaded_records) record.ask_again();
+  const known = Object.values(screen.workflow_waits).flat();
+  watch_waits(
+    screen,
+    known.map(({ id }) => id),
+  );
+  screen.find_background_steps();
+  if (screen.data.load_failure) await search_again(screen, screen.search_state);
 }
 
 /** A record that was created in a form has no search that leads to it, and the form would start another. */

@@ -170,6 +170,9 @@ export class Screen extends ScreenWithConversations {
   reload_data(): Promise<void> {
     return reload.reload_data(this);
   }
+  resume(): Promise<void> {
+    return reload.resume(this);
+  }
   request_reload(): Promise<void> {
     return reload.request_reload(this);
   }

@@ -61,7 +61,8 @@ export async function do_search(
   const answer = await (options._preserve_groups && grouped
     ? screen.data.reloadPreservingGroups(false, to_first_page, options)
     : screen.data.loadData(false, to_first_page, options));
-  locate_in_session(screen);
+  // Else the former record is still shown, and a step may lead on from where it stood.
+  if (answer) locate_in_session(screen);
   return answer;
 }
 

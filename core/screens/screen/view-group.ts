@@ -5,7 +5,7 @@ import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import { isSingleRecordView } from '../../records/single-record';
-import type { ActionDefinition } from '../../records/types';
+import type { ActionDefinition, RecordId } from '../../records/types';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { ask_person } from '../../session/questions';
@@ -186,7 +186,7 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
       ['Discard', 'secondary', flip],
       ['Cancel', ''],
     ],
-    { html: true, back: true },
+    { html: true, back: true, once: true },
   );
 }
 
@@ -196,16 +196,26 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
     field.flip_to(screen, field.get_flip_session(), direction);
     return;
   }
+  const { action_id } = screen;
+  const search_of = (id: RecordId): SearchState => ({
+    current_search: [['id', '=', id]],
+    action_params: [],
+    action_id,
+  });
+  const was_typed_in = typed_since_now(screen);
+  const step = direction === 'next' ? session.next() : session.prev();
+  // On a slow line people press on before the record is there: only the last one is shown.
   const { index } = session;
-  const { action_id, search_state: former } = screen;
-  const is_too_late = typed_since_now(screen);
-  const id = await (direction === 'next' ? session.next() : session.prev());
-  if (id === null) return;
-  const search = { current_search: [['id', '=', id]], action_params: [], action_id } as SearchState;
-  const answer = await screen.do_search(search, false, { is_too_late }).catch(() => false);
-  // The former record is still shown: the next step starts from there.
-  if (answer === false) session.index = index;
-  if (is_too_late() && screen.active_record && screen.active_record.id !== id) take_over(screen, former);
+  const is_last = () => session.index === index;
+  const id = await step;
+  if (id === null || !is_last()) return;
+  const is_too_late = () => !is_last() || was_typed_in();
+  const answer = await screen.do_search(search_of(id), false, { is_too_late }).catch(() => false);
+  const { active_record: shown } = screen;
+  if (answer !== false || !is_last() || !shown) return;
+  // The next step starts from the record that is still shown.
+  session.locate(shown.id);
+  if (was_typed_in()) take_over(screen, search_of(shown.id));
 }
 
 /** On a slow line people type into the record that they are about to leave: it stays then. */

@@ -2,6 +2,8 @@ import { Unreachable } from '../answers';
 
 /** How long a line may stay silent, in milliseconds, before the answer counts as lost: gateways wait as long. */
 const usual_silence = 60_000;
+/** Reports, builds and runs of agents may take minutes until they are answered, and people see that they run. */
+export const long_patience = 600_000;
 /** Of a slow line that takes a large body. */
 const bytes_per_ms = 10;
 

@@ -133,7 +133,6 @@ const LevelControl = observer(({ controller, disabled }: SessionControlsProps) =
             aria-checked={chosen}
             aria-disabled={disabled}
             disabled={disabled}
-            repeats="choice"
             onPress={() => void controller.set_session_level?.(level)}
             style={[styles.level, chosen && { backgroundColor: colors.primary }]}
           >

@@ -40,7 +40,6 @@ export function LabelChips({ labels, chosen, choose }: Props) {
             role="radio"
             aria-label={name}
             aria-checked={picked}
-            repeats="choice"
             onPress={() => choose(id)}
             style={[
               styles.chip,

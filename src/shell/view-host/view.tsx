@@ -4,6 +4,7 @@ import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, us
 import { StyleSheet, View } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
 import { lacks_actions } from '../../../core/screens/screen/loading';
+import { ask_defaults_again } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
@@ -16,7 +17,6 @@ import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
 import { EventList } from '../../views/calendar/event-list';
 import { FormActionBar } from '../../views/form/action-bar';
-import { ask_defaults_again } from '../../views/form/edits';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
 import { UnreadRecord } from '../../views/form/unread-record';

@@ -47,6 +47,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
       role="button"
       aria-label={title}
       delayLongPress={300}
+      repeats={() => (selecting() ? 'checkbox' : undefined)}
       onPress={() => (selecting() ? select() : screen.view_event_detail([record]))}
       onLongPress={() => (selecting() ? select() : screen.changeSelection({ id, toogle: true }))}
       style={({ pressed }) => [
@@ -61,7 +62,6 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
         role="checkbox"
         aria-checked={selected}
         aria-label={`${translate('Select')} ${title}`}
-        repeats="tick"
         onPress={select}
         style={styles.box}
       >

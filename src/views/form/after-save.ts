@@ -19,21 +19,21 @@ export function useAfterSave(screen: Screen): AfterSave {
   const is_focused = useRef(true);
   is_focused.current = useIsFocused();
   const running = useRef<Promise<unknown>>(undefined);
-  const waiting = useRef<object>(undefined);
+  const waiting = useRef<(() => void)[]>(undefined);
 
   async function go_on(next: () => void, again?: () => void) {
     if (waiting.current) {
-      if (!again) return;
+      if (!again) return void waiting.current.push(next);
       waiting.current = undefined;
       return again();
     }
-    const own = {};
+    const own = [next];
     waiting.current = own;
     await running.current;
     await when(() => !screen.processing);
     if (waiting.current !== own) return;
     waiting.current = undefined;
-    if (is_focused.current) next();
+    if (is_focused.current) for (const each of own) each();
   }
   return {
     run(action) {

@@ -63,9 +63,11 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
     screen.set_active_record(record);
     in_background(screen.open_record(record));
   };
+  const selecting = () => screen.selected_records.length > 0;
   const gestures = {
     delayLongPress: 300,
-    onPress: () => (screen.selected_records.length ? select() : open()),
+    repeats: () => (selecting() ? 'checkbox' : undefined),
+    onPress: () => (selecting() ? select() : open()),
     onLongPress: () => screen.changeSelection({ id, toogle: true }),
   };
   return (
@@ -88,7 +90,6 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           role="checkbox"
           aria-checked={selected}
           aria-label={`${translate('Select')} ${name}`}
-          repeats="tick"
           onPress={select}
           style={styles.box}
         >

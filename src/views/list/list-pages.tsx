@@ -12,7 +12,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
   const { data } = screen;
   const { current_page, page_qty, count, limit, is_counted } = data;
   if (page_qty < 2 || !limit || (!data.records.length && current_page <= 1)) return null;
-  const turn = (page: Promise<void>) => in_background(page.then(on_turn));
+  const turn = (page: Promise<void>) => in_background(page.then(() => data.turn || on_turn()));
   const first = data.page_start + 1;
   // Groups come in pages too, but the server counts their records: a page that isn't full is the last.
   const groups = screen.group_by.length
@@ -20,6 +20,8 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
     : undefined;
   const is_last = groups === undefined ? current_page >= page_qty : groups < limit;
   if (groups !== undefined && is_last && current_page <= 1) return null;
+  // Quick presses each turn a page, up to an end that is known.
+  const waits = data.loading && !(data.turn && is_counted && groups === undefined);
   const shown = is_counted ? Math.min(limit - data.deleted_here, count - first + 1) : data.records.length;
   const last = first - 1 + (groups ?? shown);
   return (
@@ -29,7 +31,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         size={28}
         color="primary"
         label={translate('Previous page')}
-        disabled={data.loading || current_page <= 1}
+        disabled={waits || current_page <= 1}
         repeats="step"
         onPress={() => turn(data.prevPage())}
       />
@@ -41,7 +43,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         size={28}
         color="primary"
         label={translate('Next page')}
-        disabled={data.loading || is_last}
+        disabled={waits || is_last}
         repeats="step"
         onPress={() => turn(data.nextPage())}
       />

@@ -80,6 +80,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
         </Pressable>
         {!editable ? null : own_button ? (
           <Button
+            is_known
             size="sm"
             title={own_button.text || translate('Add')}
             label={own_button.text || add_label}
@@ -87,7 +88,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
             onPress={add}
           />
         ) : (
-          <IconButton name="add" size={28} color="primary" label={add_label} onPress={add} />
+          <IconButton is_known name="add" size={28} color="primary" label={add_label} onPress={add} />
         )}
       </View>
       {expanded && screen ? (

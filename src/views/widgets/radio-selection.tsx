@@ -129,7 +129,6 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
       aria-label={option.rec_name}
       aria-checked={selected}
       disabled={readonly}
-      repeats="choice"
       onPress={() => onSelect(option)}
       android_ripple={readonly ? undefined : { color: chosen.backgroundColor ?? colors.lightSelected }}
       style={({ pressed }) => [

@@ -36,7 +36,6 @@ export function Item<O extends object>(props: ItemProps<O>) {
       aria-label={String(item[rec_name])}
       aria-checked={multi ? picked : undefined}
       aria-selected={role === 'option' ? picked : undefined}
-      repeats={multi ? 'tick' : undefined}
       onPress={() => onPress(item)}
       android_ripple={{ color: colors.lightSelected }}
       style={({ pressed }) => [
