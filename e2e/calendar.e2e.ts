@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { button, expect, field, journey, open_route, sign_in } from './harness.ts';
 
 /** The calendar names its days in Spanish, the pickers in the user's language. */
@@ -261,3 +261,37 @@ journey(
     ]);
   },
 );
+
+journey('an event that is made while its month is still being read is there', async ({ page, server }) => {
+  const next_month = await page.evaluate(() => {
+    const now = new Date();
+    return new Date(now.getFullYear(), now.getMonth() + 1, 15, 12).toISOString().slice(0, 10);
+  });
+  const times = { start: `${next_month} 12:00:00`, end: `${next_month} 13:00:00` };
+  server.world.db.insert('task', { company: 1, title: 'Of the month', state: 'open', ...times });
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await page.getByRole('checkbox').first().waitFor();
+  // The rows have left the server before the event is made, and arrive after it.
+  let arrive = () => {};
+  const made = new Promise<void>(resolve => {
+    arrive = resolve;
+  });
+  const hold = async (route: Route) => {
+    const response = await route.fetch();
+    await made;
+    await route.fulfill({ response });
+  };
+  await page.route(/data\/get/, hold, { times: 1 });
+  await button(page, 'Next month').tap();
+  await day(page, 15).tap();
+  await button(page, 'New event').tap();
+  await page.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
+  await field(page, 'Title').fill('Stocktaking');
+  await button(page, 'Save').tap();
+  const event = (title: string) => page.getByRole('button', { name: new RegExp(`^\\d\\d:\\d\\d ${title}`) });
+  await event('Stocktaking').waitFor();
+  arrive();
+  await event('Of the month').waitFor();
+  expect(await event('Stocktaking').count()).toBe(1);
+});

@@ -36,6 +36,8 @@ export class Loads {
   private readonly renewed = new Set<RecordId>();
   /** Ids of those that were created since then: the rows that are on their way may lack them. */
   private readonly created = new Set<RecordId>();
+  /** Ids of those that somebody has put there since then: they belong there whatever the search is. */
+  private readonly placed = new Set<RecordId>();
   /** The search that the rows answer; false when they belong to the next one as well. */
   private answered: string | false = '';
 
@@ -50,6 +52,7 @@ export class Loads {
     this.deleted.clear();
     this.renewed.clear();
     this.created.clear();
+    this.placed.clear();
     this.full?.abort();
     this.full = abort;
     return { abort, is_wanted: this.full_loads() };
@@ -79,6 +82,9 @@ export class Loads {
   note_deleted(id: RecordId) {
     if (this.running) this.deleted.add(id);
   }
+  note_placed(id: RecordId) {
+    if (this.running) this.placed.add(id);
+  }
   /** The new records by those whose places they take. */
   note_renewed(replacements: ReadonlyMap<Record, Record>) {
     if (!this.running) return;
@@ -102,13 +108,14 @@ export class Loads {
     if (group.screen.data_origin !== 'model_mixin') in_background(reload_rows(group, [...kept.values()]));
     return read.map(row => kept.get(row.id) ?? row);
   }
-  /** With those that were created meanwhile, in their places. */
-  keep_created({ records }: RecordGroup, read: readonly Record[]): Record[] {
+  /** With those that were put there meanwhile, in their places, and those that were created in the same rows. */
+  keep_added({ records }: RecordGroup, read: readonly Record[], has_same_rows: boolean): Record[] {
     const rows = [...read];
-    if (!this.created.size) return rows;
+    const added = new Set([...this.placed, ...(has_same_rows ? this.created : [])]);
+    if (!added.size) return rows;
     const ids = new Set(read.map(({ id }) => id));
     records.forEach((row, place) => {
-      if (this.created.has(row.id) && !ids.has(row.id)) rows.splice(place, 0, row);
+      if (added.has(row.id) && !ids.has(row.id)) rows.splice(place, 0, row);
     });
     return rows;
   }
@@ -229,7 +236,7 @@ function apply_answer(
     const edited = group.loads.take_edited();
     const rows = group.loads.without_deleted(answer);
     const read = group.loads.keep_renewed(group, group.records_of(rows));
-    group.records = keep_rows_in_saving(group, has_same_rows ? group.loads.keep_created(group, read) : read);
+    group.records = keep_rows_in_saving(group, group.loads.keep_added(group, read, has_same_rows));
     group.deleted_here = answer.length - rows.length;
     group.setChanged(false);
     put_back(group, edited);

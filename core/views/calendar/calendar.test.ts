@@ -3,7 +3,15 @@ import { read_domain } from '../../../devserver/db/domain';
 import { moment } from '../../expr/temporal';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import {
+  connection,
+  hold_answer,
+  open_view,
+  server,
+  settled,
+  until,
+  with_server,
+} from '../../screens/testing';
 import { snackTexts } from '../../session/testing';
 import type { CalendarScreen } from './calendar';
 
@@ -333,6 +341,43 @@ test('forms of events tell the calendar what was saved', async () => {
   expect(made.map(record => [record.id > 0, record.get_value('start')])).toEqual([
     [true, '2026-03-18 08:00:00'],
   ]);
+});
+
+/** Turns to April. Its rows have left the server, and arrive when the test lets them. */
+async function read_april(calendar: CalendarScreen) {
+  const rows = hold_answer('/data/get');
+  calendar.setCalendarVisibleRange(moment([2026, 3]), moment([2026, 3]).endOf('month'));
+  await rows.done();
+  return async () => {
+    rows.arrive();
+    await settled(calendar);
+  };
+}
+
+test('an event that is created while its month is being read stays in it', async () => {
+  const calendar = await open_calendar(tasks);
+  const arrive = await read_april(calendar);
+  await calendar.new_event({ start: '2026-04-18 08:00:00' });
+  const form = await opened(calendar);
+  (form.active_record as Record).set_value('title', 'Made here');
+  await form.default_save_action!.execute();
+  const made = server.world.db.all('task').at(-1)!;
+  await until(() => calendar.get_record_by_id(made.id)?.get_value('row_style') !== undefined);
+  await arrive();
+  expect(calendar.get_record_by_id(made.id)?.get_value('title')).toBe('Made here');
+});
+
+test('an event that is moved into another month while that is being read is there', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  server.world.faults.add({ path: '/data/save', delay: 300, times: 1 });
+  const moving = calendar.move_event(calendar.get_record_by_id(id)!, '2026-04-13 09:00:00');
+  await until(() => requests('/data/save').length);
+  calendar.setCalendarVisibleRange(moment([2026, 3]), moment([2026, 3]).endOf('month'));
+  await until(() => calendar._calendarRangeSearchTimeout === null);
+  await settled(calendar);
+  await moving;
+  expect(calendar.get_record_by_id(id)?.get_value('start')).toBe('2026-04-13 09:00:00');
 });
 
 test('what is typed while the form of an event is saved keeps the form open', async () => {

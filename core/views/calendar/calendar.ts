@@ -226,6 +226,8 @@ export class CalendarScreen extends SpreadsheetScreen {
     const record = this.data.get_record_by_id(id);
     if (record) replace_record(this, record, { ...record._values, ...values });
     else this.data.addRecord({ values: { ...values, id } });
+    // A month that is still on its way may lack it. One that lies in another month is out of sight.
+    this.data.loads.note_placed(id);
     this.redraw_events();
     in_background(this.refresh_event(id));
   }

@@ -160,7 +160,8 @@ export async function update_times(
   while (saved && has_changes(saved.record)) saved = await save_move(saved.record, save);
   before_moves.delete(record);
   if (saved) {
-    in_background(screen.refresh_event(record.id));
+    // The person may look at the month that it was moved to.
+    screen.take_saved(record.id, saved.record._values);
     return;
   }
   const current = latest_record(record);
