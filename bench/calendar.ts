@@ -12,10 +12,17 @@ import { middle, print } from './common/figures.ts';
 const events = 500;
 const rounds = 4;
 
-/** Runs in the page: presses a month button and follows the frames until its events are painted. */
-async function turn([label, title]: readonly [string, string]) {
+/** Of each month that has events. Today's are always there: it is the chosen day. */
+const marked_day = new Date().getDate() === 10 ? 11 : 10;
+
+/** Runs in the page: presses a month button and follows the frames until the dots of its events are painted, if any. */
+async function turn([label, marked_day, has_events]: readonly [string, number, boolean]) {
   const frame = () => new Promise<number>(requestAnimationFrame);
   const heading = () => document.querySelector('[aria-live="polite"]')!.textContent;
+  const has_dots = () => {
+    const day = document.querySelector(`[role="gridcell"][aria-label*=" ${marked_day} de "]`)!;
+    return [...day.querySelectorAll<HTMLElement>('div')].some(({ offsetWidth }) => offsetWidth === 5);
+  };
   const buttons = [...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)];
   const former_month = heading();
   const start = performance.now();
@@ -28,7 +35,7 @@ async function turn([label, title]: readonly [string, string]) {
     if (!month && heading() !== former_month) month = now - start;
     const answers = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/data/get'));
     const answered = (answers.at(-1) as PerformanceResourceTiming).responseEnd;
-    if (document.body.textContent.includes(title) && answered > start) {
+    if (month && answered > start && has_dots() === has_events) {
       return { month, worst, events: now - answered };
     }
   }
@@ -41,8 +48,9 @@ function fill(db: Awaited<ReturnType<typeof startServer>>['world']['db']) {
   const now = new Date();
   for (const months of [0, 1]) {
     const month = new Date(Date.UTC(now.getFullYear(), now.getMonth() + months, 1)).toISOString().slice(0, 8);
+    const days = new Date(now.getFullYear(), now.getMonth() + months + 1, 0).getDate();
     for (let index = 0; index < events; index++) {
-      const day = String((index % 28) + 1).padStart(2, '0');
+      const day = String((index % days) + 1).padStart(2, '0');
       const hour = String(8 + (index % 10)).padStart(2, '0');
       const state = ['open', 'blocked', 'done'][index % 3];
       const [start, end] = [`${month}${day} ${hour}:00:00`, `${month}${day} ${hour}:45:00`];
@@ -76,15 +84,15 @@ try {
   await open_calendar(page, server.url);
   const full: Figures[] = [];
   const empty: Figures[] = [];
-  const press = async (figures: Figures[], way: 'Next' | 'Previous', text: string) => {
-    figures.push(await page.evaluate(turn, [`${way} month`, text] as const));
+  const press = async (figures: Figures[], way: 'Next' | 'Previous') => {
+    figures.push(await page.evaluate(turn, [`${way} month`, marked_day, figures === full] as const));
     await page.waitForTimeout(300);
   };
   for (let round = 0; round < rounds; round++) {
-    await press(full, 'Next', 'Event 1-');
-    await press(empty, 'Next', 'No records to show');
-    await press(full, 'Previous', 'Event 1-');
-    await press(full, 'Previous', 'Event 0-');
+    await press(full, 'Next');
+    await press(empty, 'Next');
+    await press(full, 'Previous');
+    await press(full, 'Previous');
   }
   const rows = [
     ['from a press to the next month', 'month'],
