@@ -1,5 +1,15 @@
 import type { Page } from 'playwright-core';
-import { button, expect, field, journey, open_menu, open_route, pick, sign_in } from './harness.ts';
+import {
+  button,
+  expect,
+  field,
+  journey,
+  open_menu,
+  open_route,
+  pick,
+  press_as_on_a_phone,
+  sign_in,
+} from './harness.ts';
 
 const cards = (page: Page, name: RegExp) => page.getByRole('button', { name });
 
@@ -102,3 +112,33 @@ journey('people work in the calendar and in the form of a board', async ({ page,
   await button(page, 'Save').click();
   await expect.poll(() => db.all('task').at(-1)!.title).toBe('From the form');
 });
+
+journey(
+  'one task after the other is entered on a board, and stands in the calendar beside',
+  async ({ page, server }) => {
+    const { db, faults } = server.world;
+    await sign_in(page, server.url);
+    await open_route(page, 'Work overview', 'Work');
+    await press_as_on_a_phone(page);
+    faults.add({ path: '/data/save', delay: 800 });
+    const before = db.all('task').length;
+    const titles = ['First of two', 'Second of two'];
+    for (const title of titles) {
+      await field(page, 'Title').tap();
+      await page.keyboard.type(title);
+      await button(page, 'Save').tap();
+      // Nothing has happened yet, so it is pressed again.
+      await page.waitForTimeout(400);
+      await button(page, 'Save').tap();
+      await page.getByText('Saved', { exact: true }).waitFor();
+      await expect.poll(() => field(page, 'Title').inputValue()).toBe('');
+      await cards(page, new RegExp(`^\\d\\d:\\d\\d ${title}`)).waitFor();
+    }
+    expect(
+      db
+        .all('task')
+        .slice(before)
+        .map(({ title }) => title),
+    ).toEqual(titles);
+  },
+);

@@ -513,6 +513,23 @@ test('the lines of two new orders in a row stay apart', async () => {
   expect(quantities(field)).toEqual([]);
 });
 
+test('on a dashboard the next order begins without the lines of the one before', async () => {
+  const form = await new_sale();
+  form.set_context({ board_tile: true });
+  const made: number[] = [];
+  for (const quantity of ['3', '4']) {
+    const record = form.active_record as Record;
+    await until(() => record.get_value('date'), 'the defaults');
+    form.get_field_by_name('party')!.set_value({ id: 1, rec_name: 'Customer' }, record);
+    const field = await shown_lines(form);
+    expect(quantities(field)).toEqual([]);
+    await add_line(field, 1, quantity);
+    expect(await form.default_save_action!.execute()).toBeTruthy();
+    made.push(server.world.db.all('sale').at(-1)!.id);
+  }
+  expect(made.map(id => stored(id).map((line: any) => line.quantity))).toEqual([[3], [4]]);
+});
+
 test('a line whose form is left without saving it is as before, though the order was asked for changes', async () => {
   const form = await new_sale();
   const field = await shown_lines(form);

@@ -61,6 +61,15 @@ test('a reload that nobody asked for takes no edit away', async () => {
   ]);
 });
 
+test('what is created in a dialog is in the list below it', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 40);
+  const form = (await list._modal_action(41).execute([])) as FormScreen;
+  await until(() => form.default_save_action && form.active_record && shown(form).get_value('state'));
+  type(form, 'title', 'New');
+  expect(await form.default_save_action!.execute()).toBeTruthy();
+  await until(() => list.get_record_by_id(shown(form).id), 'the new row');
+});
+
 test('refreshing asks what to do with unsaved changes', async () => {
   const form = await open_party();
   await form.request_reload();

@@ -207,6 +207,7 @@ export const spanish: { [english: string]: string } = {
   'Editor view': 'Vista del editor',
   'Live preview': 'Vista previa en vivo',
   'Nothing to preview yet.': 'Todavía no hay nada que previsualizar.',
+  Saved: 'Guardado',
   'Unsaved changes': 'Cambios sin guardar',
   Template: 'Plantilla',
   'Replace your unsaved changes with the template?': '¿Sustituir sus cambios sin guardar por la plantilla?',

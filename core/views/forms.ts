@@ -19,6 +19,7 @@ export function follow_form(
     form.set_processing(true);
     const saved = await save_record(record).finally(() => form.set_processing(false));
     if (!saved) return false;
+    if (form.parent) form.parent.reload_beside();
     const { id, _values } = saved.record;
     const values = { ..._values, id };
     runInAction(() => {

@@ -25,7 +25,10 @@ export async function create_update(action: Action, given: readonly Record[]): P
   const saved = await Promise.all(given.map(record => save_record(record, action)));
   const stored = saved.flatMap(each => (each ? each.record : []));
   if (stored.length < saved.length) return false;
-  if (!is_session_over(action.screen)) in_background(action.screen.reload_field_childs());
+  if (!is_session_over(action.screen)) {
+    in_background(action.screen.reload_field_childs());
+    action.screen.reload_beside();
+  }
   return stored;
 }
 

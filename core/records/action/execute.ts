@@ -9,8 +9,9 @@ import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import { before_save, from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
-import { latest_records, map_new_records } from '../record/replacing';
+import { latest_records, map_new_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves } from '../record/runs';
+import { saved_somewhere } from '../record-ids';
 import type { Action } from './action';
 import { deletion_subject } from './change-data';
 import { export_range } from './files';
@@ -140,8 +141,29 @@ export const is_running = (action: Action, given?: readonly Record[]): boolean =
 const override_of = ({ name, screen }: Action, { bypass_override }: ExecuteArguments) =>
   !bypass_override && own(screen.actions_map, name);
 
+/** The form may have another record when the save is over, for which a later press is meant. */
+const may_begin_anew = ({ screen, post_action }: Action) =>
+  !!screen.context.board_tile || post_action === 'clean_reload';
+
+/**
+ * A form on a dashboard is there for one new record after the other: typing on would overwrite the last one. Work that
+ * saves for its own sake needs the saved record in its place, and names it.
+ */
+function is_for_next(
+  { screen, default_save, post_action }: Action,
+  { records: named, confirmed }: ExecuteArguments,
+  [record]: readonly Record[],
+): boolean {
+  const { context, single_record, singleton } = screen;
+  const is_new = !!record && !saved_somewhere(record.id);
+  const is_pressed = !named || confirmed;
+  const takes_next = !!context.board_tile && single_record && !singleton;
+  return default_save && takes_next && is_new && is_pressed && post_action !== 'clean_reload';
+}
+
 function how_it_saves(action: Action, given: ExecuteArguments): Saves {
-  if (action.type === 'create_update' && !override_of(action, given)) return 'in turns';
+  if (action.type === 'create_update' && !override_of(action, given) && !may_begin_anew(action))
+    return 'in turns';
   return (action.type === 'create_update' || action.default_save) && 'after the former';
 }
 
@@ -155,7 +177,14 @@ export function execute(action: Action, given: ExecuteArguments): Promise<unknow
       action.screen,
       what,
       records,
-      takes => run_action(action, given, latest_records(records), takes),
+      async takes => {
+        const latest = latest_records(records);
+        if (given.records) return run_action(action, given, latest, takes);
+        const shown = latest.map(record_in_form);
+        // The save before has taken all along, and the form shows a blank record by now.
+        if (shown[0] !== latest[0] && action.screen.shows_only_defaults) return latest;
+        return run_action(action, given, shown, takes);
+      },
       how_it_saves(action, given),
     ),
   );
@@ -220,6 +249,7 @@ async function run_action(
   if (!succeeded(result)) return result ? false : result;
   if (isRecord(result) && result.next_action) return result;
 
+  if (is_for_next(action, given, chosen)) steps.offer_next(action);
   const answer = await steps.run_post_action(action, result, values =>
     map_new_records(screen, latest_records(records), [values]),
   );

@@ -4,8 +4,10 @@ import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
 import { go_to_route } from '../../session/screen-names';
+import { translated } from '../../session/translated';
 import { is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
+import { go_on_to } from '../record/replacing';
 import { is_same_record } from '../same-record';
 import type { Action } from './action';
 
@@ -117,14 +119,33 @@ function has_moved_on(screen: Screen, record: Record): boolean {
   return (!!shown && !is_same_record(shown, record)) || (!!active_screen && active_screen !== screen);
 }
 
-/** A blank record with the server's defaults takes the active one's place and keeps the named values. */
+/** What somebody has typed into a record since it was sent. Its answer may have made another object of it. */
+const typed_since = (record: Record) =>
+  record.work.sent_at === undefined ? Object.keys(record._changed) : record.changed_since_sent();
+
+/**
+ * A blank record with the server's defaults takes the active one's place. It keeps the named values, and gets what was
+ * typed while the former one was being saved.
+ */
 function start_afresh({ screen, keep_field_values }: Action) {
   const former = screen.active_record;
   const kept = keep_field_values.map(name => [name, former ? former.get_value(name) : undefined]);
   const fresh = screen.data._create_record();
   if (!fresh) return;
-  if (former) screen.data.replaceRecord(former, fresh);
+  if (former) {
+    go_on_to(fresh, former);
+    screen.data.replaceRecord(former, fresh);
+    fresh.adopt_edits(former, typed_since(former));
+  }
   fresh.set_values(Object.fromEntries(kept.filter(([, value]) => value !== undefined)));
+}
+
+/** The form goes on to the next new record: what was saved is out of sight, so people hear that it is. */
+export function offer_next(action: Action) {
+  const { connection, notifications } = action.screen;
+  start_afresh(action);
+  if (!action.show_success_message)
+    notifications.addSnack({ message: translated(connection.locale, 'Saved'), level: 'success' });
 }
 
 export async function run_post_action(

@@ -20,12 +20,25 @@ export function latest_record(record: Record): Record {
 /** The records that stand today where the given ones stood. */
 export const latest_records = (records: readonly Record[]): Record[] => records.map(latest_record);
 
+/** New records that a form has begun in the place of those that it has saved. */
+const next_records = new WeakMap<Record, Record>();
+
+/** What is still typed or pressed there is meant for the next one. */
+export const go_on_to = (next: Record, saved: Record) => next_records.set(saved, next);
+
+/** The record that a form offers today in the place of the given one. */
+export function record_in_form(held: Record): Record {
+  const record = latest_record(held);
+  const next = next_records.get(record);
+  return next ? record_in_form(next) : record;
+}
+
 /**
  * The record in which a person sees what was meant when somebody began to wait: saving and reading again make it anew,
  * and sorting moves it.
  */
 export function shown_record(held: Record): Record {
-  const record = latest_record(held);
+  const record = record_in_form(held);
   const { screen, id } = record;
   if (!saved_somewhere(id) || screen.loaded_records.includes(record)) return record;
   return screen.get_record_by_id(id) ?? record;

@@ -199,6 +199,20 @@ export async function reload_parent({ parent }: Screen): Promise<void> {
   await parent.reload_field_childs();
 }
 
+/**
+ * A record was saved here. What else is in sight and shows its model reads again: the list under a dialog, the other
+ * tiles of a dashboard. People enter again what they don't find there.
+ */
+export function reload_beside(screen: Screen): void {
+  for (let inner = screen, { parent: around } = inner; around; inner = around, { parent: around } = inner) {
+    const shown = around.tiles ? [...around.tiles.screens.values()] : [around];
+    // What nobody has searched yet stays empty.
+    for (const other of shown)
+      if (other !== inner && other.model === screen.model && other.running_search)
+        in_background(other.reload_data());
+  }
+}
+
 export async function reload_parent_record({ field_instance, parent }: Screen): Promise<void> {
   if (!field_instance || !parent || !parent.active_record) return;
   await reload_record(parent.active_record);

@@ -195,6 +195,9 @@ export class Screen extends ScreenWithConversations {
   reload_parent(): Promise<void> {
     return reload.reload_parent(this);
   }
+  reload_beside(): void {
+    reload.reload_beside(this);
+  }
   reload_parent_record(): Promise<void> {
     return reload.reload_parent_record(this);
   }

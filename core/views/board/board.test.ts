@@ -3,10 +3,19 @@ import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { Filters, SentFilter } from '../../screens/filters';
 import type { Screen } from '../../screens/screen/screen';
-import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import {
+  connection,
+  hold_answer,
+  open_view,
+  server,
+  settled,
+  until,
+  with_server,
+} from '../../screens/testing';
 import type { SearchState } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
+import type { CalendarScreen } from '../calendar/calendar';
 import type { BoardScreen } from './board';
 import type { SupersetDashboardWidget } from './dashboard';
 import type { IndicatorWidget } from './indicator';
@@ -137,6 +146,128 @@ test('a form on a board keeps what is typed into it while the board is read agai
   await settled(calendar!);
   await settled(form!);
   expect((form!.active_record as Record).get_value('title')).toBe('Half written');
+});
+
+/** A list of tasks, and beside it a form for new ones, or for the one of this id. */
+async function open_task_form(id?: number) {
+  const task = { model: 'task', title: 'Task' };
+  const board = await open_board([
+    { id: 1, type: 'view', widget_view: { ...task, id: 40, type: 'list' } },
+    { id: 2, type: 'view', widget_view: { ...task, id: 41, type: 'form' } },
+  ]);
+  const [list, form] = board.view_widgets.map(({ screen }) => screen as Screen) as [Screen, Screen];
+  await until(() => form.default_save_action);
+  if (id) await form.do_search({ current_search: [['id', '=', id]] });
+  const record = () => form.active_record as Record;
+  await until(() => record().get_value('state'), 'the defaults');
+  return {
+    list,
+    record,
+    type: (title: string) => record().set_value('title', title),
+    save: () => form.default_save_action!.execute(),
+  };
+}
+const stored_titles = (from: number) =>
+  server.world.db
+    .all('task')
+    .filter(({ id }) => id > from)
+    .map(({ title }) => title);
+const told = (text: string) => connection.notifications.snack_queue.some(({ message }) => message === text);
+
+test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise<unknown>]>([
+  [
+    'each after the answer for the one before',
+    async ({ type, save }) => {
+      type('First');
+      await save();
+      type('Second');
+      await save();
+    },
+  ],
+  [
+    'the next before that answer, pressed twice',
+    async ({ type, save }) => {
+      const answer = hold_answer('/data/save');
+      type('First');
+      const saves = [save(), save()];
+      await answer.done();
+      type('Second');
+      saves.push(save(), save());
+      answer.arrive();
+      await Promise.all(saves);
+    },
+  ],
+  [
+    'with another press while the first one is being saved, after a photo has kept it waiting',
+    async ({ type, save, record }) => {
+      const answer = hold_answer('/data/save');
+      type('First');
+      let done = () => {};
+      const uploads = new Set([new Promise<void>(resolve => (done = resolve))]);
+      record().work.uploads = uploads;
+      const saves = [save()];
+      record().set_value('description', 'With a photo');
+      uploads.clear();
+      done();
+      await answer.done();
+      saves.push(save());
+      answer.arrive();
+      await Promise.all(saves);
+      expect(told('Please complete the required fields. Title')).toBe(false);
+      type('Second');
+      await save();
+    },
+  ],
+  [
+    'after a refusal and a lost answer',
+    async ({ type, save, record }) => {
+      server.world.faults.add({ path: '/data/save', status: 400, error: 'Closed', times: 1 });
+      type('First');
+      expect([await save(), record().get_value('title')]).toEqual([false, 'First']);
+      server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+      expect([await save(), record().get_value('title')]).toEqual([false, 'First']);
+      await save();
+      const [question] = connection.notifications.dialog_queue;
+      await question!.actions.at(-1)!.callback!();
+      await until(() => !record().get_value('title'), 'the next record');
+      type('Second');
+      await save();
+    },
+  ],
+])('a form tile stores one new record after the other: %s', async (_case, enter) => {
+  const newest = server.world.db.all('task').at(-1)!.id;
+  const form = await open_task_form();
+  await enter(form);
+  expect(stored_titles(newest)).toEqual(['First', 'Second']);
+  await until(() => form.record().get_value('state'), 'the defaults of the next one');
+  expect([form.record().get_value('title') ?? '', told('Saved')]).toEqual(['', true]);
+  const shown = () => form.list.data.records.map(record => record.get_value('title'));
+  await until(() => ['First', 'Second'].every(title => shown().includes(title)), 'both in the list beside');
+});
+
+test('a form tile that shows a stored record stays on it, and the list beside it shows the change', async () => {
+  const { id } = server.world.db.all('task').find(({ company, state }) => company === 1 && state === 'open')!;
+  const { list, record, type, save } = await open_task_form(id);
+  type('Changed');
+  await save();
+  expect([record().id, record().get_value('title')]).toEqual([id, 'Changed']);
+  await until(() => list.get_record_by_id(id)?.get_value('title') === 'Changed', 'the list beside');
+});
+
+test('an event that is made in the calendar of a board is in the list beside it', async () => {
+  const task = { model: 'task', title: 'Task' };
+  const board = await open_board([
+    { id: 1, type: 'view', widget_view: { ...task, id: 40, type: 'list' } },
+    { id: 2, type: 'view', widget_view: (await connection.ensureRouteDefinition(42)) as any },
+  ]);
+  const [list, calendar] = board.view_widgets.map(({ screen }) => screen) as [Screen, CalendarScreen];
+  await until(() => calendar.default_action && list.data.records.length);
+  await calendar.new_event({ start: '2026-03-18 08:00:00' });
+  const [form] = [...calendar.modal_childs.screens.values()] as [Screen];
+  await until(() => form.default_save_action && form.active_record && form.active_record.get_value('state'));
+  (form.active_record as Record).set_value('title', 'From the calendar');
+  await form.default_save_action!.execute();
+  await until(() => list.data.records.some(row => row.get_value('title') === 'From the calendar'));
 });
 
 test('tiles that are unknown or broken leave the others usable; two with each other’s ids keep apart', async () => {
