@@ -187,6 +187,8 @@ journey('a phone on its side reaches the last days of a month', async ({ page, s
 });
 
 journey('the chosen day stays while people look at other months', async ({ page, server }) => {
+  const start = await stored(page, 15, 9);
+  server.world.db.insert('task', { company: 1, title: 'In the middle', state: 'open', start, end: start });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
   await day(page, 15).click();
@@ -263,12 +265,9 @@ journey(
 );
 
 journey('an event that is made while its month is still being read is there', async ({ page, server }) => {
-  const next_month = await page.evaluate(() => {
-    const now = new Date();
-    return new Date(now.getFullYear(), now.getMonth() + 1, 15, 12).toISOString().slice(0, 10);
-  });
-  const times = { start: `${next_month} 12:00:00`, end: `${next_month} 13:00:00` };
-  server.world.db.insert('task', { company: 1, title: 'Of the month', state: 'open', ...times });
+  const now = new Date();
+  const start = `${new Date(now.getFullYear(), now.getMonth() + 1, 15, 12).toISOString().slice(0, 10)} 12:00:00`;
+  server.world.db.insert('task', { company: 1, title: 'Of the month', state: 'open', start, end: start });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
   await page.getByRole('checkbox').first().waitFor();
