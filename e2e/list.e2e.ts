@@ -144,6 +144,20 @@ journey('a list that fails says so, keeps its rows and can be asked again', asyn
   await expect.poll(() => page.getByText("The records couldn't be loaded").count()).toBe(0);
 });
 
+journey('whoever has many records checked sees how far it is', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  for (const { id } of db.all('movement')) if (id > 60) db.remove('movement', id);
+  await sign_in(page, server.url);
+  await open_route(page, 'Stock movements', 'Warehouse');
+  await page.getByRole('checkbox').first().click();
+  await button(page, 'Select all').click();
+  faults.add({ path: '/data/save', delay: 200 });
+  await button(page, 'Mark as checked').click();
+  for (const far of [/Saving: [1-3]\d of 60/, /Saving: [45]\d of 60/]) await page.getByText(far).waitFor();
+  await expect.poll(() => db.all('movement').every(({ checked }) => checked)).toBe(true);
+  await page.getByText(/^Saving/).waitFor({ state: 'detached' });
+});
+
 journey('a person turns the pages of a long list', async ({ page, server }) => {
   await open_sales(page, server);
   await button(page, 'Next page').click();

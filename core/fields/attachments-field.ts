@@ -8,6 +8,7 @@ import { known_to_server } from '../records/record-ids';
 import type { Screen } from '../screens/screen/screen';
 import { sameId } from '../session/answers';
 import { Failure } from '../session/failures';
+import { few_at_once } from '../session/few-at-once';
 import { is_done, is_id, list_of, object_with } from '../session/reading';
 import { new_uuid } from '../session/uuid';
 import { write } from '../session/writing';
@@ -160,7 +161,7 @@ export class AttachmentsField extends MultiLinkField {
     return upload;
   }
   private async upload_all(record: DataRecord, files: GivenFile[], entries: Upload[]): Promise<StoredFile[]> {
-    const answers = await Promise.all(files.map((file, at) => this._upload_one(record, file, entries[at])));
+    const answers = await few_at_once(files, (file, at) => this._upload_one(record, file, entries[at]));
     const added = answers.filter(answer => answer !== false);
     if (!added.length) return added;
     const holder = shown_record(record);

@@ -164,6 +164,21 @@ test('a list of files takes what its rules allow; a failed upload leaves the oth
   expect(row.get_value('it')).toEqual([]);
 });
 
+test('many photos share a slow line a few at a time', async () => {
+  let under_way = 0;
+  let most = 0;
+  const answer = async () => {
+    most = Math.max(most, ++under_way);
+    await new Promise(resolve => setTimeout(resolve, 1));
+    under_way--;
+    return { attachments: [{ id: 8, rec_name: 'a.png' }] };
+  };
+  const { record: row, field } = sketch([{ name: 'it', type: 'attachments' }], {}, {}, answer);
+  const photos = Array.from({ length: 20 }, (_, at) => picked(`${at}.png`, 'x'));
+  expect(await field<AttachmentsField>('it').upload_files(row, photos)).toHaveLength(20);
+  expect(most).toBeLessThan(6);
+});
+
 test('comments and files about a field are sent for saved records, and counted', async () => {
   const field = form.get_field_by_name('name')!;
   const group = form.group as Json;

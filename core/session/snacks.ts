@@ -74,7 +74,8 @@ export function normalizeSnackLevel(level?: unknown): SnackLevel {
 
 export class SnackNotification {
   readonly id = new_uuid();
-  readonly message: string;
+  /** Of work under way it may change. */
+  @observable accessor message: string;
   readonly level: SnackLevel;
   readonly persistant: boolean;
   readonly timeout: number | false;
@@ -118,6 +119,10 @@ export class SnackNotification {
     this.remaining = this.timeout || 0;
     this.count++;
     this.restart_key++;
+  }
+
+  @action set_message(message: string) {
+    this.message = message;
   }
 
   runAction(): unknown {

@@ -34,9 +34,9 @@ const layers = observable.array<object>([], { deep: false });
 export const is_covered = () => layers.length > 1;
 let last_id = 0;
 
-/** Answers what takes it away again. */
+/** Answers what changes its text, and what takes it away again. */
 export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
-  const toast: Toast = { type, text, duration, id: ++last_id, shown: performance.now() };
+  const toast: Toast = observable({ type, text, duration, id: ++last_id, shown: performance.now() });
   runInAction(() => {
     const last = toasts.at(-1);
     // A refusal and what to do about it come together: one thing went wrong, so one notice says it.
@@ -54,8 +54,13 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
     toasts.push(toast);
     if (toasts.length > most_shown) toasts.shift();
   });
-  if (duration < Number.POSITIVE_INFINITY) setTimeout(() => dismiss(toast), duration);
-  return () => dismiss(toast);
+  const hide = () => dismiss(toast);
+  if (duration < Number.POSITIVE_INFINITY) setTimeout(hide, duration);
+  const say = (words: string) =>
+    runInAction(() => {
+      toast.text = words;
+    });
+  return { say, hide };
 }
 
 export const is_toast_shown = (words: string): boolean => toasts.some(({ text }) => text.includes(words));
@@ -93,7 +98,7 @@ function split_sign(text: string): { icon?: IconProps['name']; words: string } {
   return icon ? { icon, words: text.slice(at + 1) } : { words: text };
 }
 
-const ToastCard = ({ toast }: { toast: Toast }) => {
+const ToastCard = observer(({ toast }: { toast: Toast }) => {
   const { colors } = useTokens();
   const appear = useState(() => new Animated.Value(0))[0];
   useEffect(() => {
@@ -117,7 +122,7 @@ const ToastCard = ({ toast }: { toast: Toast }) => {
       </Pressable>
     </Animated.View>
   );
-};
+});
 
 /** As high as a header with the bar of a list or a form below it. */
 const below_bars = 120;

@@ -157,6 +157,17 @@ test('a form whose record was deleted shows a new one', async () => {
   expect([active(form).id, stored(gone.id), form.data.records]).toEqual([-1, undefined, [active(form)]]);
 });
 
+test('a new record that took the place of a deleted one stays when that is read once more', async () => {
+  const form = await open_sale(a_draft().id);
+  const gone = active(form);
+  server.world.faults.add({ path: '/data/get', delay: 100, times: 1 });
+  server.world.faults.add({ path: '/view/default_values', delay: 300, times: 1 });
+  const reading = gone.reload_values();
+  await (form.delete_action as Action).executeDeleteRecord([gone]);
+  await reading;
+  expect(active(form).id).toBe(-1);
+});
+
 test('a new record that is deleted while it is being saved does not stay on the server', async () => {
   const form = await new_sale();
   const sale = active(form);

@@ -3,6 +3,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, tell_failure, tell_refusal, Unsent } from '../../session/failures';
+import { at_once, few_at_once } from '../../session/few-at-once';
 import { is_text, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
@@ -10,11 +11,12 @@ import { write } from '../../session/writing';
 import { read_stored } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
+import { is_record_dirty } from '../record/edits';
 import { name_of } from '../record/name';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import { saves_ended } from '../record/runs';
-import { save_record } from '../record/save';
+import { type SavedRecord, save_record } from '../record/save';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import type { Action } from './action';
@@ -22,15 +24,43 @@ import { list_around } from './embedded-rows';
 
 /** Records that the server accepted are replaced even where others of the same run were refused. */
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
-  const saved = await Promise.all(given.map(record => save_record(record, action)));
+  const saved = await save_all(action, given);
   const stored = saved.flatMap(each => (each ? each.record : []));
-  if (stored.length < saved.length) return false;
+  if (stored.length < saved.length) {
+    note_ready(stored);
+    return false;
+  }
   if (!is_session_over(action.screen)) {
     in_background(action.screen.reload_field_childs());
     action.screen.reload_beside();
   }
   return stored;
 }
+
+/** People see how far it is: thousands may have been chosen. Without the server the rest would wait in vain. */
+async function save_all(action: Action, given: readonly Record[]): Promise<(SavedRecord | false)[]> {
+  const { connection, notifications } = action.screen;
+  const all = given.length;
+  if (all <= at_once) return Promise.all(given.map(record => save_record(record, action)));
+  let count = 0;
+  let is_cut_off = false;
+  const message = () => translated(connection.locale, 'Saving: {count} of {all}', { count, all });
+  const progress = notifications.addSnack({ message: message(), persistant: true });
+  const save = async (record: Record) => {
+    const saved = !is_cut_off && (await save_record(record, action));
+    is_cut_off ||= !saved && (connection.offline_mode || !!record.work.lost);
+    if (++count % Math.ceil(all / 100) === 0) progress.set_message(message());
+    return saved;
+  };
+  return few_at_once(given, save).finally(() => progress.remove());
+}
+
+/** Saved for an action that then came to nothing: its next try sends only the others. */
+const ready = new WeakSet<Record>();
+export function note_ready(records: readonly Record[]) {
+  for (const record of records) ready.add(record);
+}
+export const is_ready = (record: Record): boolean => ready.has(record) && !is_record_dirty(record);
 
 /**
  * How many of them the server still has: they may be gone by a deletion whose answer got lost, or by a colleague.

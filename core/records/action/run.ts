@@ -19,6 +19,7 @@ import type { Record } from '../record/record';
 import { server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
+import { is_ready, note_ready } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
 
@@ -100,7 +101,10 @@ export async function save_first(
 ): Promise<readonly Record[] | false> {
   if (list_around(screen)) return save_with_parent(screen, given);
   const save = screen.default_save_action;
-  return save ? save.executeCreateUpdate(given) : validate_records(given) && given;
+  if (!save) return validate_records(given) && given;
+  const others = new Set(given.filter(is_ready));
+  const saved = await save.executeCreateUpdate(given.filter(record => !others.has(record)));
+  return saved && [...others, ...saved];
 }
 
 interface RecordRun {
@@ -123,10 +127,13 @@ export async function run_on_records(
   const records = await save(screen, given);
   if (!records) return false;
   const sent = body(records);
-  const as_given = new Set(given);
-  for (const record of records) record.note_sent(!as_given.has(record));
+  const were_saved = records !== given;
+  for (const record of records) record.note_sent(were_saved);
   const answer = await run_on_server(screen, type, 'POST', path, sent, records);
-  if (answer instanceof Failure) apply_refusal(records, answer);
+  if (answer instanceof Failure) {
+    apply_refusal(records, answer);
+    note_ready(records);
+  }
   if (!answer || answer instanceof Failure) return false;
   const { body: result, waiting } = unwrap_waiting(answer);
   handle_workflow_waiting(screen, waiting);

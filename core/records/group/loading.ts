@@ -224,11 +224,11 @@ function apply_answer(
     group.loads.note_answered(search);
   }
   if (single_record && answer && !answer.length) {
-    // A row that can't be read again is no reason to drop what was typed into it.
-    const is_known = !!wanted_id(domain);
-    if (partial && (!is_known || has_edits(group))) return;
+    const wanted = wanted_id(domain);
+    // A row that can't be read again is no reason to drop what was typed into it, or what has taken its place.
+    if (partial && (!wanted || !group.get_record_by_id(wanted) || has_edits(group))) return;
     // A blank form in its place would create a second one.
-    if (is_known && seedsActiveRecord(screen)) fail(group, 'gone', search, options);
+    if (wanted && seedsActiveRecord(screen)) fail(group, 'gone', search, options);
     else seed_blank_record(group);
   } else if (partial) {
     return;

@@ -72,7 +72,7 @@ export async function reload_rows(group: RecordGroup, records: readonly Record[]
   }
 }
 
-function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at: number) {
+export function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at = 0) {
   const { edits } = record.work;
   runInAction(() => {
     record.note_source(row);

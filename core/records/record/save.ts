@@ -20,6 +20,7 @@ import { field_index } from './field-index';
 import { is_free_to_save, left_if_lost } from './lost-save';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
+import { take_row } from './reload';
 import { map_new_records, note_saved, server_id } from './replacing';
 import { in_turn, type Takes } from './runs';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
@@ -141,9 +142,15 @@ async function post(
 ): Promise<SavedRecord | false> {
   const { screen, work } = record;
   const save_action = given_action ?? screen.default_save_action;
-  const take = (answer: object, lists: readonly SentList[]): SavedRecord => {
+  const take = (answer: object, lists: readonly SentList[], sent?: RecordValues): SavedRecord => {
     const [row] = Object.values(answer);
     work.lost = undefined;
+    // An action is to run on it as it is: a list of thousands would be drawn anew for each.
+    const is_unchanged = !!sent && Object.keys(sent).every(name => name === 'id');
+    if (is_unchanged && !screen.single_record && isRecord(row) && row.id === record.id) {
+      take_row(record, { ...record._values, ...row }, true);
+      return { answer, record };
+    }
     lists_saved(lists, isRecord(row) ? row : undefined);
     const [saved = record] = map_new_records(given_action?.screen ?? screen, [record], [answer]);
     if (saved === record) note_saved(record);
@@ -177,7 +184,7 @@ async function post(
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
 
   // Also after the session has ended: the form comes back with the same person.
-  if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists);
+  if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists, sent);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     work.lost = left;
     // The network went away meanwhile: the device takes the record instead.

@@ -1,3 +1,4 @@
+import { reaction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect } from 'react';
 import type { SnackLevel, SnackProps } from '../../../core';
@@ -19,7 +20,7 @@ const soon = 400;
  */
 export const SnackBarNative = observer(({ snack }: SnackProps) => {
   const { restart_key } = snack;
-  useEffect(() => (snack.persistant ? show_progress(snack.message) : undefined), [snack]);
+  useEffect(() => (snack.persistant ? show_progress(snack) : undefined), [snack]);
   useEffect(() => {
     if (snack.persistant || (restart_key && is_toast_shown(snack.message))) return;
     const [type, prefix] = looks[snack.level] ?? ['info', ''];
@@ -29,13 +30,16 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
 });
 
 /** Something is under way, which is no success yet. The notice ends with it. */
-function show_progress(message: string) {
-  let hide: (() => void) | undefined;
+function show_progress(snack: SnackProps['snack']) {
+  let toast: ReturnType<typeof show_toast> | undefined;
+  const text = () => looks.info[1] + snack.message;
   const timer = setTimeout(() => {
-    hide = show_toast({ type: 'info', text: looks.info[1] + message, duration: Number.POSITIVE_INFINITY });
+    toast = show_toast({ type: 'info', text: text(), duration: Number.POSITIVE_INFINITY });
   }, soon);
+  const stop = reaction(text, words => toast?.say(words));
   return () => {
     clearTimeout(timer);
-    hide?.();
+    stop();
+    toast?.hide();
   };
 }
