@@ -44,10 +44,11 @@ let screen: Screen;
 let got: Json;
 /** Another one for each try: the server keeps what was done. */
 let tries = 0;
-const line = new Line();
+let line: Line;
 vi.stubGlobal('FileReader', NodeFileReader);
 beforeAll(async () => {
   server = await startServer({ today: '2026-03-10' });
+  line = new Line(server);
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterAll(() => server.close());

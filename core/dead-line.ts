@@ -1,4 +1,6 @@
+import { Readable } from 'node:stream';
 import { vi } from 'vitest';
+import type { DevServer } from '../devserver/server';
 
 const { fetch, setImmediate, setTimeout } = globalThis;
 
@@ -23,6 +25,8 @@ export class Line {
   breath = 0;
   /** Requests that the server is working on. */
   private working = 0;
+
+  constructor(private readonly server: DevServer) {}
 
   open() {
     vi.useFakeTimers({
@@ -85,16 +89,24 @@ export class Line {
       signal?.addEventListener('abort', give_up);
     });
   }
-  private async answer(...request: Parameters<typeof fetch>): Promise<Response> {
+  private async answer(address: Parameters<typeof fetch>[0], init: RequestInit = {}): Promise<Response> {
+    const url = new URL(String(address));
     // A question for news is answered when there are some.
-    const is_work = !String(request[0]).includes('feed=longpoll');
+    const is_work = url.searchParams.get('feed') !== 'longpoll';
     this.working += Number(is_work);
     try {
-      const answer = await fetch(...request);
+      if (url.pathname.startsWith('/app/')) return await this.business(url, init);
+      const answer = await fetch(address, init);
       return new Response(answer.status === 204 ? null : await answer.arrayBuffer(), answer);
     } finally {
       this.working -= Number(is_work);
     }
+  }
+  private async business(url: URL, { method = 'GET', headers, body }: RequestInit): Promise<Response> {
+    const sent = Readable.from(body ? [Buffer.from(String(body))] : []);
+    const named = Object.fromEntries(new Headers(headers));
+    const answer = await this.server.work(Object.assign(sent, { method, headers: named }), url);
+    return new Response(answer.body as BodyInit, answer);
   }
 
   /** All that can happen without time passing. */

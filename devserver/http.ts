@@ -4,6 +4,9 @@ import type { Session, World } from './world.ts';
 
 export type Values = Record<string, any>;
 
+/** What is read of a request: its body comes in parts. */
+export type Asked = Pick<IncomingMessage, 'method' | 'headers'> & AsyncIterable<Uint8Array>;
+
 /** One request as the handlers see it. */
 export interface Call {
   method: string;
@@ -80,7 +83,7 @@ export function structured<T>(value: unknown, otherwise: T): T {
   return value && typeof value === 'object' ? (value as T) : otherwise;
 }
 
-export async function read_body(request: IncomingMessage): Promise<Values> {
+export async function read_body(request: AsyncIterable<Uint8Array>): Promise<Values> {
   const parts: Uint8Array[] = [];
   for await (const part of request) parts.push(part);
   const text = Buffer.concat(parts).toString('utf8');

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { api_routes, dev_routes } from './api/index.ts';
 import { type Fault, play } from './faults.ts';
-import { Answer, type Call, json, Refusal, read_body, read_query } from './http.ts';
+import { Answer, type Asked, type Call, json, Refusal, read_body, read_query } from './http.ts';
 import { in_their_way, refused_in_their_way } from './other-ways/index.ts';
 import { Router } from './router.ts';
 import { app_file } from './static.ts';
@@ -43,6 +43,8 @@ export interface DevServer {
   /** All that the server holds, for tests in the same process. */
   world: World;
   sync: SyncEndpoint;
+  /** The business server's answer without a network between, for tests that ask thousands of times. */
+  work(request: Asked, url: URL): Promise<Answer>;
 }
 
 const api = '/app/v1';
@@ -81,7 +83,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
   const controls = new Router(dev_routes);
   const sync = new SyncEndpoint(world);
 
-  async function work(request: IncomingMessage, url: URL): Promise<Answer> {
+  async function work(request: Asked, url: URL): Promise<Answer> {
     const method = request.method ?? 'GET';
     const for_business = url.pathname.startsWith(`${api}/`);
     const path = for_business ? url.pathname.slice(api.length) : url.pathname;
@@ -185,6 +187,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     browser_url,
     world,
     sync,
+    work,
     close: async () => {
       sync.close();
       for (const server of servers)

@@ -6,11 +6,12 @@ import { Phone } from './testing';
 
 let server: DevServer;
 let phone: Phone;
-const line = new Line();
-line.breath = 5;
+let line: Line;
 beforeAll(async () => {
   server = await startServer({ today: '2026-03-10' });
+  line = new Line(server);
   for (const { id } of server.world.db.all('movement')) if (id > 40) server.world.db.remove('movement', id);
+  line.breath = 5;
   line.open();
   phone = new Phone(server.url);
   void phone.sign_in('eva@example.com');
