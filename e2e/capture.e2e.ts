@@ -41,6 +41,13 @@ journey(
       .waitFor();
     await button(page, 'Try again').click();
 
+    await button(page, 'Attachments: Total').waitFor();
+    const total = page.getByLabel('Total', { exact: true });
+    expect(await total.evaluate(box => [box.tagName, box.scrollWidth - box.clientWidth])).toEqual([
+      'INPUT',
+      0,
+    ]);
+
     // The counts beside the label lead to what is filed there.
     await button(page, 'Attachments: Total').click();
     const files = page.getByRole('dialog', { name: 'Attachments: Total' });

@@ -197,7 +197,10 @@ journey('what nobody can edit shows whole on a small phone', async ({ page, serv
     phone_number.evaluate(box =>
       Math.max(box.scrollWidth - box.clientWidth, box.scrollHeight - box.clientHeight),
     );
-  await expect.poll(hidden).toBeLessThanOrEqual(0);
+  for (const width of [360, 390, 412]) {
+    await page.setViewportSize({ width, height: 740 });
+    await expect.poll(hidden).toBeLessThanOrEqual(0);
+  }
   // No size of letters would do there: it takes two lines.
   await page.setViewportSize({ width: 320, height: 568 });
   await expect.poll(() => phone_number.evaluate(box => box.tagName)).toBe('TEXTAREA');

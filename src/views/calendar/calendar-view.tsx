@@ -48,7 +48,12 @@ const NoEvents = observer(({ screen }: { screen: CalendarScreen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const { data } = screen;
-  if (data.loading || screen._calendarRangeSearchTimeout !== null) return <SkeletonList count={4} />;
+  if (data.loading || screen._calendarRangeSearchTimeout !== null)
+    return (
+      <View style={styles.loading}>
+        <SkeletonList count={4} />
+      </View>
+    );
   if (data.load_failure) return <FailedState screen={screen} />;
   return (
     <Text style={[typography.bodySmall, styles.empty, { color: colors.text.muted }]}>
@@ -208,6 +213,8 @@ const styles = StyleSheet.create({
   },
   date: { flex: 1 },
   gap: { height: spacing.sm },
+  // As wide as the events.
+  loading: { marginHorizontal: spacing.sm },
   add: { bottom: spacing.sm },
   empty: { textAlign: 'center', padding: spacing.lg },
   content: { paddingTop: spacing.xs, paddingBottom: spacing.lg },

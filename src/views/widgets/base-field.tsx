@@ -32,9 +32,11 @@ const keyboards: Record<string, KeyboardTypeOptions> = {
 /** For a value that is too long for its field. */
 const small = 13;
 
-/** About, in points. */
-const width_of = (text: string, size: number) =>
-  size * (0.51 * text.length + 0.2 * (text.match(/[\p{Lu}mw@%]/gu)?.length ?? 0));
+/** About, in points. Digits are wider than letters on some phones: a number that lacks its last one is another. */
+const width_of = (text: string, size: number) => {
+  const count = (kind: RegExp) => text.match(kind)?.length ?? 0;
+  return size * (0.51 * text.length + 0.13 * count(/\d/g) + 0.2 * count(/[\p{Lu}mw@%]/gu));
+};
 
 const as_text = (value: unknown) =>
   value == null || value === false || Number.isNaN(value) ? '' : String(value);

@@ -52,6 +52,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           size={20}
           color="primary"
           label={about('Attachments')}
+          containerStyle={styles.mark}
           onPress={() => field.open_attachments(record)}
         />
       ) : null}
@@ -61,6 +62,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
           size={20}
           color="primary"
           label={about('Comments')}
+          containerStyle={styles.mark}
           onPress={() => field.open_notes(record)}
         />
       ) : null}
@@ -86,5 +88,7 @@ export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: P
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', flexShrink: 0, alignItems: 'center', marginRight: -spacing.md },
+  // Beside both, and the menu, there is to be room for a value.
+  mark: { minWidth: 24 },
   own_ground: { borderRadius: radii.md },
 });
