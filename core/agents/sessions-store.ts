@@ -1,5 +1,6 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Connection } from '../session/connection/connection';
+import { missing } from '../session/connection/recovery';
 import { Failure, is_lost, plain_answer, tell_failure } from '../session/failures';
 import { latestOnly } from '../session/latest';
 import { ask, is_done, object_with } from '../session/reading';
@@ -214,7 +215,7 @@ export class AgentSessionsStore {
     const is_latest = this.touched_loads();
     this.touched_session = uuid;
     runInAction(() => (this.touched_loading = true));
-    const again = () => is_latest() && this.refresh_touched(uuid);
+    const again = missing(this, 'touched', () => this.refresh_touched(uuid));
     const answer = await ask(this.connection, `${path_of(uuid)}/touched_records`, {}, are_touched, { again });
     const found =
       answer instanceof Failure

@@ -3,6 +3,7 @@ import type { ChosenFile } from '../records/holders/binary-value';
 import { name_of } from '../records/record/name';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
+import type { Missing } from '../session/connection/recovery';
 import { Failure, plain_answer, tell_failure } from '../session/failures';
 import { files_aside } from '../session/files-aside';
 import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/reading';
@@ -104,12 +105,12 @@ export class AttachmentsHandler {
   download_attachment(id: FieldId, name: string): Promise<boolean> {
     return save_content(this.screen, () => this.get_by_id(id, true, false), name);
   }
-  /** The content as a URL when `as_data` is set; nothing when there is none, and `again` once there may be one. */
+  /** The content as a URL when `as_data` is set; nothing when there is none. `again`: see `ask`. */
   async get_by_id(
     id: FieldId,
     as_data = false,
     with_view = true,
-    again?: () => unknown,
+    again?: Missing,
   ): Promise<string | undefined> {
     const view_id = this.screen.view.id;
     const args = this.screen.type === 'report_editor' ? {} : { view_id, ...(with_view && { view: view_id }) };
@@ -184,8 +185,7 @@ export class AttachmentsHandler {
   create_note_category(name: string, color: string | false = false): Promise<unknown> {
     return this.add('/attachment/note_category', { name, color });
   }
-  /** `again` runs once an answer may come after all. */
-  async resources_count(record_id: number, again?: () => unknown): Promise<ResourceCounts | false> {
+  async resources_count(record_id: number, again?: Missing): Promise<ResourceCounts | false> {
     if (!this.screen.record_metadata_enabled) return {};
     const path = `/attachment/count/${this.screen.view.id}/${record_id}`;
     const counts = await ask(this.screen.connection, path, {}, are_counts, { again });

@@ -3,6 +3,7 @@ import type { BinaryValue, ChosenFile, FileData } from '../records/holders/binar
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { isRecord } from '../session/answers';
+import type { Missing } from '../session/connection/recovery';
 import { ask, is_download, is_id } from '../session/reading';
 import { translated } from '../session/translated';
 import { read_content, save_content } from './attachments';
@@ -86,13 +87,15 @@ export class BinaryField extends Field {
   }
 
   /** The stored content as a URL, or false when the server has none. */
-  async get_binary_value(record: DataRecord): Promise<string | false | null | undefined> {
+  async get_binary_value(record: DataRecord, again?: Missing): Promise<string | false | null | undefined> {
     const args = { field: this.id, id: record.id };
     const { connection } = this.screen!;
-    return read_content(await ask(connection, '/field/binary_value', args, is_download, { blob: true }));
+    return read_content(
+      await ask(connection, '/field/binary_value', args, is_download, { blob: true, again }),
+    );
   }
-  get_data(record: DataRecord): Promise<FileData> {
-    return this.get_value(record).get_data();
+  get_data(record: DataRecord, again?: Missing): Promise<FileData> {
+    return this.get_value(record).get_data(again);
   }
   get_filename(record: DataRecord): string {
     const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
@@ -133,9 +136,11 @@ export class AttachmentField extends BinaryField {
     record.store({ [this.data_name]: name ? { rec_name: name } : null });
     super.put_name(name, record);
   }
-  override async get_binary_value(record: DataRecord): Promise<string | null | undefined> {
+  override async get_binary_value(record: DataRecord, again?: Missing): Promise<string | null | undefined> {
     const { id } = this.get_value(record);
-    return is_id(id) && Number(id) > 0 ? this.screen!.attachment_handler.get_by_id(id, true) : null;
+    return is_id(id) && Number(id) > 0
+      ? this.screen!.attachment_handler.get_by_id(id, true, true, again)
+      : null;
   }
   override get_filename(record: DataRecord | false): string {
     return record ? related_row(record.get_value(this.data_name))?.rec_name || '' : '';

@@ -1,6 +1,7 @@
 import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import type { Screen } from '../screens/screen/screen';
+import { missing_in } from '../session/connection/recovery';
 import { translated } from '../session/translated';
 import { Field } from './field/field';
 import type { FieldDefinition, PickedFile } from './types';
@@ -75,9 +76,9 @@ export class ContentAttachmentField extends ContentField {
   }
   async get_attachment_data(): Promise<string | false> {
     if (!this.attachment_id) return false;
-    const handler = this.layout_screen!.attachment_handler;
-    const again = () => this.get_attachment_data();
-    const uri = await handler.get_by_id(this.attachment_id, true, false, again);
+    const screen = this.layout_screen!;
+    const again = missing_in(screen, 'picture', () => this.get_attachment_data(), this);
+    const uri = await screen.attachment_handler.get_by_id(this.attachment_id, true, false, again);
     if (uri) this.set_attachment_uri(uri);
     return this.attachment_uri;
   }

@@ -2,10 +2,12 @@ import { action, observable, observableRef } from 'mobx';
 import { find_value } from '../expr/templates';
 import type { Clause, Domain } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
+import { is_loaded } from '../records/same-record';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import { isRecord, sameId } from '../session/answers';
+import { missing_in } from '../session/connection/recovery';
 import { Failure } from '../session/failures';
 import { ask, ask_or_reject, is_anything, list_of } from '../session/reading';
 import { new_uuid } from '../session/uuid';
@@ -141,10 +143,11 @@ export class Many2OneField extends Field {
       ? { domain: JSON.stringify([['id', '=', value]]), ...relation_options.endpoint_fields(this) }
       : { ids: value, id: this.id, view_id: screen.id };
     const path = endpoint || '/field/get_option_values';
-    const again = () => {
+    const read = () => {
       this.asked.delete(record);
-      return this.extend_value(record, true);
+      return is_loaded(record) && this.extend_value(record, true);
     };
+    const again = missing_in(screen, this.name, read, record);
     const rows = await ask(screen.connection, path, args, list_of(is_anything), { again });
     this.reading.delete(record);
     this.set_loading(this.loading.filter(id => id !== record.id));

@@ -125,7 +125,7 @@ async function read_options(
   args: RequestArgs,
   cached = false,
 ): Promise<RelatedRow[]> {
-  const options = await ask_or_reject(screen.connection, path, args, are_rows, { cached });
+  const options = await ask_or_reject(screen.connection, path, args, are_rows, { cached, insist: true });
   if (!options) throw new Error('The options could not be read');
   return options;
 }

@@ -51,10 +51,9 @@ test('a companion that can not be read is not asked for again with each draw', a
   expect(requests).toHaveLength(1);
   // A reload and a new connection are worth another try.
   recovery.read_now();
-  await Promise.resolve();
+  await later();
   expect(requests).toHaveLength(2);
   requests.pop();
-  await later();
   field('party').set_value(6, record);
   field('party').get_value(record);
   await later();

@@ -53,6 +53,7 @@ export function sketch(
   const screen: Json = {
     id: 1,
     view: { id: 1 },
+    group: {},
     type: 'form',
     model: 'thing',
     connection,

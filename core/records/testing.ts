@@ -46,6 +46,7 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
   };
   const screen: Json = {
     id: 7,
+    group: {},
     type: 'list',
     model: 'sale',
     connection,

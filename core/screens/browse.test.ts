@@ -4,7 +4,6 @@ import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
 import type { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
-import { Retry } from '../session/retry';
 import type { ScreenGroup } from '../session/screen-group';
 import { snackTexts } from '../session/testing';
 import type { FormScreen } from './form';
@@ -207,17 +206,15 @@ test.each([{ status: 500 }, { status: 502 }, { html: '<title>Hotel</title>' }, {
   'a new record whose defaults are answered by %j says so, and gets them by itself',
   async answer => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
-    let retry: (() => unknown) | undefined;
-    const later = vi.spyOn(Retry.prototype, 'later').mockImplementation(attempt => void (retry = attempt));
     server.world.faults.add({ path: '/view/default_values', ...answer, times: 1 });
     const form = await open_view(connection, 21, { current_search: [] });
-    await until(() => retry, 'another try');
     const record = form.active_record as Record;
+    await until(() => record.work.lacks_defaults, 'the failure');
     expect([snackTexts(connection).length, record.get_value('date')]).toEqual([1, undefined]);
     record.set_value('priority', 'urgent');
-    await retry!();
+    connection.recovery.read_now();
+    await until(() => !record.work.lacks_defaults, 'another try');
     expect([record.get_value('date'), record.get_value('priority')]).toEqual(['2026-03-10', 'urgent']);
-    later.mockRestore();
   },
 );
 

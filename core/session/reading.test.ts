@@ -151,7 +151,8 @@ test.each([
 });
 
 test('an answer that breaks off is read again once the server answers', async () => {
-  const read = vi.fn(() => ask(connection, '/ai/agents', {}, object_with_list('agents'), { again: read }));
+  const again = { wanted: () => true, read: () => read() };
+  const read = vi.fn(() => ask(connection, '/ai/agents', {}, object_with_list('agents'), { again }));
   server.world.faults.add({ path: '/ai/agents', drop: 'within', times: 1 });
   expect(await read()).toMatchObject({ kind: 'unreachable' });
   await ask(connection, '/user/menu', {}, object_with({}));

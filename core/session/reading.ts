@@ -1,5 +1,6 @@
 import { isRecord, refusalOf, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
+import type { Missing } from './connection/recovery';
 import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
 import { without_nulls } from './nulls';
 import { is_session_over, this_session } from './session-owner';
@@ -109,11 +110,8 @@ export interface AskOptions {
   abort?: AbortController;
   /** Never answered from the device's own copies, which can't know what the server holds. */
   server_only?: boolean;
-  /**
-   * For what loads by itself, and would stay missing: runs once the server answers again. It reads anew only what is
-   * still wanted.
-   */
-  again?: () => unknown;
+  /** For what loads by itself, and would stay missing: it is read once the server answers again. See `missing`. */
+  again?: Missing;
   /** See `DispatchOptions`. */
   context?: string;
   patience?: number;
@@ -152,7 +150,10 @@ export async function ask<T>(
   if (is_session_over(session)) return new Failure('ended');
   const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
   if (again && may_be_read_later(failure))
-    connection.recovery.read_later(() => !is_session_over(session) && again());
+    connection.recovery.read_later({
+      ...again,
+      wanted: () => !is_session_over(session) && again.wanted(),
+    });
   if (tell && !tell_refusal(connection, failure) && failure.kind !== 'ended')
     tell_failure(session, failure.kind === 'unreachable' ? 'unreachable' : 'unreadable');
   return failure;

@@ -6,6 +6,7 @@ import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
+import { type Missing, missing_in } from '../session/connection/recovery';
 import { Failure, tell_refusal } from '../session/failures';
 import { latestOnly } from '../session/latest';
 import { ask, object_with_text } from '../session/reading';
@@ -18,8 +19,8 @@ export class HTMLScreen extends Screen {
   readonly template_source: string | undefined;
   @observable accessor template_field: string;
   private readonly renderings = latestOnly();
-  /** Some could not be read, and may be later. */
-  private lacks_pictures = false;
+  /** For the pictures of the page that could not be read: all come with the next one. */
+  private pictures?: Missing;
 
   constructor(...given: ScreenArguments) {
     super(...own_arguments(given));
@@ -56,7 +57,7 @@ export class HTMLScreen extends Screen {
   /** Shows the page at once, and again with its pictures. Answers the latter. */
   async render_template(records: readonly Record[] = []): Promise<string | undefined> {
     const is_latest = this.renderings();
-    this.lacks_pictures = false;
+    this.pictures = missing_in(this, 'pictures', () => this.render_template());
     if (!this.content) this.processing = true;
     const ids = (records.length ? records : this.data.records).map(({ id }) => id);
     const answer = await ask(
@@ -64,7 +65,7 @@ export class HTMLScreen extends Screen {
       '/view/render_html_content',
       { ids, view_id: this.id },
       is_page,
-      { again: () => is_latest() && this.render_template(records) },
+      { again: missing_in(this, 'page', () => this.render_template(records)) },
     );
     if (!is_latest()) return;
     if (answer instanceof Failure) tell_refusal(this.connection, answer);
@@ -131,9 +132,6 @@ export class HTMLScreen extends Screen {
   /** Nothing for a picture without an id, or without a file: the page's other pictures don't depend on it. */
   private async picture_of(id: string | undefined): Promise<string | undefined> {
     if (!id) return;
-    const again = () => this.lacks_pictures && this.render_template();
-    const url = await this.attachment_handler.get_by_id(id, true, true, again).catch(() => undefined);
-    if (!url) this.lacks_pictures = true;
-    return url;
+    return this.attachment_handler.get_by_id(id, true, true, this.pictures).catch(() => undefined);
   }
 }

@@ -1,5 +1,6 @@
 import { action, runInAction } from 'mobx';
 import { sameId } from '../../session/answers';
+import { missing } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { ask, object_with_list } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
@@ -122,7 +123,7 @@ export async function set_session_level(manager: AgentManager, level: string): P
 
 export async function load_target_roles(manager: AgentManager): Promise<readonly TargetRole[]> {
   if (manager.available_target_roles.length) return manager.available_target_roles;
-  const again = () => load_target_roles(manager);
+  const again = missing(manager, 'roles', () => !manager._closed && load_target_roles(manager));
   const answer = await ask(manager.connection, '/ai/target-roles', {}, are_roles, { again });
   runInAction(() => (manager.target_roles_unread = answer instanceof Failure));
   if (answer instanceof Failure) return manager.available_target_roles;

@@ -3,6 +3,7 @@ import type { PickedFile } from '../../fields/types';
 import type { LiveContext } from '../../screens/screen/chat';
 import { sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
+import type { Missing } from '../../session/connection/recovery';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask, is_done } from '../../session/reading';
@@ -539,7 +540,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return is_about_record ? { ...context, active_record: this.record_id } : context;
   }
 
-  search_users(query: string, again?: () => unknown): Promise<ChatUser[]> {
+  search_users(query: string, again?: Missing): Promise<ChatUser[]> {
     return search_users(this.connection, query, again);
   }
   search_mentions(query: string): Promise<MentionSuggestion[]> {

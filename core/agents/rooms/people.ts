@@ -1,5 +1,6 @@
 import { sameId } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import type { Missing } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { ask, type Shape } from '../../session/reading';
 import { sound_rows } from '../../session/rows';
@@ -12,7 +13,7 @@ async function ask_named(
   connection: Connection,
   path: string,
   args: { query?: string } = {},
-  again?: () => unknown,
+  again?: Missing,
 ) {
   const answer = await ask(connection, path, args, is_list, { again });
   if (answer instanceof Failure) return [];
@@ -63,11 +64,8 @@ export function as_colleague(entry: ConversationEntry): ConversationEntry {
 }
 
 /** Nobody where the server could not be asked: `again` runs once it can. */
-export const search_users = (
-  connection: Connection,
-  query: string,
-  again?: () => unknown,
-): Promise<ChatUser[]> => ask_named(connection, '/chat/mention/users', { query: query.trim() }, again);
+export const search_users = (connection: Connection, query: string, again?: Missing): Promise<ChatUser[]> =>
+  ask_named(connection, '/chat/mention/users', { query: query.trim() }, again);
 
 /** Whom an "@" may mean: agents first. */
 export async function search_mentions(connection: Connection, query: string): Promise<MentionSuggestion[]> {

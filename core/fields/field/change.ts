@@ -6,7 +6,7 @@ import { latest_record, shown_record } from '../../records/record/replacing';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { in_background } from '../../session/background';
+import { at_most, in_background } from '../../session/background';
 import { Failure, failure_text, is_lost, message_of_lost } from '../../session/failures';
 import type { Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
@@ -46,14 +46,6 @@ const is_one = (changed: Changed): changed is DataRecord => !!changed && !Array.
 
 /** A script that saves the record itself would wait for its own end: from here on, nobody waits for it. */
 const longest_wait = 3000;
-
-async function at_most(time: number, running: unknown): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const too_long = new Promise(resolve => {
-    timer = setTimeout(resolve, time);
-  });
-  await Promise.race([running, too_long]).finally(() => clearTimeout(timer));
-}
 
 export async function run_script(field: Field, value: unknown, record: Changed): Promise<void> {
   const { on_change } = field;

@@ -12,6 +12,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { isRecord, sameId } from '../../session/answers';
+import { missing_in } from '../../session/connection/recovery';
 import { is_id } from '../../session/reading';
 import { keep_edited_row } from './members';
 import type { One2ManyField } from './one2many';
@@ -94,7 +95,7 @@ function view_for(
   const build = () => is_wanted() && initialize(field, record, { ...options, force: true });
   connection.ensureRouteDefinition(id).then(
     definition => definition && build(),
-    () => connection.recovery.read_later(build),
+    () => connection.recovery.read_later(missing_in(field.parent!, 'list', build, field)),
   );
   return undefined;
 }
@@ -137,9 +138,8 @@ function embed(
   if (!screen) {
     // Not on this device.
     const options = { force: true, callback, always_callback };
-    owner.connection.recovery.read_later(
-      () => !field.list_screen && field.is_bound_to(record) && initialize(field, record, options),
-    );
+    const build = () => !field.list_screen && field.is_bound_to(record) && initialize(field, record, options);
+    owner.connection.recovery.read_later(missing_in(owner, 'list', build, field));
     return false;
   }
   runInAction(() => {

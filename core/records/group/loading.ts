@@ -3,6 +3,7 @@ import type { Domain } from '../../expr/types';
 import type { SearchArgs } from '../../screens/types';
 import { Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask, optional, type Shape } from '../../session/reading';
@@ -153,7 +154,9 @@ export async function load_data(
   if (!partial) group.unrestored = [];
   group.setLoading(true);
   let search = '';
-  const again = partial ? undefined : () => read_rows_again(group);
+  const again = partial
+    ? undefined
+    : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen);
   try {
     const { server_only, is_too_late, unasked, ...asked } = options;
     const args = group.get_args(asked, reset);
@@ -191,9 +194,7 @@ function read_rows_again(group: RecordGroup): unknown {
   if (!load_failure || loading || has_edits(group)) return;
   const { records_screen } = screen;
   if (screen !== records_screen) return group.loadData(false, false, { unasked: true });
-  // A screen that was set up anew has another group.
-  if (records_screen.data === group)
-    return records_screen.do_search(undefined, false, { _preserve_groups: true, unasked: true });
+  return records_screen.do_search(undefined, false, { _preserve_groups: true, unasked: true });
 }
 
 /** A form without a search shows a new record: there is nothing to ask for. */
@@ -343,7 +344,7 @@ export async function load_count(group: RecordGroup): Promise<void> {
   const args = group.get_count_args();
   let count = 0;
   if (args) {
-    const again = () => is_latest() && load_count(group);
+    const again = missing_in(screen.records_screen, 'count', () => load_count(group), screen);
     const answer = await ask(connection, '/data/get', args, is_count, { again });
     if (answer instanceof Failure) {
       if (is_latest()) group.is_counted = false;

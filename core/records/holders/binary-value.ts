@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import { type FileContent, readFile } from '../../expr/common/files';
 import type { BinaryField } from '../../fields/binary';
 import { isRecord } from '../../session/answers';
+import type { Missing } from '../../session/connection/recovery';
 import { translated } from '../../session/translated';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
@@ -76,11 +77,12 @@ export class BinaryValue extends watched_members {
     return this.field.get_string_value(this.record) || this.name;
   }
 
-  async get_data(): Promise<FileData> {
+  /** `again`: see `ask`. */
+  async get_data(again?: Missing): Promise<FileData> {
     if (this.reading) await this.reading;
     if (this.data) return this.data;
     const asked_for = this.id;
-    const data = await this.field.get_binary_value(this.record);
+    const data = await this.field.get_binary_value(this.record, again);
     // A file chosen meanwhile is newer than what the server holds.
     if (!this.data_changed && this.id === asked_for) this.data = data || null;
     return this.data;

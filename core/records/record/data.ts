@@ -3,7 +3,6 @@ import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
 import { copy_mark, is_unread } from '../../session/offline/unread';
-import type { Retry } from '../../session/retry';
 import { own } from '../by-name';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import type { StateAttrs } from '../holders/state-attrs';
@@ -47,8 +46,8 @@ export interface RecordWork {
   takes_back?: boolean;
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
-  /** Asks for the defaults again, as the server gave none. */
-  lacks_defaults?: Retry;
+  /** The server gave no defaults yet. */
+  lacks_defaults?: boolean;
   /** The latest load of the rows below a group row. */
   childs_load?: { done?: Promise<void> };
 }

@@ -1,11 +1,12 @@
 import { bare_path, browseObject, find_value } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
 import { Unreachable } from '../../session/answers';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { ask } from '../../session/reading';
-import { Retry } from '../../session/retry';
 import { is_session_over } from '../../session/session-owner';
 import { saved_somewhere } from '../record-ids';
+import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
@@ -22,21 +23,15 @@ export async function request_defaults(record: Record, pivot_values: unknown[]):
 /** A new record shows at once, and gets its defaults as soon as the server has them. What was typed since stays. */
 export async function fill_new_record(record: Record): Promise<void> {
   const { screen, work } = record;
-  const retry = work.lacks_defaults ?? new Retry();
-  const is_wanted = () =>
-    !!work.lacks_defaults &&
-    !saved_somewhere(record.id) &&
-    !!record.group &&
-    record.group.records.includes(record) &&
-    !is_session_over(screen);
   try {
     await record.setDefaultValues();
-    retry.stop();
-    work.lacks_defaults = undefined;
+    work.lacks_defaults = false;
   } catch {
     if (!work.lacks_defaults) tell_failure(screen, 'unreachable');
-    work.lacks_defaults = retry;
-    retry.later(() => is_wanted() && fill_new_record(record));
+    work.lacks_defaults = true;
+    const is_wanted = () => !saved_somewhere(record.id) && is_loaded(record) && !is_session_over(screen);
+    const again = missing_in(screen, 'defaults', () => is_wanted() && fill_new_record(record), record);
+    screen.connection.recovery.read_later(again);
   }
 }
 

@@ -5,11 +5,13 @@ import { browseObject, evalRecordExpr, filled_text } from '../../expr/templates'
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import { isRecord } from '../../session/answers';
+import { missing_in } from '../../session/connection/recovery';
 import { own } from '../by-name';
 import { condition_value } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
 import { known_to_server } from '../record-ids';
+import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import { field_index } from './field-index';
 import type { Record } from './record';
@@ -57,9 +59,10 @@ export function make_states(record: Record): { [field_name: string]: StateAttrs 
 
 export async function load_resources_count(record: Record): Promise<void> {
   if (!known_to_server(record.id)) return;
-  const count = await record.screen.attachment_handler.resources_count(record.id, () =>
-    load_resources_count(record),
-  );
+  const { screen } = record;
+  // Of the record that was opened last, whatever had been opened before.
+  const again = missing_in(screen, 'resources', () => is_loaded(record) && load_resources_count(record));
+  const count = await screen.attachment_handler.resources_count(record.id, again);
   if (count) record.set_resources_count(count);
 }
 

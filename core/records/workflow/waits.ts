@@ -1,5 +1,6 @@
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost } from '../../session/failures';
 import { object_with } from '../../session/reading';
 import { is_session_over, type Owner, this_session } from '../../session/session-owner';
@@ -161,13 +162,10 @@ export async function load_busy(screen: Screen, record_ids: number[]): Promise<v
   const { model } = screen;
   if (!ids.length || !model) return;
   const known = screen.workflow_waits;
+  const again = missing_in(screen, 'steps', () => !is_session_over(screen) && screen.find_background_steps());
   const answer = await load_status(screen, { model, record_ids: ids });
   // Without one nobody knows: what was locked stays so, and what is may be locked yet.
-  if (is_lost(answer)) {
-    const { recovery } = screen.connection;
-    recovery.note_failure();
-    recovery.read_later(() => !is_session_over(screen) && screen.find_background_steps());
-  }
+  if (is_lost(answer)) screen.connection.recovery.read_later(again);
   if (answer instanceof Failure) return;
   const { busy } = answer;
   if (!busy) return;

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { ChatRoomManager } from '../../agents/rooms/manager';
 import type { ChatAnchor, ChatScope } from '../../agents/types';
 import { known_to_server } from '../../records/record-ids';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { portions_of } from '../../session/portions';
 import { ask, is_id, list_of } from '../../session/reading';
@@ -86,7 +87,7 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const is_latest = screen.unread_loads();
   for (const asked of portions_of(ids)) {
     const args = { view_id, record_ids: JSON.stringify(asked) };
-    const again = () => is_latest() && refresh_chat_unread(screen);
+    const again = missing_in(screen, 'unread', () => refresh_chat_unread(screen));
     const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id), { again });
     if (answer instanceof Failure || !is_latest()) return; // The marks stay as they were.
     const unread = new Set(answer);

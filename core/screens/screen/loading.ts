@@ -6,6 +6,7 @@ import type { Record } from '../../records/record/record';
 import type { ActionDefinition } from '../../records/types';
 import { in_background } from '../../session/background';
 import { long_patience } from '../../session/connection/patience';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { ask, description, is_download, list_of, object_with } from '../../session/reading';
 import type { ViewId } from '../types';
@@ -20,7 +21,7 @@ export async function load_actions(screen: Screen, use_cache: boolean): Promise<
   const args = { view_id: screen.id, environment: environment() };
   const cached = use_cache || !!screen.modal;
   screen.actions_failed = false;
-  const again = () => screen.actions_failed && load_actions(screen, false);
+  const again = missing_in(screen, 'actions', () => load_actions(screen, false));
   const found = await ask(screen.connection, '/view/actions', args, are_definitions, { cached, again });
   screen.actions_failed = found instanceof Failure;
   // Without an answer the actions of an earlier load stay usable.
@@ -49,7 +50,7 @@ export function create_actions(screen: Screen, definitions: readonly ActionDefin
 
 export async function load_reports(screen: Screen): Promise<void> {
   if (!screen.initialize_actions || screen.connection.status !== true) return;
-  const again = () => load_reports(screen);
+  const again = missing_in(screen, 'reports', () => load_reports(screen));
   const path = `/report/view_reports/${screen.id}`;
   const reports = await ask(screen.connection, path, {}, are_reports, { again });
   if (!(reports instanceof Failure)) screen.reports = reports;

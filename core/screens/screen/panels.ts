@@ -79,7 +79,7 @@ export function open_metadata(
 
 /** Rejects when nothing could be read: only the server knows that there is nothing. */
 async function load_list(screen: Screen, path: string, args: RequestArgs = {}): Promise<StoredRow[]> {
-  const rows = await ask_or_reject(screen.connection, path, args, are_rows);
+  const rows = await ask_or_reject(screen.connection, path, args, are_rows, { insist: true });
   if (!rows) throw new Error(`${path} could not be read`);
   return rows;
 }

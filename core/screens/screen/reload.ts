@@ -64,7 +64,7 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
 }
 
 /** A new record that was begun without a connection gets its defaults; what has been typed stays. */
-export function ask_defaults_again({ active_record: record }: Screen) {
+function ask_defaults_again({ active_record: record }: Screen) {
   if (record && !saved_somewhere(record.id) && record.work.lacks_defaults) void fill_new_record(record);
 }
 

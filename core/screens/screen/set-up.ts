@@ -15,6 +15,7 @@ import type { RecordValues } from '../../records/types';
 import { Workflow } from '../../records/workflow/transitions';
 import { in_background } from '../../session/background';
 import { Cache } from '../../session/cache';
+import { missing_in } from '../../session/connection/recovery';
 import type { DispatchOptions } from '../../session/connection/requests';
 import { Failure, tell_refusal } from '../../session/failures';
 import { ask, description, list_of, object_with } from '../../session/reading';
@@ -133,7 +134,7 @@ export async function load_fields(
     ...search,
   };
   const cached = screen.fields_cache && !bypass_cache;
-  const again = () => is_latest() && screen.load_failed && screen.retry_load();
+  const again = missing_in(screen, 'fields', () => screen.load_failed && screen.retry_load());
   const options = { cached, reset_cache, again };
   const definitions = await ask(screen.connection, '/view/fields', args, are_fields, options);
   // A set-up that started later owns the field list.
@@ -300,7 +301,7 @@ export async function load_record_fields(screen: Screen, record: Record | false)
   const is_wanted = () => is_same_record(screen.active_record, record);
   if (!record || !is_wanted() || !screen.record_dependant_fields.length) return;
   const args = { view_id: screen.id, record: record.id };
-  const again = () => load_record_fields(screen, record);
+  const again = missing_in(screen, 'record fields', () => load_record_fields(screen, record));
   const answer = await ask(screen.connection, '/view/extended_fields', args, are_members, { again });
   if (answer instanceof Failure || !is_wanted()) return;
   for (const field of screen.record_dependant_fields) {

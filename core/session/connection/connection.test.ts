@@ -125,11 +125,11 @@ test.each(['/user/context', '/user/menu'])(
   },
 );
 
-test('a session that could not be opened opens by itself once the server is back', async () => {
+test.each([503, 429])('a session opens by itself after answers with status %i', async status => {
   const store = new MemoryStore();
   await signedIn(server.url, ana.email, store);
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  server.world.faults.add({ path: '*', status: 503 });
+  server.world.faults.add({ path: '*', status });
   const connection = await phoneConnection(server.url, store);
   await vi.waitFor(() => expect(connection.opening_failed).toBe(true));
   server.world.faults.clear();

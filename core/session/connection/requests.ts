@@ -46,6 +46,9 @@ export interface SentRecords {
 /** A gateway answers for the server, which may have done the work all the same: like an answer that got lost. */
 const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
+/** A server that has too much to do: the same read is answered later. */
+const too_many_requests = 429;
+
 const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
@@ -285,7 +288,7 @@ async function read_get(
   const fits = options.opts?.fits;
   const is_read = answer.ok && (fits ? fits(answer.result) : says_something(answer.result));
   if (is_read) recovery.note_answer();
-  else if (answer.ok || answer.status >= 500) recovery.note_failure();
+  else if (answer.ok || answer.status >= 500 || answer.status === too_many_requests) recovery.note_failure();
   if (!fits || is_read) return answer;
   // That the session is over has been said.
   const has_ended = answer.status === 401 && !!headers.Authorization;
@@ -293,7 +296,7 @@ async function read_get(
 }
 
 function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '' }: ReadAnswer): Failure {
-  if (is_unanswered(status)) return new Failure('unreachable');
+  if (is_unanswered(status) || status === too_many_requests) return new Failure('unreachable');
   if (refusal || status >= 400) return new Failure('refused', refusal || undefined, {}, status);
   return new Failure('unreadable');
 }

@@ -6,6 +6,7 @@ import { ViewNavigationSession } from '../navigation-session';
 import { ask_or_reject, description, is_id, object_with } from '../reading';
 import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
 import type { Connection } from './connection';
+import { missing } from './recovery';
 
 const is_definition = description(object_with<ViewDefinition>({ id: is_id }));
 const is_menu = description(
@@ -25,7 +26,11 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
   if (role) args.role = role;
   try {
     // A menu that is there may be that of another company.
-    const again = () => connection.opening_failed && connection.retryOpening();
+    const again = missing(
+      connection,
+      'opening',
+      () => connection.opening_failed && connection.retryOpening(),
+    );
     const menu = await ask_or_reject(connection, '/user/menu', args, is_menu, { again });
     if (!is_latest()) return menu;
     if (!menu) {

@@ -24,6 +24,7 @@ import type { ConnectionInfo, OfflineAccess, RequestArgs, SessionRecord, UserCon
 import { interrupt_work, take_up_work } from '../unsaved-work';
 import { is_context, UserContext } from '../user-context';
 import type { Connection } from './connection';
+import { missing } from './recovery';
 
 const is_session = object_with<SessionRecord>({ token: is_text });
 
@@ -225,7 +226,7 @@ function tell_end({ locale, notifications, status }: Connection) {
 
 export function loadUserContext(connection: Connection): Promise<unknown> {
   const args = { environment: environment() };
-  const again = () => connection.opening_failed && connection.retryOpening();
+  const again = missing(connection, 'opening', () => connection.opening_failed && connection.retryOpening());
   return ask_or_reject(connection, '/user/context', args, is_context, { cached: true, again });
 }
 

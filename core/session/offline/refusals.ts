@@ -158,7 +158,10 @@ export class Refusals {
       }
       await take_back_discarded(connection.main_screen_group, discarded);
     } catch {
-      connection.recovery.read_later(() => is_session_over(store) || this.take_back(discarded));
+      connection.recovery.read_later({
+        wanted: () => !is_session_over(store),
+        read: () => this.take_back(discarded),
+      });
     }
   }
 

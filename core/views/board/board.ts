@@ -4,6 +4,7 @@ import { Screen } from '../../screens/screen/screen';
 import { choose_first_search } from '../../screens/screen/set-up';
 import type { LayoutDefinition, MaybeSearch, SearchState } from '../../screens/types';
 import { in_background } from '../../session/background';
+import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
 import { Failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
@@ -88,7 +89,7 @@ export class BoardScreen extends Screen {
   /** Answers false when the tiles could not be read, and nothing when a newer load has begun. */
   async loadWidgets(): Promise<boolean | undefined> {
     const is_latest = this.widget_loads();
-    const again = () => is_latest() && this.load_failed && this.retry_load();
+    const again = missing_in(this, 'tiles', () => this.load_failed && this.retry_load());
     const args = { view_id: this.id };
     const definitions = await ask(this.connection, '/view/widgets', args, are_tiles, { again });
     if (!is_latest()) return;

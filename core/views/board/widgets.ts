@@ -9,6 +9,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { FilterDomain, SearchState, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
+import { type Missing, missing_in } from '../../session/connection/recovery';
 import { ask, is_download } from '../../session/reading';
 import { has_edits } from '../../session/unsaved-work';
 import type { BoardScreen } from './board';
@@ -108,6 +109,10 @@ export class BoardWidget {
   start(): void {}
   /** Searches again, with the board's search when that drives this tile. */
   search(): void {}
+  /** What the tile lacks while the board has it. */
+  protected missing(what: string, read: () => unknown): Missing {
+    return missing_in(this.parent, what, () => this.parent.widgets.includes(this) && read(), this);
+  }
 
   // Design mode, in the browser host.
   edit_widget(): void {
@@ -173,7 +178,7 @@ export class ViewWidget extends BoardWidget {
     );
     if (!screen) {
       // Not on this device.
-      board.connection.recovery.read_later(() => board.widgets.includes(this) && this.open_view());
+      board.connection.recovery.read_later(this.missing('view', () => this.open_view()));
       return;
     }
     this.screen = screen;
@@ -237,7 +242,7 @@ export class ActionWidget extends ViewWidget {
   async getImage(): Promise<void> {
     if (!this.has_image) return;
     const args = { widget_id: this.id };
-    const options = { cached: true, blob: true, again: () => this.getImage() };
+    const options = { cached: true, blob: true, again: this.missing('image', () => this.getImage()) };
     const answer = await ask(this.parent.connection, '/widget_image', args, is_download, options);
     this.image = (await read_content(answer)) || this.image;
   }

@@ -58,9 +58,7 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
     if (!in_use) return;
     return poll_in_foreground(() => in_background(manager.load_inbox(archived)), list_interval);
   }, [manager, archived, in_use]);
-  useReconnect(() => {
-    if (in_use) in_background(manager.load_inbox(archived));
-  });
+  useReconnect(() => in_use && manager.load_inbox(archived));
 
   useEffect(() => {
     if (!is_open || !focused) return;

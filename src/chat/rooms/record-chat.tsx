@@ -53,9 +53,7 @@ function RecordChat({ screen, record_id }: { screen: Screen; record_id: number }
       manager.dispose();
     };
   }, [manager]);
-  useReconnect(() => {
-    if (manager.load_failed) in_background(manager.load_sessions());
-  });
+  useReconnect(() => manager.load_failed && manager.load_sessions());
   return (
     <FullScreen
       title={translate('Chat')}

@@ -11,7 +11,7 @@ export function useUserSearch(manager: ChatRoomManager, query: string, active: b
   useEffect(() => {
     if (!active) return;
     let wanted = true;
-    const again = () => wanted && set_tries(tries + 1);
+    const again = { wanted: () => wanted, read: () => set_tries(tries + 1) };
     set_searching(true);
     const timer = setTimeout(async () => {
       const found = await manager.search_users(query, again).catch(() => nobody);

@@ -35,9 +35,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
   const focused = useIsFocused();
   const manager = useSessionManager(props, focused);
 
-  useReconnect(() => {
-    if (focused && manager.load_failed) void manager.start_session().catch(() => undefined);
-  });
+  useReconnect(() => focused && manager.load_failed && manager.start_session());
 
   const { session_metadata } = manager;
   // None or another one, where the session of the list had been deleted.

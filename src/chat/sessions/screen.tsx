@@ -130,7 +130,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     await store.load_sessions();
     set_pulled(false);
   }
-  useReconnect(() => void refresh());
+  useReconnect(() => (focused ? refresh() : failed && load()));
 
   const show = (session: AgentSessionRecord) =>
     set_detail({ key: session.uuid, session, agent: agent_of(session.agent_id) });

@@ -45,7 +45,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
     const timer = setTimeout(() => input.current?.focus(), focus_delay);
     // A comment needs no label: nobody waits for them.
     const read_labels = async () => {
-      const options = { again: () => wanted && read_labels() };
+      const options = { again: { wanted: () => wanted, read: read_labels } };
       const { connection } = field.layout_screen!;
       const found = await ask(connection, '/record/comment_labels', {}, are_labels, options);
       if (wanted && !(found instanceof Failure)) set_labels(found);

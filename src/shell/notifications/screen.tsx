@@ -22,9 +22,9 @@ export const NotificationsScreen = observer(() => {
     return () => store.setPanelOpen(false);
   }, [store]);
 
-  useReconnect(() => {
-    void store?.refreshUnread();
-    if (expanded) void store?.loadReadNotificationsIfNeeded();
+  useReconnect(async () => {
+    await store?.refreshUnread();
+    if (expanded) await store?.loadReadNotificationsIfNeeded();
   });
 
   if (!store) return null;

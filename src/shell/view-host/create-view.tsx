@@ -4,11 +4,10 @@ import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
 import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { sameId } from '../../../core/session/answers';
+import { sameId, Unreachable } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
 import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { EmptyState, LoadingState } from '../../ui';
-import { useReconnect } from '../reconnect';
 import type { Routes } from '../router/navigation-provider';
 import { useTranslate } from '../translate';
 import { search_state } from './search-state';
@@ -45,6 +44,7 @@ function useDefinition(view: ViewDefinition) {
   const [definition, set_definition] = useState(at_hand);
   const [error, set_error] = useState<unknown>();
   const [tries, set_tries] = useState(0);
+  const retry = () => set_tries(tries + 1);
 
   useEffect(() => {
     const known = at_hand();
@@ -62,6 +62,8 @@ function useDefinition(view: ViewDefinition) {
         if (!wanted) return;
         console.warn('Failed to load view definition', view.id, failure);
         set_error(failure);
+        if (failure instanceof Unreachable)
+          connection.recovery.read_later({ wanted: () => wanted, read: retry });
       },
     );
     return () => {
@@ -69,8 +71,6 @@ function useDefinition(view: ViewDefinition) {
     };
   }, [connection, view.id, tries]);
 
-  const retry = () => set_tries(tries + 1);
-  useReconnect(() => error && retry());
   return { definition, error, retry };
 }
 
@@ -133,6 +133,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
         const current = shown.current;
         // Also one that is only come back to: the session may end there.
         if (current) group.active_screen = current;
+        group.connection.recovery.read_now();
         if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))
           return;
         if (current.type === 'form' && holds_work(current)) return;

@@ -4,7 +4,6 @@ import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, us
 import { StyleSheet, View } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
 import { lacks_actions } from '../../../core/screens/screen/loading';
-import { ask_defaults_again } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
@@ -26,7 +25,6 @@ import { SpreadSheet } from '../../views/list/spread-sheet';
 import { ModalView } from '../../views/modal';
 import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
 import { CameraView } from '../camera/camera-view';
-import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
 import { fileHandler } from './file-handler';
 import { may_use_camera, store_photo } from './photos';
@@ -45,7 +43,6 @@ interface ViewProps {
 
 const Content = observer(({ screen, view_props, hide_action_bar, height, ...form }: ViewProps) => {
   const translate = useTranslate();
-  useReconnect(() => ask_defaults_again(screen));
   const { type } = screen;
   if (type === 'list' && screen.view.type === 'calendar')
     return <EventList screen={screen as CalendarScreen} {...view_props} />;

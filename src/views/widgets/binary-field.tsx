@@ -57,7 +57,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
         <Thumbnail
           name={file.name || label}
           source={file.id && file.data}
-          read={() => field.get_data(record)}
+          read={again => field.get_data(record, again)}
         />
       ) : null}
       <Text

@@ -1,11 +1,10 @@
 import { observer } from 'mobx-react-lite';
-import { useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import type { StoredFile } from '../../../core/fields/attachments-field';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { sameId } from '../../../core/session/answers';
-import { useReconnect } from '../../shell/reconnect';
+import { useRead } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { spacing, typography, useTokens } from '../../ui';
 import { BottomCard } from './bottom-card';
@@ -41,28 +40,16 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
   const screen = field.layout_screen!;
   const { colors } = useTokens();
   const translate = useTranslate();
-  const [rows, set_rows] = useState<readonly Resource[]>();
-  const [failed, set_failed] = useState(false);
-  const [tries, set_tries] = useState(0);
-  useReconnect(() => {
-    if (failed) set_tries(tries + 1);
-  });
-
-  useEffect(() => {
-    let wanted = true;
-    set_failed(false);
-    const load = kind === 'attachments' ? screen.load_record_attachments() : screen.load_record_notes();
-    load.then(
-      found => wanted && set_rows(found.filter(row => is_of_field(row, field))),
-      () => wanted && set_failed(true),
-    );
-    return () => {
-      wanted = false;
-    };
-  }, [screen, field, kind, tries]);
+  const read = async () => {
+    const rows: readonly Resource[] = await (kind === 'attachments'
+      ? screen.load_record_attachments()
+      : screen.load_record_notes());
+    return rows.filter(row => is_of_field(row, field));
+  };
+  const { value: rows, error } = useRead(read, [screen, field, kind]);
 
   const title = translate(kind === 'attachments' ? 'Attachments' : 'Comments');
-  const nothing = failed
+  const nothing = error
     ? kind === 'attachments'
       ? 'Could not load the attachments.'
       : 'Could not load the comments.'
@@ -83,7 +70,7 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
           </View>
         ),
       )}
-      {rows?.length ? null : rows || failed ? (
+      {rows?.length ? null : rows || error ? (
         <Text style={[typography.body, styles.nothing, { color: colors.text.muted }]}>
           {translate(nothing)}
         </Text>

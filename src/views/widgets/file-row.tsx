@@ -25,7 +25,7 @@ export function FileRow({
       android_ripple={{ color: colors.lightSelected }}
       style={[styles.row, { borderColor: colors.border.subtle }, last && styles.last]}
     >
-      <Thumbnail name={name} source={file.id} read={() => handler.get_by_id(file.id, true, false)}>
+      <Thumbnail name={name} source={file.id} read={again => handler.get_by_id(file.id, true, false, again)}>
         <Icon name="insert-drive-file" size={22} color={colors.text.muted} style={styles.sign} />
       </Thumbnail>
       <Text numberOfLines={2} style={[typography.body, styles.name, { color: colors.text.primary }]}>

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Image, StyleSheet } from 'react-native';
-import { useReconnect } from '../../shell/reconnect';
+import type { Missing } from '../../../core/session/connection/recovery';
 import { radii } from '../../ui';
 
 const drawn = /\.(png|jpe?g|gif|webp|bmp)$/i;
@@ -22,27 +22,25 @@ export function Thumbnail({
   name: string;
   /** Tells one content from another. */
   source: unknown;
-  read(): Promise<unknown>;
+  /** `again`: see `ask`. */
+  read(again: Missing): Promise<unknown>;
   children?: ReactNode;
 }) {
   const [uri, set_uri] = useState<string>();
-  const [tries, set_tries] = useState(0);
   const is_photo = drawn.test(name);
-  useReconnect(() => {
-    if (is_photo && !uri) set_tries(tries + 1);
-  });
   useEffect(() => {
     set_uri(undefined);
     if (!is_photo) return;
     let wanted = true;
-    read().then(
-      data => wanted && set_uri(address_of(data, name)),
-      () => {},
-    );
+    const load = async () => {
+      const data = await read({ wanted: () => wanted, read: load });
+      if (wanted) set_uri(address_of(data, name));
+    };
+    load().catch(() => {});
     return () => {
       wanted = false;
     };
-  }, [is_photo, source, tries]);
+  }, [is_photo, source]);
   return uri ? <Image source={{ uri }} style={styles.photo} aria-hidden /> : children;
 }
 

@@ -1,8 +1,6 @@
-import { useEffect, useState } from 'react';
 import type { Many2OneField } from '../../../core/fields/many2one';
-import type { RelationOption } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
-import { useReconnect } from '../../shell/reconnect';
+import { useRead } from '../../shell/reconnect';
 
 export type OptionsStatus = 'loading' | 'ready' | 'failed';
 
@@ -12,26 +10,9 @@ export type OptionsStatus = 'loading' | 'ready' | 'failed';
  */
 export function useOptions(field: Many2OneField, record: DataRecord, wanted = true) {
   const asked = `${field.id} ${JSON.stringify(field.get_key_fields_values(record))}`;
-  const [read, set_read] = useState<{ asked: string; options: readonly RelationOption[] }>();
-  const [failed, set_failed] = useState<string>();
-  const [tries, set_tries] = useState(0);
-  const load_again = () => set_tries(tries + 1);
-  useReconnect(() => failed && load_again());
-
-  useEffect(() => {
-    if (!wanted) return;
-    let is_latest = true;
-    set_failed(undefined);
-    field.getOptions(record, '').then(
-      options => is_latest && set_read({ asked, options }),
-      () => is_latest && set_failed(asked),
-    );
-    return () => {
-      is_latest = false;
-    };
-  }, [field, record, wanted, asked, tries]);
-
-  const options = read?.asked === asked ? read.options : undefined;
-  const status: OptionsStatus = failed === asked ? 'failed' : options ? 'ready' : 'loading';
-  return { options: options ?? [], status, load_again };
+  const read = async () => ({ asked, options: await field.getOptions(record, '') });
+  const { value, error, again } = useRead(read, [field, record, asked], wanted);
+  const options = value?.asked === asked ? value.options : undefined;
+  const status: OptionsStatus = error ? 'failed' : options ? 'ready' : 'loading';
+  return { options: options ?? [], status, load_again: again };
 }

@@ -1,0 +1,69 @@
+import { expect, test, vi } from 'vitest';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { type Missing, missing, Recovery } from './recovery';
+
+with_server();
+
+const counted = () =>
+  server.world.requests.flatMap(({ path }) =>
+    path.startsWith('/attachment/count') ? path.split('/')[4] : [],
+  );
+
+test('of the records that were opened, only the one that is shown is asked about again', async () => {
+  server.world.faults.add({ path: '/attachment/count/*', status: 503 });
+  const form = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
+  for (const id of [2, 3, 4, 4]) {
+    await form.do_search({ current_search: [['id', '=', id]] });
+    await settled(form);
+  }
+  await until(() => counted().length >= 5, 'the counts');
+  await new Promise(resolve => setTimeout(resolve, 50));
+  for (let times = 0; times < 2; times++) {
+    server.world.requests.length = 0;
+    connection.recovery.read_now();
+    await new Promise(resolve => setTimeout(resolve, 300));
+    expect(counted()).toEqual(['4']);
+  }
+});
+
+test('a few are read at a time, also beside one that is never answered, and each once', async () => {
+  vi.useFakeTimers();
+  const recovery = new Recovery();
+  const started: number[] = [];
+  const answers: (() => void)[] = [];
+  const read = (id: number) => () => {
+    started.push(id);
+    return new Promise<void>(resolve => answers.push(resolve));
+  };
+  const owner = {};
+  recovery.read_later(missing(owner, 'first', read(0)));
+  recovery.read_later(missing(owner, 'first', read(1)));
+  const others: Missing[] = [2, 3, 4, 5, 6].map(id => ({ wanted: () => id !== 4, read: read(id) }));
+  for (const other of others) recovery.read_later(other);
+  recovery.read_now();
+  recovery.read_now();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(started).toEqual([1, 2, 3]);
+  answers[0]!();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(started).toEqual([1, 2, 3, 5]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(started).toEqual([1, 2, 3, 5, 6]);
+  vi.useRealTimers();
+});
+
+test('what a list lacks that was left is read when somebody comes back to it', async () => {
+  const list = await open_view(connection, 10);
+  server.world.faults.add({ path: '/report/*', status: 503, times: 1 });
+  await list.loadReports();
+  const reads = () => server.world.requests.filter(({ path }) => path === '/report/view_reports/10').length;
+  const before = reads();
+  await open_view(connection, 11, { current_search: [['id', '=', 1]] });
+  const pause = () => new Promise(resolve => setTimeout(resolve, 50));
+  connection.recovery.read_now();
+  await pause();
+  expect(reads()).toBe(before);
+  connection.main_screen_group && connection.main_screen_group.set_active_screen(list);
+  connection.recovery.read_now();
+  await until(() => reads() === before + 1, 'the reports');
+});
