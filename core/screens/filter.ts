@@ -161,7 +161,8 @@ export class Filter {
     this.field_name = field.name;
   }
   @action setField(field: Field): void {
-    if (this.field) this.field.set_value('', this.filter_group.record);
+    // Not as the former field writes "nothing": an empty text or list is something to a number.
+    this.filter_group.record.set_values({ [this.id]: null, [`${this.id}.`]: null });
     this.createFilterField(field);
     // What is typed for a relation is a part of its name, not a list of records.
     this.operator = getOperator(getDefaultOperator(field.char_search ? 'char' : field.filter_type));

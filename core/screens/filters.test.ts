@@ -56,6 +56,48 @@ test('a value that the view suggests shows, and narrows the list once it is sear
   expect([bar.active_filters.length, names().every(name => /bakery/i.test(name))]).toEqual([1, true]);
 });
 
+test('a row that turns to another field is empty, and what is empty is not searched for', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  const typed: Json = {
+    char: 'a',
+    integer: 1,
+    float: 1.5,
+    date: '2026-03-10',
+    datetime: '2026-03-10 10:00:00',
+    time: '10:00:00',
+    boolean: '1',
+    selection: ['a'],
+    multi_selection: ['a'],
+    many2one: [{ id: 1, rec_name: 'One' }],
+    multi_link: [{ id: 1, rec_name: 'One' }],
+  };
+  const selection_options = [{ value: 'a', label: 'A' }];
+  const fields = Object.keys(typed).map((type, at) =>
+    createField({ id: 900 + at, name: type, type, selection_options }, list),
+  );
+  const sent: string[] = [];
+  for (const from of fields)
+    for (const to of fields) {
+      bar.clean();
+      bar.addFilter();
+      const [row] = bar.active_filters as [Filter];
+      row.setField(from);
+      if (row.has_value) sent.push(`${from.type} at first`);
+      if (row.field) row.field.set_value(typed[from.type], bar.record);
+      if (!row.has_value) sent.push(`${from.type} is not`);
+      row.setField(to);
+      if (row.has_value) sent.push(`${from.type} as ${to.type}`);
+      if (row.field) row.field.set_value(typed[to.type], bar.record);
+      for (const nothing of ['', null, undefined]) {
+        if (row.field) row.field.set_value(nothing, bar.record);
+        if (row.has_value) sent.push(`${to.type} with ${JSON.stringify(nothing)}`);
+      }
+    }
+  expect([...new Set(sent)]).toEqual([]);
+});
+
 test('what is typed into the rows stays while the list is grouped or read again', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;

@@ -57,7 +57,7 @@ export const list_of =
 
 /** What some shapes make of an answer before they look at it. */
 const readings = new WeakMap<object, <T>(answer: T) => T>();
-function read_first<T>(reading: <A>(answer: A) => A, fits: Shape<T>): Shape<T> {
+export function read_first<T>(reading: <A>(answer: A) => A, fits: Shape<T>): Shape<T> {
   const shape: Shape<T> = (value): value is T => fits(reading(value));
   readings.set(shape, reading);
   return shape;

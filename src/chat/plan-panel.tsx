@@ -14,7 +14,7 @@ function usePlanScreen({ plan_id, view_key }: PlanPanel): Screen | false | undef
   const [screen, set_screen] = useState<Screen | false>();
   useEffect(() => {
     const { connection } = app;
-    const group = app.createGroup(connection);
+    const group = app.createGroup(connection, true);
     let wanted = true;
     async function open() {
       const route = connection.getRouteDefinitionByKey(view_key);

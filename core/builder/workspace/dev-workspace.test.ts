@@ -83,6 +83,10 @@ test('what no index can be is a failure, and empties nothing', async () => {
   }
   await workspace.loadIndex();
   expect(workspace.indexError).toBe(null);
+
+  server.world.faults.add({ path: '/dev-workspace/index', times: 1, body: { models: null, packages: null } });
+  await workspace.loadIndex();
+  expect([workspace.indexError, workspace.models, workspace.packages]).toEqual([null, [], []]);
 });
 
 test('a root without code on the server gets it once, or says why not', async () => {

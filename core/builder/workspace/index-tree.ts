@@ -1,4 +1,6 @@
-import { description, is_number, list_of, object_with, optional } from '../../session/reading';
+import { isRecord } from '../../session/answers';
+import { without_nulls } from '../../session/nulls';
+import { is_number, list_of, object_with, optional, read_first } from '../../session/reading';
 import { type FileEntry, path_of } from '../files/paths';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
@@ -28,8 +30,14 @@ export interface WorkspaceRootInfo {
   package_kind?: string;
 }
 
-/** One of the lists may be missing, not both. */
-export const is_index = description(
+/** One of the lists may be missing, not both; null is an empty one. */
+export const is_index = read_first(
+  answer =>
+    without_nulls(
+      isRecord(answer) && ('models' in answer || 'packages' in answer)
+        ? { ...answer, models: answer.models ?? [] }
+        : answer,
+    ),
   (answer): answer is { models?: WorkspaceRootInfo[]; packages?: WorkspaceRootInfo[] } =>
     is_lists(answer) && Boolean(answer.models || answer.packages),
 );

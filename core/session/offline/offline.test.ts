@@ -202,6 +202,23 @@ test('what a later save has corrected is refused no more, and the rest holds not
   ]);
 });
 
+test('once the refused field is corrected the others go out, by whatever save that was', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: 2, reference: '', remark: 'typed', quantity: 7 });
+  await save({ id: 3, reference: '', remark: 'typed', quantity: 7 });
+  await save({ id: 3, reference: 'LATER', quantity: 8 });
+  phone.network(true);
+  const { store } = phone;
+  await vi.waitFor(() => expect(store.waiting_state('movement', 2)).toBe('refused'), patience);
+  await save({ id: 2, reference: 'FIXED' });
+  await vi.waitFor(() => expect(store.pending.own).toEqual([]), patience);
+  expect([movement(2), movement(3)]).toMatchObject([
+    { reference: 'FIXED', remark: 'typed', quantity: 7 },
+    { reference: 'LATER', remark: 'typed', quantity: 8 },
+  ]);
+});
+
 test('what was refused can be given up, with all that builds on it', async () => {
   await ready();
   phone.network(false);

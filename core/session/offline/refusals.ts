@@ -63,8 +63,9 @@ export class Refusals {
       // A later save may correct it. Those of a record that was never made wait for this one.
       const is_made = Object.values(transaction.args.values ?? {}).every(({ id }) => !is_lasting(id));
       if (is_made && store.pending.copies_of([_id]).some(copy => waiting.has(copy))) continue;
-      if (this.told.has(_id + created_at)) continue;
-      this.told.add(_id + created_at);
+      const refusal = `${_id} ${created_at} ${transaction.error}`;
+      if (this.told.has(refusal)) continue;
+      this.told.add(refusal);
       await this.ask_about(transaction);
     }
   }
@@ -115,34 +116,46 @@ export class Refusals {
   /** The same for saves that were made offline after the refused one. */
   async drop_corrected(): Promise<void> {
     const { store } = this;
-    const all = (await read_transactions(store)).filter(({ _id }) => store.pending.has(_id));
-    const done = all.filter(({ status }) => status === 'done');
-    for (const refused of all.filter(is_refused)) {
-      const [copy] = store.pending.copies_of([refused._id]);
-      const later = done.filter(
-        ({ _id, created_at }) =>
-          Date.parse(created_at) > Date.parse(refused.created_at) &&
-          store.pending.copies_of([_id]).includes(copy),
-      );
-      const names = later.flatMap(({ args }) => Object.values(args.values ?? {}).flatMap(Object.keys));
-      if (names.length) await store.exclusively(() => this.drop_fields(refused._id, names));
-    }
+    const all = await read_transactions(store);
+    for (const refused of all.filter(each => is_refused(each) && store.pending.has(each._id)))
+      await store.exclusively(() => this.drop_fields(refused._id, []));
   }
 
-  /** What is left of it stays refused. Without anything the transaction goes. */
+  /**
+   * Leaves out what was saved again since. The rest had to wait for that, and goes out. Without any the transaction
+   * goes.
+   */
   private async drop_fields(id: string, names: readonly string[]): Promise<void> {
     const { store } = this;
-    const transaction = await read_document<PendingTransaction>(store.structure, id);
-    const [[key, record] = []] = Object.entries(transaction.args?.values ?? {});
-    // One that was corrected meanwhile is on its way again.
-    if (!key || !record || !is_refused(transaction as PendingTransaction)) return;
-    const left = Object.entries(record).filter(([name]) => name === 'id' || !names.includes(name));
+    const all = await read_transactions(store);
+    const transaction = all.find(({ _id }) => _id === id);
+    const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
+    // One that was corrected meanwhile is on its way again. Later saves of a record that was never made wait for this one.
+    if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
+    const { error: _, created_at, ...others } = transaction;
+    const [copy] = store.pending.copies_of([id]);
+    const of_record = store.pending.transactions_of(copy);
+    const later = all.filter(
+      each =>
+        of_record.includes(each._id) &&
+        !is_refused(each) &&
+        Date.parse(each.created_at) > Date.parse(created_at),
+    );
+    const saved = new Set([
+      ...names,
+      ...later.flatMap(({ args }) => Object.values(args.values ?? {}).flatMap(Object.keys)),
+    ]);
+    const left = Object.entries(record).filter(([name]) => name === 'id' || !saved.has(name));
     if (left.length === Object.keys(record).length) return;
+    await store.pending.note(id, { copies: [], made: [], names: left.map(([name]) => name), created_at });
     await store.structure.put({
-      ...(transaction as PendingTransaction),
+      ...others,
+      created_at,
+      status: 'new',
       args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
       ...(left.length <= 1 && { _deleted: true }),
     });
+    this.note_corrected(id);
     store.views.forget('pending_transactions');
   }
 
