@@ -84,6 +84,7 @@ const ViewPage = observer(({ path, search }: Place) => {
       const former = app.getScreen(view.id);
       if (former && unsaved_in(former).length) {
         former.navigate = navigate;
+        app.active_screen = former;
         return set_screen(former);
       }
       const { custom_package } = view;

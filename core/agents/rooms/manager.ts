@@ -274,7 +274,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.closed = false;
     const is_current = this.loads();
     this.set_loading_sessions(true);
-    const again = () => is_current() && this._reload_sessions();
+    const again = { wanted: () => is_current() && !this.closed, read: () => this._reload_sessions() };
     const rooms = await ask(this.connection, path, args, is_rooms, { again });
     if (is_current())
       runInAction(() => {
