@@ -3,17 +3,14 @@ import { known_to_server } from '../../records/record-ids';
 import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
+import { is_in_sight, is_kept } from '../../session/in-sight';
 import type { Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { read, reason_of } from '../answers';
 import { Tasks } from '../tasks';
 
-/** Groups keep the screens of routes that were left. A dialog is closed by taking it out of its group. */
-export function is_open(screen: Screen): boolean {
-  const { group } = screen;
-  if (is_session_over(screen) || ![...group.screens.values()].includes(screen)) return false;
-  return group.sub_group || !group.active_screen || group.active_screen === screen;
-}
+export const is_open = (screen: Screen): boolean =>
+  !is_session_over(screen) && is_kept(screen) && is_in_sight(screen);
 
 /** The saved record that a viewer is about; null until the viewer is ready, for a new record, and once it is closed. */
 export function viewed_record(screen: Screen) {
