@@ -154,10 +154,8 @@ export class AttachmentsField extends MultiLinkField {
       (file): Upload => ({ key: new_uuid(), name: file.name, status: 'uploading' }),
     );
     this.set_uploads(record, [...this.get_uploads(record), ...entries]);
-    record.work.uploads ??= new Set();
-    const { uploads } = record.work;
-    const upload = this.upload_all(record, accepted, entries).finally(() => uploads.delete(upload));
-    uploads.add(upload);
+    const upload = this.upload_all(record, accepted, entries);
+    record.note_coming('uploads', upload);
     return upload;
   }
   private async upload_all(record: DataRecord, files: GivenFile[], entries: Upload[]): Promise<StoredFile[]> {

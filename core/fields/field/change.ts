@@ -71,7 +71,7 @@ export function custom_on_change(
 ): void {
   if (!record || record.is_scratch) return;
   const done = follow_up(field, value, record);
-  if (field.on_change) record.note_script(done);
+  if (field.on_change) record.note_coming('scripts', done);
 }
 
 /** False when the server could not be asked. */

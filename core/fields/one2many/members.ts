@@ -1,6 +1,7 @@
 import { _isComputingDerivation, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
+import { answers_due } from '../../records/record/before-save';
 import { field_of, has_changes, next_moment, now } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
@@ -116,15 +117,15 @@ export function load_into_form(field: One2ManyField, form: Screen, row: DataReco
   record.set_errors(row._errors);
   form.set_active_record(record);
   field.list_active_record = row;
-  if (row.is_answer_due) record.note_late(take_late(row, record));
+  if (row.is_answer_due) record.note_coming('late', take_late(row, record));
 }
 
 /** What the row was still waiting for belongs into its form, too. */
 async function take_late(row: DataRecord, form_record: DataRecord) {
-  const { edits, late, scripts, on_change } = row.work;
+  const { edits } = row.work;
   const { position } = edits;
   // Only these: the row will wait for this form as well.
-  const answers = await Promise.all([late, scripts, on_change?.done]);
+  const answers = await Promise.all(answers_due(row.work));
   const is_news = (name: string) =>
     edits.is_later(name, position) && edits.edit_of(name) > form_record.work.edits.edit_of(name);
   const news = Object.entries(row.get_all_values()).filter(([name]) => is_news(name));
@@ -186,7 +187,7 @@ export function stash(field: One2ManyField, form_record: DataRecord): DataRecord
     }
     field.flushed.set(form_record, form_record.work.edits.position);
     row.work.unanswered ??= form_record.work.unanswered;
-    if (form_record.is_answer_due) row.note_late(pass_on_answer(field, form_record, row));
+    if (form_record.is_answer_due) row.note_coming('late', pass_on_answer(field, form_record, row));
     return row;
   });
 }

@@ -2,8 +2,23 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import { BinaryValue } from '../holders/binary-value';
 import { is_same_record } from '../same-record';
 import { next_moment } from './edits';
+import type { PendingRequest } from './on-change';
 import type { Record } from './record';
 import { edit_of_script, embeds } from './values';
+
+/*
+ * What a save waits for, in this order:
+ *
+ * 1. The same action on the same records, and the former save of the record (`runs.ts`): the server would keep the
+ *    older values if that came last, and would create a new record twice.
+ * 2. After a save whose answer got lost, whether the server has the record or its new rows (`lost-save.ts`).
+ * 3. What may still change the values of the record, of its rows and of their open forms: `Coming`, below, and chosen
+ *    files that are being read.
+ *
+ * All of it ends: requests by their time limit, and scripts after an edit as nobody waits longer for one than
+ * `fields/field/change.ts` says. Who adds something to wait for gives it an end, and sees to it that it never waits for
+ * the save itself.
+ */
 
 /** Somebody has pressed what saves these records, at once or after it has waited for something. */
 interface Press {
@@ -52,30 +67,57 @@ function going_along(record: Record): Record[] {
   return [...forms, ...childs].flatMap(each => [each, ...going_along(each)]);
 }
 
-/**
- * Files that are still being read or uploaded, and answers to the latest edits. Without those a line would be stored at
- * the price of another.
- */
-function unfinished(records: readonly Record[]): Promise<unknown>[] {
-  return records.flatMap(record => [
-    ...Object.values(record._values).flatMap(value => (value instanceof BinaryValue && value.reading) || []),
-    ...(record.work.uploads ?? []),
-    ...(record.is_answer_due ? [record.answered()] : []),
+/** What may still change a record's values. */
+export interface Coming {
+  /** The server's answer to the latest edits: without it a line would be stored at the price of another product. */
+  on_change?: PendingRequest;
+  /** What scripts do after an edit. Nobody waits longer than seconds for one of them. */
+  scripts?: Promise<unknown>;
+  /** Values from elsewhere: defaults, answers to edits in another record of this row, the stored ones after "Discard". */
+  late?: Promise<unknown>;
+  /** Files on their way to the server, whose ids will join the values. */
+  uploads?: Promise<unknown>;
+}
+
+/** Joins those that are there. */
+export function note_coming(
+  { work }: Record,
+  what: 'scripts' | 'late' | 'uploads',
+  coming: Promise<unknown>,
+) {
+  const all = Promise.all([work[what], coming])
+    .then(answers => !answers.includes(false))
+    .finally(() => {
+      if (work[what] === all) work[what] = undefined;
+    });
+  work[what] = all;
+}
+
+type Pending = Promise<unknown>[];
+
+export const answers_due = ({ on_change, scripts, late }: Coming): Pending =>
+  [on_change?.done, scripts, late].flatMap(each => each ?? []);
+
+/** Files that are chosen are read first. */
+const unfinished = (records: readonly Record[]): Pending =>
+  records.flatMap(({ _values, work }) => [
+    ...Object.values(_values).flatMap(value => (value instanceof BinaryValue && value.reading) || []),
+    ...(work.uploads ? [work.uploads] : []),
+    ...answers_due(work),
   ]);
+
+/** Until nothing is due: people type on meanwhile. False when something failed. */
+export async function ended(due: () => Pending): Promise<boolean> {
+  let all = true;
+  for (let pending = due(); pending.length; pending = due())
+    if ((await Promise.all(pending)).includes(false)) all = false;
+  return all;
 }
 
 /** What a save, also of a row into its list, must wait for. False when it failed, which the user has been told. */
 export function before_save(record: Record): Promise<boolean> | undefined {
   const involved = () => [record, ...going_along(record)];
   for (const each of involved()) each.ask_again();
-  const first = unfinished(involved());
-  return first.length ? finish(first, () => unfinished(involved())) : undefined;
-}
-
-/** People type on while the save waits. */
-async function finish(first: Promise<unknown>[], next: () => Promise<unknown>[]): Promise<boolean> {
-  for (let pending = first; pending.length; pending = next()) {
-    if ((await Promise.all(pending)).includes(false)) return false;
-  }
-  return true;
+  const due = () => unfinished(involved());
+  return due().length ? ended(due) : undefined;
 }

@@ -9,6 +9,7 @@ import type { StateAttrs } from '../holders/state-attrs';
 import type { RecordGroup } from '../record-group';
 import type { ChangeCallback, ChangeMap, ErrorMap, RecordContext, RecordId, RecordValues } from '../types';
 import { watched } from '../watched';
+import type { Coming } from './before-save';
 import { EditLog } from './edits';
 import type { LostSave } from './lost-save';
 import type { PendingRequest } from './on-change';
@@ -29,17 +30,10 @@ const watched_members = watched({
   on_change_callback: false as ChangeCallback,
 });
 
-export interface RecordWork {
+export interface RecordWork extends Coming {
   readonly edits: EditLog;
-  on_change?: PendingRequest;
-  /** Runs while scripts that follow an edit may still change values. */
-  scripts?: Promise<unknown>;
-  /** Runs while another record of the same row, such as its form, has to hand on what the server answers. */
-  late?: Promise<unknown>;
   /** Edits whose answer was lost. */
   unanswered?: PendingRequest['asked'];
-  /** Files on their way to the server, whose ids will join the values. */
-  uploads?: Set<Promise<unknown>>;
   /** What the latest save has left to find out, if its answer never came. */
   lost?: LostSave;
   /** Whoever saves takes the edit back when that fails: nobody is told that it is kept. */

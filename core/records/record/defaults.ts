@@ -38,7 +38,10 @@ export async function fill_new_record(record: Record): Promise<void> {
 export async function set_default_values(record: Record, pivot_values: unknown[]): Promise<void> {
   const coming = take_defaults(record, pivot_values);
   // A save waits for them as for any answer. Without them the record goes as it is shown.
-  record.note_late(coming.catch(() => {}));
+  record.note_coming(
+    'late',
+    coming.catch(() => {}),
+  );
   await record.run_default_on_change(await coming);
 }
 

@@ -18,7 +18,7 @@ export interface PendingRequest {
   silent: boolean;
   /** The answer knows all that was filled in until then, though the edit in the row of a list may be older. */
   knows: number;
-  /** False when the user was told that no answer came. A save waits for it: what is seen is what must be stored. */
+  /** False when the user was told that no answer came. */
   done: Promise<boolean>;
 }
 
@@ -132,29 +132,6 @@ export function drop_requests(record: Record, until: number) {
   const asked = new Map([...(open?.asked ?? [])].filter(([, edit]) => edit > until));
   if (open && asked.size) void ask(record, asked, open.silent);
 }
-
-/** Until nothing is open: a newer request may have taken over. False when an answer was lost meanwhile. */
-export async function answered({ work }: Record): Promise<boolean> {
-  let all = true;
-  while (work.scripts || work.late || work.on_change) {
-    const answers = await Promise.all([work.scripts, work.late, work.on_change?.done]);
-    if (answers.includes(false)) all = false;
-  }
-  return all;
-}
-
-/** Keeps a promise in the record's work until it has ended, together with those that are there. */
-function keep({ work }: Record, name: 'scripts' | 'late', running: Promise<unknown>) {
-  const all = Promise.all([work[name], running])
-    .then(answers => !answers.includes(false))
-    .finally(() => {
-      if (work[name] === all) work[name] = undefined;
-    });
-  work[name] = all;
-}
-export const note_script = (record: Record, running: Promise<unknown>) => keep(record, 'scripts', running);
-/** Values are on their way here that answer to edits in another record of the same row. */
-export const note_late = (record: Record, coming: Promise<unknown>) => keep(record, 'late', coming);
 
 export function adopt_edits(record: Record, former: Record, names: readonly string[]) {
   if (!names.length) return;

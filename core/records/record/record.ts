@@ -11,6 +11,7 @@ import type { BinaryValue } from '../holders/binary-value';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
 import type { ChangeCallback, ErrorMap, GroupingOptions, RecordContext, RecordValues } from '../types';
+import { answers_due, ended, note_coming } from './before-save';
 import { RecordData } from './data';
 import * as defaults from './defaults';
 import { field_index } from './field-index';
@@ -159,24 +160,19 @@ export class Record extends RecordData {
     return on_change.server_on_change(this, names, silent, edit);
   }
   get is_answer_due(): boolean {
-    const { on_change: open, scripts, late } = this.running ?? {};
-    return !!(open || scripts || late);
+    return !!this.running && answers_due(this.running).length > 0;
   }
-  /** A save waits for what a script does after an edit. */
-  note_script(running: Promise<unknown>) {
-    on_change.note_script(this, running);
-  }
-  /** Values are on their way that the server answers to edits in another record of this row, such as its form. */
-  note_late(coming: Promise<unknown>) {
-    on_change.note_late(this, coming);
+  /** Something may still change the values: a save waits for it. */
+  note_coming(what: 'scripts' | 'late' | 'uploads', coming: Promise<unknown>) {
+    note_coming(this, what, coming);
   }
   /** About edits whose answer was lost. */
   ask_again() {
     if (this.running) on_change.ask_again(this);
   }
-  /** Once the server has answered the latest edits. False when it could not. */
+  /** Once all that follows from the latest edits is here. False when the server could not answer. */
   answered(): Promise<boolean> {
-    return on_change.answered(this);
+    return ended(() => answers_due(this.work));
   }
   @action apply_server_on_change(answer: RecordValues, question: on_change.Question = {}) {
     on_change.apply_answer(this, answer, question);

@@ -101,7 +101,8 @@ test('a sale is confirmed: checked in the background, approved by a person, done
   expect(form.fields.map(({ type }) => type)).not.toContain('button');
   shown(form).set_value('reason', 'A customer');
   // What follows from it is still to come.
-  shown(form).note_late(
+  shown(form).note_coming(
+    'late',
     new Promise(resolve => timer(resolve, 50)).then(() => shown(form).set_value('reason', 'A good customer')),
   );
 

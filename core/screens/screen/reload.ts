@@ -52,7 +52,8 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   });
   const all = Promise.all([reading, ...lists]);
   // Until then a save would store what was given up.
-  record.note_late(
+  record.note_coming(
+    'late',
     all.then(
       () => true,
       () => false,
