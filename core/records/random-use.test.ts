@@ -24,7 +24,8 @@ const timer = globalThis.setTimeout;
 beforeAll(async () => {
   server = await startServer({ today: '2026-03-10' });
   // Steps that run in the background are asked after every five seconds: here they pass quickly.
-  const quick = (work: () => void, time?: number) => timer(work, time === 5000 ? 10 : time);
+  const quick = (work: () => void, time?: number, ...given: []) =>
+    timer(work, time === 5000 ? 10 : time, ...given);
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
 });
 afterAll(async () => {

@@ -107,9 +107,11 @@ test('what is typed while rows are read again stays, as a change', async () => {
   data.records[0].set_value('name', 'Bea');
   data.addRecord({ values: { name: 'New' } }).set_changed(['name']);
   await asked[1].answer([{ id: 1, name: 'Ana', price: 3 }]);
-  expect(data.records.map(({ _values, _changed }) => [_values, _changed])).toEqual([
-    [{ id: 1, name: 'Bea', price: 3 }, { name: true }],
-    [{ id: -1, name: 'New' }, { name: true }],
+  expect(
+    data.records.map(({ id, _values, _changed }) => [id, _values.name, _values.price, _changed]),
+  ).toEqual([
+    [1, 'Bea', 3, { name: true }],
+    [-1, 'New', undefined, { name: true }],
   ]);
   expect(data._changed).toBe(true);
   void data.loadData();

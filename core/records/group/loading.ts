@@ -10,7 +10,7 @@ import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
-import { reload_rows } from '../record/reload';
+import { reload_rows, take_row } from '../record/reload';
 import { latest_record } from '../record/replacing';
 import { keep_rows_in_saving } from '../record/runs';
 import type { RecordGroup } from '../record-group';
@@ -256,20 +256,26 @@ function put_typed(record: Record) {
   if (typed) record.set_values(typed);
 }
 
-/** What was typed while the rows were on their way is newer than they are. */
+/**
+ * What was typed while the rows were on their way is newer than they are. These records stay, with the rest as it was
+ * read: a save may be taking them along just now, which is why the list counts no new change either.
+ */
 function put_back(group: RecordGroup, edited: Set<Record>) {
   const { asked_at } = group.loads;
   // Saved meanwhile, it is another object, with what is still to be saved.
   for (const record of new Set([...edited].map(latest_record))) {
-    const names = Object.keys(record._changed).filter(name => record.work.edits.edit_of(name) > asked_at);
-    if (!names.length) continue;
+    const is_newer = (name: string) => record.work.edits.edit_of(name) > asked_at;
+    if (!Object.keys(record._changed).some(is_newer)) continue;
     if (saved_somewhere(record.id)) {
       const row = group.get_record_by_id(record.id);
-      if (row !== record) row?.adopt_edits(record, names);
-    } else if (!group.single_record) {
+      if (!row || row === record) continue;
+      take_row(record, row._values, false, asked_at);
+      group.records = group.records.map(each => (each === row ? record : each));
+    } else {
+      if (group.single_record) continue;
       group.addRecord({ existing_record: record });
-      group.setChanged(true);
     }
+    group._changed = true;
   }
 }
 

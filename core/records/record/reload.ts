@@ -72,6 +72,7 @@ export async function reload_rows(group: RecordGroup, records: readonly Record[]
   }
 }
 
+/** Without `keep_changes` what was typed before `asked_at` is given up. */
 export function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at = 0) {
   const { edits } = record.work;
   runInAction(() => {

@@ -116,7 +116,8 @@ test.each(['/actions/send_mail', '/data/delete'])(
     const action = new Action({ id: 901, name: 'it', type }, form);
     const timer = globalThis.setTimeout;
     // Minutes pass quickly here.
-    const quick = (work: () => void, time = 0) => timer(work, time >= 50_000 ? 200 : time);
+    const quick = (work: () => void, time = 0, ...given: []) =>
+      timer(work, time >= 50_000 ? 200 : time, ...given);
     const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
     try {
       server.world.faults.add({ path, delay: 20_000, times: 1 });

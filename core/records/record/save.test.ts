@@ -186,6 +186,31 @@ test.each([
   },
 );
 
+test.each(['edited', 'added'])(
+  'a line that was %s is saved with its record, though the lines are read again meanwhile',
+  async how => {
+    const form = await open_sale(a_draft().id);
+    const lines = form.get_field_by_name('lines') as One2ManyField;
+    lines.initialize(active(form));
+    await until(() => lines.getRecords().length, 'the lines');
+    const rows = hold_answer('/data/get');
+    const reading = lines.reload(active(form));
+    await rows.done();
+    if (how === 'edited') lines.getRecords()[0].set_value('quantity', 71);
+    else lines.addRecord({ values: { product: 1, quantity: 71, price: 3 } });
+    const save = hold_answer('/data/save');
+    const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
+    await save.done();
+    rows.arrive();
+    await reading;
+    await until(() => !lines.list_screen!.data.loading, 'the rows');
+    save.arrive();
+    expect(await saving).toBeTruthy();
+    expect(lines.getRecords().some(row => row.get_value('quantity') === 71)).toBe(true);
+    expect(form.is_dirty).toBe(false);
+  },
+);
+
 test('a record that is created while its list is read anew stays in it', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const rows = hold_answer('/data/get');
