@@ -203,11 +203,9 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
       const answer = hold_answer('/data/save');
       type('First');
       let done = () => {};
-      const uploads = new Set([new Promise<void>(resolve => (done = resolve))]);
-      record().work.uploads = uploads;
+      record().note_coming('uploads', new Promise<void>(resolve => (done = resolve)));
       const saves = [save()];
       record().set_value('description', 'With a photo');
-      uploads.clear();
       done();
       await answer.done();
       saves.push(save());
