@@ -1,4 +1,5 @@
 import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
+import { at_most } from '../common/at-most';
 import { called_for } from './caller';
 import { Realm, type Watch } from './realm';
 
@@ -7,7 +8,7 @@ import { Realm, type Watch } from './realm';
  * members of the objects handed to them.
  */
 export interface Script {
-  /** Rejects with a syntax error when the text can't be read. */
+  /** Rejects with a `SyntaxError` when the text can't be read, else when scripts can't run just now. */
   check(): Promise<void>;
   /** Runs the script and waits for a promise that it returns. Rejects with what the script throws. */
   run(...values: unknown[]): Promise<unknown>;
@@ -21,12 +22,17 @@ interface Engine {
 }
 let engine: Promise<Engine> | undefined;
 
-/** A megabyte of code, read only where a view has scripts. */
+async function read_engine(): Promise<Engine> {
+  const { load_quickjs, watch } = await import('./quickjs.bundle.js');
+  return { module: await load_quickjs(), watch };
+}
+
+/** A megabyte of code, read only where a view has scripts. A browser reads it over the network. */
 function load_engine(): Promise<Engine> {
-  engine ??= import('./quickjs.bundle.js').then(async ({ load_quickjs, watch }) => ({
-    module: await load_quickjs(),
-    watch,
-  }));
+  engine ??= at_most(60_000, read_engine()).then(loaded => {
+    if (!loaded) throw new Error('The scripts were not loaded');
+    return loaded;
+  });
   engine.catch(() => {
     engine = undefined;
   });

@@ -1,3 +1,4 @@
+import { at_most } from '../../expr/common/at-most';
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
 import { now } from '../../records/record/edits';
@@ -6,7 +7,7 @@ import { latest_record, shown_record } from '../../records/record/replacing';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { at_most, in_background } from '../../session/background';
+import { in_background } from '../../session/background';
 import { Failure, failure_text, is_lost, message_of_lost } from '../../session/failures';
 import type { Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
@@ -34,7 +35,8 @@ export function compile_change_script(field: Field, text: string) {
   const script = compile_script(text, ['{ value, record }']);
   const run: ChangeScript = (change, edit) => script.run_for(edit, change);
   field.on_change = Object.assign(run, { ready: script.check });
-  script.check().catch(() => {
+  script.check().catch(error => {
+    if (!(error instanceof SyntaxError)) return;
     field.on_change = false;
     error_snack(field, `A problem ocurred with on_change method for field: ${field.description}`);
   });
@@ -44,7 +46,7 @@ type Changed = Parameters<ChangeScript>[0]['record'];
 
 const is_one = (changed: Changed): changed is DataRecord => !!changed && !Array.isArray(changed);
 
-/** A script that saves the record itself would wait for its own end: from here on, nobody waits for it. */
+/** A script may wait for a person, or for a save that waits for the script: from here on, nobody waits for it. */
 const longest_wait = 3000;
 
 export async function run_script(field: Field, value: unknown, record: Changed): Promise<void> {

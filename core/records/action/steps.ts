@@ -24,6 +24,7 @@ async function readable(action: Action, kind: 'validation' | 'frontend'): Promis
     await script.check();
     return script;
   } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
     const message = `The script of action "${action.name}" can't be read: ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error' });
     action.scripts = { ...action.scripts, [kind]: undefined };
@@ -34,10 +35,9 @@ const text_of = (error: unknown) => (error instanceof Error ? error.message : St
 
 /** Answers whether the run may go on. */
 export async function run_validation_script(action: Action, records: readonly Record[]): Promise<boolean> {
-  const script = await readable(action, 'validation');
-  if (!script) return true;
   try {
-    return !!(await script.run_for(action, records));
+    const script = await readable(action, 'validation');
+    return !script || !!(await script.run_for(action, records));
   } catch (error) {
     const message = `A problem ocurred with the custom validation method on action: ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
@@ -46,10 +46,9 @@ export async function run_validation_script(action: Action, records: readonly Re
 }
 
 export async function run_frontend_script(action: Action, records: readonly Record[]): Promise<unknown> {
-  const script = await readable(action, 'frontend');
-  if (!script) return;
   try {
-    return await script.run_for(action, action, records);
+    const script = await readable(action, 'frontend');
+    return await script?.run_for(action, action, records);
   } catch (error) {
     const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });

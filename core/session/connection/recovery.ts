@@ -1,6 +1,7 @@
 import { uptime } from '../../expr/clock';
+import { at_most } from '../../expr/common/at-most';
 import type { Screen } from '../../screens/screen/screen';
-import { at_most, in_background } from '../background';
+import { in_background } from '../background';
 import { is_in_sight, is_kept } from '../in-sight';
 
 const first_pause = 1000;

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { with_server } from '../../screens/testing';
+import { a_draft, active, messages, open_sale, stored } from '../record/testing';
+import { Action } from './action';
+
+/** A browser reads the engine of scripts over the network, when the first one is needed. */
+const network = vi.hoisted(() => ({ load: undefined as (() => Promise<never>) | undefined }));
+vi.mock('../../expr/scripts/quickjs.bundle.js', async original => {
+  const bundle = await original<typeof import('../../expr/scripts/quickjs.bundle.js')>();
+  return { ...bundle, load_quickjs: () => (network.load ?? bundle.load_quickjs)() };
+});
+
+with_server();
+
+test('an action is not done without its scripts, and works once they can be loaded', async () => {
+  const timer = globalThis.setTimeout;
+  const quick = (work: () => void, time = 0, ...given: []) =>
+    timer(work, time >= 50_000 ? 100 : time, ...given);
+  const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+  try {
+    const form = await open_sale(a_draft().id);
+    const { id } = active(form);
+    const validation_function = "return records[0].get_value('comment') === 'valid'";
+    const save = new Action({ id: 901, name: 'save', type: 'create_update', validation_function }, form);
+    const press = async (comment: string) => {
+      active(form).set_value('comment', comment);
+      return [!!(await save.execute([active(form)])), stored(id).comment === comment];
+    };
+    const failures = [() => Promise.reject(new Error('Loading failed')), () => new Promise<never>(() => {})];
+    for (const load of failures) {
+      network.load = load;
+      expect(await press('valid')).toEqual([false, false]);
+    }
+    expect(messages()).toHaveLength(2);
+    network.load = undefined;
+    expect(await press('not valid')).toEqual([false, false]);
+    expect(await press('valid')).toEqual([true, true]);
+  } finally {
+    clock.mockRestore();
+  }
+});
