@@ -28,6 +28,8 @@ export async function create_update(action: Action, given: readonly Record[]): P
   const stored = saved.flatMap(each => (each ? each.record : []));
   if (stored.length < saved.length) {
     note_ready(stored);
+    const refused = given.filter((record, place) => saved[place] === false && !record.work.lost);
+    in_background(drop_deleted_rows(action.screen.data, refused));
     return false;
   }
   if (!is_session_over(action.screen)) {
@@ -37,8 +39,14 @@ export async function create_update(action: Action, given: readonly Record[]): P
   return stored;
 }
 
-/** People see how far it is: thousands may have been chosen. Without the server the rest would wait in vain. */
-async function save_all(action: Action, given: readonly Record[]): Promise<(SavedRecord | false)[]> {
+/**
+ * People see how far it is: thousands may have been chosen. Without the server the rest would wait in vain, and isn't
+ * tried.
+ */
+async function save_all(
+  action: Action,
+  given: readonly Record[],
+): Promise<(SavedRecord | false | undefined)[]> {
   const { connection, notifications } = action.screen;
   const all = given.length;
   if (all <= at_once) return Promise.all(given.map(record => save_record(record, action)));
@@ -47,7 +55,7 @@ async function save_all(action: Action, given: readonly Record[]): Promise<(Save
   const message = () => translated(connection.locale, 'Saving: {count} of {all}', { count, all });
   const progress = notifications.addSnack({ message: message(), persistant: true });
   const save = async (record: Record) => {
-    const saved = !is_cut_off && (await save_record(record, action));
+    const saved = is_cut_off ? undefined : await save_record(record, action);
     is_cut_off ||= !saved && (connection.offline_mode || !!record.work.lost);
     if (++count % Math.ceil(all / 100) === 0) progress.set_message(message());
     return saved;
@@ -96,7 +104,7 @@ function tell_kept(screen: Screen, answer: Failure, are_all_there: boolean): fal
   if (answer instanceof Unsent) tell_failure(screen, 'offline');
   else if (is_lost(answer)) tell_failure(screen, are_all_there ? 'undeleted' : 'unreachable');
   // Some may be gone already, by a colleague or by a deletion whose answer was lost.
-  else if (!screen.single_record) in_background(drop_deleted_rows(screen.data));
+  else in_background(drop_deleted_rows(screen.data));
   return false;
 }
 

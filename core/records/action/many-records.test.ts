@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { connection, open_view, with_server } from '../../screens/testing';
+import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { messages } from '../record/testing';
 import type { Action } from './action';
 
@@ -86,4 +86,16 @@ test('after a failure half way only what was not saved is sent again, and the ac
   await run(mark);
   expect(saved.slice(second).filter(id => first.has(id))).toEqual([]);
   expect([new Set(saved).size, marked.map(each => [...each].sort((a, b) => a - b))]).toEqual([420, [ids]]);
+});
+
+test('what a colleague has deleted leaves the selection: the others get the action by the next press', async () => {
+  const { mark, ids } = await choose(30);
+  const { db } = server.world;
+  const [first, gone, ...others] = ids;
+  const { reference } = db.get('movement', gone!)!;
+  db.remove('movement', gone!);
+  expect(await mark.execute()).toBe(false);
+  await until(() => messages().some(message => message.includes(reference)), 'its name');
+  expect(await mark.execute()).toBeTruthy();
+  expect([first!, ...others].every(id => db.get('movement', id)!.checked)).toBe(true);
 });

@@ -15,6 +15,7 @@ import { ask, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, write } from '../../session/writing';
+import { drop_deleted_rows } from '../record/deleted-rows';
 import type { Record } from '../record/record';
 import { server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
@@ -133,6 +134,7 @@ export async function run_on_records(
   if (answer instanceof Failure) {
     apply_refusal(records, answer);
     note_ready(records);
+    if (!is_lost(answer)) in_background(drop_deleted_rows(screen.data, records));
   }
   if (!answer || answer instanceof Failure) return false;
   const { body: result, waiting } = unwrap_waiting(answer);

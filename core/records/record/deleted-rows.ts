@@ -5,13 +5,13 @@ import type { RecordGroup } from '../record-group';
 import { known_to_server } from '../record-ids';
 
 /**
- * Somebody else may have deleted a row of a list that has unsaved edits: no save would ever be accepted with it. It
- * leaves the list, with a word about it. The other rows keep their edits.
+ * Somebody else may have deleted a row of a list: nothing would ever be accepted with it. It leaves the list, with a word
+ * about it. The other rows keep their edits, and stay selected.
  */
-export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
+export async function drop_deleted_rows(list: RecordGroup, among = list.records): Promise<void> {
   const { screen, connection } = list;
-  const known = list.records.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
-  if (!known.length || (screen.data_origin ?? 'standard') !== 'standard') return;
+  const known = among.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
+  if (!known.length || list.single_record || (screen.data_origin ?? 'standard') !== 'standard') return;
   const ids = known.map(({ id }) => id);
   const stored = await read_stored(list, ids);
   if (stored instanceof Failure) return;
@@ -19,7 +19,9 @@ export async function drop_deleted_rows(list: RecordGroup): Promise<void> {
   const shown = new Set(list.records);
   const gone = known.filter(row => !found.has(row.id) && shown.has(row));
   if (!gone.length) return;
+  const left = screen.selected_records?.filter(row => !gone.includes(row));
   list.removeStored(gone);
+  if (left) screen.set_selected_record?.(left);
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
   // The server speaks of "this record", which people would take for the one that has the list.
   const text = screen.field_instance
