@@ -138,7 +138,9 @@ function exported(call: Call) {
   const view = find_action(call.args.action_id)?.view;
   if (!view) throw not_found('No such action');
   const ids = structured<number[]>(call.args.active_ids, []);
-  const rows = find(call, view.model).filter(row => !ids.length || ids.includes(row.id));
+  // The rows are those of the list, whose own action may have led there.
+  const of_list = { ...call, args: { ...call.args, action_id: call.args.origin_action_id } };
+  const rows = find(of_list, view.model).filter(row => !ids.length || ids.includes(row.id));
   const columns = view.fields.filter(field => field.visible);
   const cell = (value: unknown) =>
     `"${String(value ?? '')

@@ -562,17 +562,53 @@ test('an export covers what is selected and reaches the host; a failed one says 
   expect(new URLSearchParams(request.query).get('active_ids')).toBe(ids);
 });
 
-test('an export of chosen records has them all, whatever page is shown', async () => {
+const exported_numbers = async (list: SpreadsheetScreen) => {
+  const file = (await named(list, 'export').execute()) as Json;
+  const rows: string[] = (await file.data.text()).trim().split('\r\n').slice(1);
+  return rows.map(row => row.split('"')[1]);
+};
+const numbers = ({ data }: SpreadsheetScreen) => data.records.map(record => record.get_value('number'));
+
+test('an export of chosen records has them all, whatever page is shown and whatever became of them', async () => {
   const pages = { pagination_enabled: true, default_page_size: 5 };
-  const list = await open_view<SpreadsheetScreen>(connection, sale_list, [], pages);
+  const search = { current_search: [['priority', '=', 'normal']] };
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list, search as Json, pages);
   const chosen = list.data.records.slice(0, 2);
+  const names = numbers(list).slice(0, 2);
   list.set_selected_record(chosen);
   await list.data.nextPage();
-  const file = (await named(list, 'export').execute()) as Json;
-  const rows = (await file.data.text()).trim().split('\r\n').slice(1);
-  expect(rows.map((row: string) => row.split('"')[1])).toEqual(
-    chosen.map(record => record.get_value('number')),
-  );
+  server.world.db.get('sale', chosen[0]!.id)!.priority = 'urgent';
+  expect(await exported_numbers(list)).toEqual(names);
+});
+
+test.each<[string, (list: SpreadsheetScreen) => unknown]>([
+  [
+    'a tab',
+    list => {
+      list.apply_tab_domain(list.tab_domains.find(({ name }) => name === 'Done'));
+    },
+  ],
+  [
+    'a word',
+    list => {
+      list.search_text = 'S-000';
+    },
+  ],
+  [
+    'the link that led there',
+    async list => {
+      const parties = await open_view(connection, 10);
+      list.action_id = named(parties, 'sales').id!;
+      list.action_params = [['id', 'in', [server.world.db.get('sale', 1)!.party]]];
+    },
+  ],
+])('an export has the rows of the list, also where %s has narrowed it', async (_by, narrow) => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list, [], { pagination_enabled: false });
+  const all = list.data.records.length;
+  await narrow(list);
+  await list.do_search();
+  await until(() => !list.data.loading && list.data.records.length < all);
+  expect(await exported_numbers(list)).toEqual(numbers(list));
 });
 
 test.each(['ana@example.com', 'rita@example.com'])(

@@ -28,16 +28,19 @@ export async function give_to_host(screen: Screen, file: DownloadedFile, filenam
   return environment() === 'web' && downloadFile(await readFile(file), filename);
 }
 
-/** The part of the list that an export takes, where no records are chosen. */
+/** What an export takes where no records are chosen: what the list shows, which also a tab or a word may narrow. */
 export function export_range(screen: Screen): RequestArgs {
   const { limit, offset } = screen.data.get_pagination_status();
-  return {
-    ...screen.search_state,
-    search: screen.current_search,
-    action_params: screen.action_params,
-    ...(limit && { limit, offset }),
-  };
+  return { ...screen.get_search_args(), ...screen.search_state, ...(limit && { limit, offset }) };
 }
+
+/** They may stand on other pages, and an action may have made them what the list no longer searches for. */
+const chosen = ({ search_state }: Screen, records: readonly Record[]): RequestArgs => ({
+  ...search_state,
+  current_search: [],
+  search: [],
+  active_ids: records.map(({ id }) => id),
+});
 
 export async function export_data(
   action: Action,
@@ -45,15 +48,9 @@ export async function export_data(
 ): Promise<DownloadedFile | false> {
   const { screen } = action;
   const args = {
-    ...export_range(screen),
+    ...(records.length ? chosen(screen, records) : export_range(screen)),
     action_id: action.id,
     origin_action_id: screen.action_id || '',
-    // They may stand on other pages.
-    ...(records.length && {
-      active_ids: records.map(({ id }) => id),
-      limit: undefined,
-      offset: undefined,
-    }),
   };
   const request = ask(screen.connection, '/data/export', args, is_download, {
     blob: true,
