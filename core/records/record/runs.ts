@@ -126,6 +126,8 @@ export const one_run = <Result>(
   saves: Saves = false,
 ): Promise<Result> => join(session_of(screen), what, records, work, saves);
 
+const a_save = 'save';
+
 /** One save of a record at a time, in the order of the person's acts, whichever screen they come from. */
 export const in_turn = <Result>(
   record: Record,
@@ -133,7 +135,7 @@ export const in_turn = <Result>(
 ): Promise<Result> =>
   join(
     record.screen.connection,
-    'save',
+    a_save,
     [record],
     takes => save(latest_record(record), takes),
     'after the former',
@@ -141,7 +143,7 @@ export const in_turn = <Result>(
 
 /** Until no save of the record is under way, whatever came of it. */
 export async function saves_ended(record: Record): Promise<void> {
-  await find_run(record.screen.connection, 'save', [record])?.done.catch(() => {});
+  await find_run(record.screen.connection, a_save, [record])?.done.catch(() => {});
 }
 
 /**
@@ -151,7 +153,9 @@ export async function saves_ended(record: Record): Promise<void> {
 export function keep_rows_in_saving(group: RecordGroup, read: readonly Record[]): Record[] {
   if (group.single_record) return [...read];
   const kept = new Map<unknown, Record>();
-  for (const { records, taken } of runs_in(group.screen.records_screen.connection)) {
+  for (const { what, records, taken } of runs_in(group.screen.records_screen.connection)) {
+    // Without screens of a session, other work is there as well.
+    if (what !== a_save) continue;
     const [record] = latest_records(records);
     if (group.records.includes(record) && !(taken && has_more(taken[0], record))) kept.set(record.id, record);
   }
