@@ -5,6 +5,7 @@ import { seed_blank_record } from '../../records/group/loading';
 import { fill_new_record } from '../../records/record/defaults';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
+import type { RecordGroupHost } from '../../records/record-group-host';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { watch_waits } from '../../records/workflow/waits';
 import { in_background } from '../../session/background';
@@ -200,6 +201,14 @@ export async function reload_parent({ parent }: Screen): Promise<void> {
   await parent.reload_field_childs();
 }
 
+/** A search gives up what is ticked at once, but nobody has asked for this one. */
+function read_beside(screen: Screen) {
+  const list: RecordGroupHost = screen;
+  const ticked = list.selected_records;
+  in_background(screen.reload_data());
+  if (ticked?.length) list.set_selected_record?.([...ticked]);
+}
+
 /**
  * A record was saved here. What else is in sight and shows its model reads again: the list under a dialog, the other
  * tiles of a dashboard. People enter again what they don't find there.
@@ -209,8 +218,7 @@ export function reload_beside(screen: Screen): void {
     const shown = around.tiles ? [...around.tiles.screens.values()] : [around];
     // What nobody has searched yet stays empty.
     for (const other of shown)
-      if (other !== inner && other.model === screen.model && other.running_search)
-        in_background(other.reload_data());
+      if (other !== inner && other.model === screen.model && other.running_search) read_beside(other);
   }
 }
 

@@ -3,6 +3,7 @@ import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { Filters, SentFilter } from '../../screens/filters';
 import type { Screen } from '../../screens/screen/screen';
+import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import {
   connection,
   hold_answer,
@@ -246,10 +247,13 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
 test('a form tile that shows a stored record stays on it, and the list beside it shows the change', async () => {
   const { id } = server.world.db.all('task').find(({ company, state }) => company === 1 && state === 'open')!;
   const { list, record, type, save } = await open_task_form(id);
+  (list as SpreadsheetScreen).set_selected_record(list.data.records.slice(0, 2));
   type('Changed');
   await save();
   expect([record().id, record().get_value('title')]).toEqual([id, 'Changed']);
   await until(() => list.get_record_by_id(id)?.get_value('title') === 'Changed', 'the list beside');
+  // What is ticked there stays so.
+  expect(list.selected_records).toEqual(list.data.records.slice(0, 2));
 });
 
 test('an event that is made in the calendar of a board is in the list beside it', async () => {
