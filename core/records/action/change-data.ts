@@ -148,6 +148,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
     group.removeStored(gone.filter(record => screen.group_of(record) === group));
   }
   in_background(screen.data.refill());
+  screen.reload_beside();
   if (list_around(screen)?.note_deleted(screen, records)) return answer;
   // A form would go on offering what is gone, and refuse to save it.
   const shown = screen.active_record;

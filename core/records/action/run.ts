@@ -147,4 +147,5 @@ export function reload_around(screen: Screen, { childs = true } = {}) {
   if (is_session_over(screen)) return;
   if (childs) in_background(screen.reload_field_childs());
   reload_list_around(screen);
+  screen.reload_beside();
 }

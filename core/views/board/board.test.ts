@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Field } from '../../fields/field/field';
+import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { Filters, SentFilter } from '../../screens/filters';
 import type { Screen } from '../../screens/screen/screen';
@@ -254,6 +255,22 @@ test('a form tile that shows a stored record stays on it, and the list beside it
   await until(() => list.get_record_by_id(id)?.get_value('title') === 'Changed', 'the list beside');
   // What is ticked there stays so.
   expect(list.selected_records).toEqual(list.data.records.slice(0, 2));
+});
+
+test.each<[string, string | undefined, (list: Screen, task: Record) => unknown]>([
+  ['finished', 'done', (list, task) => list.actions.find(({ name }) => name === 'finish')!.execute([task])],
+  ['deleted', undefined, (list, task) => (list.delete_action as Action).executeDeleteRecord([task])],
+])('what is %s in one tile is so in the others', async (_what, state, change) => {
+  const widget_view = { id: 40, model: 'task', title: 'Tasks', type: 'list' };
+  const board = await open_board([
+    { id: 1, type: 'view', widget_view },
+    { id: 2, type: 'view', widget_view },
+  ]);
+  const [list, other] = board.view_widgets.map(({ screen }) => screen) as [Screen, Screen];
+  await until(() => list.delete_action && other.data.records.length);
+  const task = list.data.records.find(row => row.get_value('state') === 'open')!;
+  await change(list, task);
+  await until(() => other.get_record_by_id(task.id)?.get_value('state') === state);
 });
 
 test('an event that is made in the calendar of a board is in the list beside it', async () => {
