@@ -154,8 +154,8 @@ journey('whoever has many records checked sees how far it is', async ({ page, se
   faults.add({ path: '/data/save', delay: 200 });
   await button(page, 'Mark as checked').click();
   for (const far of [/Saving: [1-3]\d of 60/, /Saving: [45]\d of 60/]) await page.getByText(far).waitFor();
-  await expect.poll(() => db.all('movement').every(({ checked }) => checked)).toBe(true);
   await page.getByText(/^Saving/).waitFor({ state: 'detached' });
+  await expect.poll(() => db.all('movement').every(({ checked }) => checked)).toBe(true);
 });
 
 journey('a person turns the pages of a long list', async ({ page, server }) => {

@@ -99,12 +99,17 @@ async function delete_on_server(screen: Screen, ids: readonly RecordId[]): Promi
   return refusal;
 }
 
-function tell_kept(screen: Screen, answer: Failure, are_all_there: boolean): false {
+function tell_kept(
+  screen: Screen,
+  records: readonly Record[],
+  answer: Failure,
+  are_all_there: boolean,
+): false {
   if (is_session_over(screen)) return false;
   if (answer instanceof Unsent) tell_failure(screen, 'offline');
   else if (is_lost(answer)) tell_failure(screen, are_all_there ? 'undeleted' : 'unreachable');
   // Some may be gone already, by a colleague or by a deletion whose answer was lost.
-  else in_background(drop_deleted_rows(screen.data));
+  else in_background(drop_deleted_rows(screen.data, records));
   return false;
 }
 
@@ -137,7 +142,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
     answer = await delete_on_server(screen, ids);
     if (answer instanceof Failure) {
       const left = await count_stored(screen, ids);
-      if (left !== 0) return tell_kept(screen, answer, left === ids.length);
+      if (left !== 0) return tell_kept(screen, records, answer, left === ids.length);
       answer = { result: null };
     }
   }

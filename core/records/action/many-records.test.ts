@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { Values } from '../../../devserver/http';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { messages } from '../record/testing';
@@ -88,14 +89,24 @@ test('after a failure half way only what was not saved is sent again, and the ac
   expect([new Set(saved).size, marked.map(each => [...each].sort((a, b) => a - b))]).toEqual([420, [ids]]);
 });
 
-test('what a colleague has deleted leaves the selection: the others get the action by the next press', async () => {
-  const { mark, ids } = await choose(30);
-  const { db } = server.world;
-  const [first, gone, ...others] = ids;
-  const { reference } = db.get('movement', gone!)!;
-  db.remove('movement', gone!);
-  expect(await mark.execute()).toBe(false);
-  await until(() => messages().some(message => message.includes(reference)), 'its name');
-  expect(await mark.execute()).toBeTruthy();
-  expect([first!, ...others].every(id => db.get('movement', id)!.checked)).toBe(true);
-});
+test.each([
+  ['one model', movements, 'check', 'movement', (row: Values) => row.checked],
+  ['several', 43, 'put_off', 'sale', (row: Values) => row.date !== '2026-03-10'],
+])(
+  'what a colleague has deleted from a list of %s leaves the selection: the next press is for the others',
+  async (_models, view, name, model, is_done) => {
+    const { db } = server.world;
+    for (const row of db.all(model)) Object.assign(row, { checked: false, date: '2026-03-10' });
+    const list = await open_view<SpreadsheetScreen>(connection, view);
+    const chosen = list.data.records.filter(row => (row.get_value('model') ?? model) === model).slice(0, 9);
+    list.set_selected_record(chosen);
+    const action = list.actions.find(each => each.name === name) as Action;
+    const [gone, ...others] = chosen.map(row => Number(row.get_value('real_id') ?? row.id));
+    db.remove(model, gone!);
+    expect(await action.execute()).toBe(false);
+    const deleted = String(chosen[0]!.get_value('rec_name'));
+    await until(() => messages().some(message => message.includes(deleted)), 'its name');
+    expect(await action.execute()).toBeTruthy();
+    expect(others.every(id => is_done(db.get(model, id)!))).toBe(true);
+  },
+);

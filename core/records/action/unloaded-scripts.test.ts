@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { with_server } from '../../screens/testing';
-import { a_draft, active, messages, open_sale, stored } from '../record/testing';
+import { connection, with_server } from '../../screens/testing';
+import { a_draft, active, open_sale, stored } from '../record/testing';
 import { Action } from './action';
 
 /** A browser reads the engine of scripts over the network, when the first one is needed. */
@@ -31,8 +31,10 @@ test('an action is not done without its scripts, and works once they can be load
       network.load = load;
       expect(await press('valid')).toEqual([false, false]);
     }
-    expect(messages()).toHaveLength(2);
+    expect(connection.notifications.snack_queue.map(({ count }) => count)).toEqual([2]);
     network.load = undefined;
+    // The engine itself may take as long as it needs.
+    clock.mockRestore();
     expect(await press('not valid')).toEqual([false, false]);
     expect(await press('valid')).toEqual([true, true]);
   } finally {

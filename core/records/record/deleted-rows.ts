@@ -1,8 +1,25 @@
 import { Failure } from '../../session/failures';
+import { few_at_once } from '../../session/few-at-once';
 import { translated } from '../../session/translated';
 import { read_stored } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import { known_to_server } from '../record-ids';
+import type { Record } from './record';
+import { read_row } from './reload';
+
+async function missing_on_server(list: RecordGroup, rows: readonly Record[]): Promise<readonly Record[]> {
+  const { data_origin = 'standard' } = list.screen;
+  if (data_origin === 'model_mixin') {
+    // Each by its own model: one id may stand for several.
+    const read = await few_at_once(rows, row => read_row(row, { server_only: true }));
+    return rows.filter((_, place) => read[place] === undefined);
+  }
+  const ids = rows.map(({ id }) => id);
+  const stored = data_origin === 'standard' && (await read_stored(list, ids));
+  if (!stored || stored instanceof Failure) return [];
+  const found = new Set(stored.map(({ id }) => id));
+  return rows.filter(({ id }) => !found.has(id));
+}
 
 /**
  * Somebody else may have deleted a row of a list: nothing would ever be accepted with it. It leaves the list, with a word
@@ -11,13 +28,10 @@ import { known_to_server } from '../record-ids';
 export async function drop_deleted_rows(list: RecordGroup, among = list.records): Promise<void> {
   const { screen, connection } = list;
   const known = among.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
-  if (!known.length || list.single_record || (screen.data_origin ?? 'standard') !== 'standard') return;
-  const ids = known.map(({ id }) => id);
-  const stored = await read_stored(list, ids);
-  if (stored instanceof Failure) return;
-  const found = new Set(stored.map(({ id }) => id));
+  if (!known.length || list.single_record) return;
+  const missing = await missing_on_server(list, known);
   const shown = new Set(list.records);
-  const gone = known.filter(row => !found.has(row.id) && shown.has(row));
+  const gone = missing.filter(row => shown.has(row));
   if (!gone.length) return;
   const left = screen.selected_records?.filter(row => !gone.includes(row));
   list.removeStored(gone);
