@@ -91,15 +91,20 @@ test('after a failure half way only what was not saved is sent again, and the ac
 
 test.each([
   ['one model', movements, 'check', 'movement', (row: Values) => row.checked],
+  ['which another page is shown', movements, 'check', 'movement', (row: Values) => row.checked],
   ['several', 43, 'put_off', 'sale', (row: Values) => row.date !== '2026-03-10'],
 ])(
   'what a colleague has deleted from a list of %s leaves the selection: the next press is for the others',
-  async (_models, view, name, model, is_done) => {
+  async (of, view, name, model, is_done) => {
     const { db } = server.world;
     for (const row of db.all(model)) Object.assign(row, { checked: false, date: '2026-03-10' });
-    const list = await open_view<SpreadsheetScreen>(connection, view);
+    const list = await open_view<SpreadsheetScreen>(connection, view, [], {
+      pagination_enabled: true,
+      default_page_size: 50,
+    });
     const chosen = list.data.records.filter(row => (row.get_value('model') ?? model) === model).slice(0, 9);
     list.set_selected_record(chosen);
+    if (of.includes('page')) await list.data.nextPage();
     const action = list.actions.find(each => each.name === name) as Action;
     const [gone, ...others] = chosen.map(row => Number(row.get_value('real_id') ?? row.id));
     db.remove(model, gone!);

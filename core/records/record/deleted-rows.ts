@@ -30,8 +30,9 @@ export async function drop_deleted_rows(list: RecordGroup, among = list.records)
   const known = among.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
   if (!known.length || list.single_record) return;
   const missing = await missing_on_server(list, known);
-  const shown = new Set(list.records);
-  const gone = missing.filter(row => shown.has(row));
+  // What is selected may stand on another page.
+  const present = new Set([...list.records, ...(screen.selected_records ?? [])]);
+  const gone = missing.filter(row => present.has(row));
   if (!gone.length) return;
   const left = screen.selected_records?.filter(row => !gone.includes(row));
   list.removeStored(gone);
