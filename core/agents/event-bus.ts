@@ -5,7 +5,7 @@ import { ask, is_done } from '../session/reading';
 import { is_session_over } from '../session/session-owner';
 import { write } from '../session/writing';
 import { type Clock, real_clock } from './clock';
-import { Polling } from './polling';
+import { news_patience, Polling } from './polling';
 import { is_events, is_gone, read_entries } from './reading';
 import type { SessionEvent } from './types';
 
@@ -112,7 +112,7 @@ export class AgentEventBus {
     const since = this.last_event_timestamp;
     const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/events`;
     const args = since ? { since } : {};
-    const answer = await ask(connection, path, args, is_events, { abort: request });
+    const answer = await ask(connection, path, args, is_events, { abort: request, patience: news_patience });
     if (!this.is_connected) return;
     const failed = answer instanceof Failure;
     this.set_status(failed ? 'error' : 'connected');

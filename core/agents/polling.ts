@@ -1,7 +1,7 @@
 import type { Clock } from './clock';
 
-/** How long an answer may take before the question is asked anew: people wait for news. */
-const patience = 30_000;
+/** How long a server may take to answer before the question is asked anew: people wait for news. */
+export const news_patience = 30_000;
 
 const page = () => (typeof document === 'undefined' ? undefined : document);
 
@@ -61,19 +61,9 @@ export class Polling {
 
   private poll(): Promise<void> {
     if (this.closed) return Promise.resolve();
-    this.under_way ??= this.ask_once().finally(() => {
+    this.under_way ??= this.ask((this.request = new AbortController())).finally(() => {
       this.under_way = undefined;
     });
     return this.under_way;
-  }
-  private async ask_once() {
-    const request = new AbortController();
-    this.request = request;
-    const limit = this.clock.setTimer(() => request.abort(), patience);
-    try {
-      await this.ask(request);
-    } finally {
-      this.clock.clearTimer(limit);
-    }
   }
 }

@@ -4,7 +4,7 @@ import { Failure } from '../../session/failures';
 import { ask } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { type Clock, real_clock } from '../clock';
-import { Polling } from '../polling';
+import { news_patience, Polling } from '../polling';
 import { is_messages, type RoomMessages, read_entries } from '../reading';
 import type { ConversationEntry } from '../types';
 
@@ -65,7 +65,10 @@ export class ChatEventBus {
     if (is_session_over(this.manager)) return this.disconnect();
     const since = this.last_since;
     const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;
-    const answer = await ask(connection, path, since ? { since } : {}, is_messages, { abort: request });
+    const answer = await ask(connection, path, since ? { since } : {}, is_messages, {
+      abort: request,
+      patience: news_patience,
+    });
     if (!this.is_connected) return;
     runInAction(() => {
       const failure = answer instanceof Failure ? answer : undefined;

@@ -14,14 +14,14 @@ afterEach(() => {
 
 const headers = { 'content-type': 'application/json' };
 
-/** An answer that brings one more piece after each of the pauses, and never ends where a pause is infinite. */
-function arriving(type: string, ...pauses: number[]): Response {
+/** An answer that brings its next piece every 50 seconds, and goes dead after the last one if it isn't `whole`. */
+function arriving(type: string, pieces: string[], whole = true): Response {
   const body = new ReadableStream<Uint8Array>({
     async pull(controller) {
-      const pause = pauses.shift();
-      if (pause === undefined) return controller.close();
-      await new Promise(resolve => pause < Number.POSITIVE_INFINITY && setTimeout(resolve, pause));
-      controller.enqueue(new TextEncoder().encode('{'));
+      const piece = pieces.shift();
+      if (piece === undefined) return whole ? controller.close() : new Promise(() => {});
+      if (whole) await new Promise(resolve => setTimeout(resolve, 50_000));
+      controller.enqueue(new TextEncoder().encode(piece));
     },
   });
   return new Response(body, { headers: { ...headers, 'content-type': type } });
@@ -35,7 +35,7 @@ test.each([
   ['DELETE', 'without an answer'],
   ['DELETE', 'half way through it'],
 ])('a %s on a line that goes dead %s ends as lost after a minute', async (method, when) => {
-  const half = () => arriving('application/json', 0, Number.POSITIVE_INFINITY);
+  const half = () => arriving('application/json', ['{'], false);
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () =>
     when === 'without an answer' ? new Promise<never>(() => {}) : half(),
   );
@@ -53,9 +53,18 @@ test.each([
   expect(abort.signal.aborted).toBe(false);
 });
 
-test('a large file may take long, as long as something of it arrives', async () => {
-  vi.spyOn(globalThis, 'fetch').mockResolvedValue(arriving('application/pdf', 50_000, 50_000, 50_000));
-  const file = connection.dispatch('GET', '/x', {}, false, false, true) as Promise<{ data: Blob }>;
-  await vi.advanceTimersByTimeAsync(151_000);
-  expect((await file).data.size).toBe(3);
-});
+test.each([
+  ['a file', 'GET', 'application/pdf', true],
+  ['a long list', 'GET', 'application/json', false],
+  ['what an action has found', 'POST', 'application/json', false],
+])(
+  '%s may take long on a slow line, as long as something of it arrives',
+  async (_what, method, type, blob) => {
+    const pieces = ['[1', ',', '2]'];
+    vi.spyOn(globalThis, 'fetch').mockResolvedValue(arriving(type, pieces));
+    const answer = connection.dispatch(method, '/x', {}, false, false, blob);
+    await vi.advanceTimersByTimeAsync(151_000);
+    const got = (await answer) as { data: Blob };
+    expect(blob ? await got.data.text() : JSON.stringify(got)).toBe('[1,2]');
+  },
+);

@@ -4,8 +4,10 @@ import { Unreachable } from '../answers';
 const usual_silence = 60_000;
 /** Reports, builds and runs of agents may take minutes until they are answered, and people see that they run. */
 export const long_patience = 600_000;
-/** Of a slow line that takes a large body. */
-const bytes_per_ms = 10;
+/** Of a line that is slow, but lives. */
+const bytes_per_ms = 4;
+/** What a phone holds of a request that seems to have left it. */
+const most_buffered = 1_000_000;
 
 interface Limits {
   silence?: number;
@@ -18,6 +20,15 @@ interface Limits {
 
 /** A controller, or options that hold its signal. */
 type Abort = { readonly signal?: AbortSignal | null } | false | null;
+
+/** What a request goes by, and tells of its line. */
+export interface Line {
+  signal: AbortSignal;
+  /** Something of the answer has arrived. */
+  lives(): void;
+  /** Something of a large body is on its way. */
+  takes(): void;
+}
 
 /** Ends with the given one, which goes on when this one ends. */
 export function following(abort?: Abort): AbortController {
@@ -33,7 +44,7 @@ export function following(abort?: Abort): AbortController {
  * anew with each sign of life.
  */
 export async function patiently<T>(
-  request: (signal: AbortSignal, lives: () => void) => Promise<T>,
+  request: (line: Line) => Promise<T>,
   { silence = usual_silence, patience = silence, body = '', abort }: Limits = {},
 ): Promise<T> {
   const own = following(abort);
@@ -47,17 +58,15 @@ export async function patiently<T>(
           own.abort();
         }, time);
       };
-      wait(patience + body.length / bytes_per_ms);
-      request(own.signal, () => wait(silence)).then(resolve, reject);
+      const wait_for_answer = (bytes: number) => wait(patience + bytes / bytes_per_ms);
+      wait_for_answer(body.length);
+      request({
+        signal: own.signal,
+        lives: () => wait(silence),
+        takes: () => wait_for_answer(Math.min(body.length, most_buffered)),
+      }).then(resolve, reject);
     });
   } finally {
     clearTimeout(timer);
   }
-}
-
-/** Waits until all of the answer is there: large ones may take long, as long as something arrives. */
-export async function arrived(answer: Response, lives: () => void): Promise<Response> {
-  const reader = answer.clone().body?.getReader();
-  while (reader && !(await reader.read()).done) lives();
-  return answer;
 }

@@ -10,7 +10,8 @@ import { translated } from '../translated';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
-import { arrived, following, patiently } from './patience';
+import { following, type Line, patiently } from './patience';
+import { transfer } from './transfer';
 
 export interface DispatchOptions {
   /** GET: ask again, and keep the new answer. */
@@ -192,9 +193,15 @@ function showError(connection: Connection, message: string) {
 }
 
 /** Whatever answers, a server or a gateway: the device has a connection. */
-async function reach(connection: Connection, address: string, init: RequestInit): Promise<Response> {
-  const answer = await fetch(address, { ...init, mode: 'cors' }).catch(error => {
-    throw init.signal?.aborted ? error : new Unreachable(error.message);
+async function reach(
+  connection: Connection,
+  address: string,
+  init: RequestInit,
+  line: Line,
+  blob = false,
+): Promise<Response> {
+  const answer = await transfer(address, init, line, blob).catch(error => {
+    throw line.signal.aborted ? error : new Unreachable(error.message);
   });
   if (connection.offline_mode && !connection.server_search.is_away) connection.setOfflineMode(false);
   return answer;
@@ -308,9 +315,8 @@ export function fetchGet(
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
 ): Promise<ReadAnswer> {
-  const read = async (signal: AbortSignal, lives: () => void): Promise<ReadAnswer> => {
-    const answer = await reach(connection, address, { method: 'GET', headers, signal });
-    lives();
+  const read = async (line: Line): Promise<ReadAnswer> => {
+    const answer = await reach(connection, address, { method: 'GET', headers }, line, blob);
     const { ok, status } = answer;
     if (status === 401) refused(connection, headers);
     if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
@@ -328,9 +334,8 @@ export function fetchGet(
       const refusal = ok ? words_of(await read_refusal(answer)) : '';
       return { ok: false, status, result: false, refusal };
     }
-    const read_all = async () => read_body(blob ? await arrived(answer, lives) : answer, blob);
-    const result = await read_all().catch(error => {
-      throw signal.aborted ? error : new Unreachable(error.message);
+    const result = await read_body(answer, blob).catch(error => {
+      throw new Unreachable(error.message);
     });
     return { ok, status, result };
   };
@@ -360,12 +365,11 @@ export async function write(
 ): Promise<unknown> {
   const body = JSON.stringify(args);
   const was_offline = connection.offline_mode;
-  const send = async (signal: AbortSignal, lives: () => void) => {
-    const answer = await reach(connection, address, { method, headers, body, signal });
-    lives();
+  const send = async (line: Line) => {
+    const answer = await reach(connection, address, { method, headers, body }, line);
     if (raw_response && !(opts.fits && is_unanswered(answer.status))) {
       if (answer.status === 401) refused(connection, headers);
-      return arrived(answer, lives);
+      return answer;
     }
     return read_written(connection, method, answer, headers, opts);
   };
@@ -425,14 +429,13 @@ export async function remove(
     return opts.fits ? new Failure('refused', message) : false;
   };
   const was_offline = connection.offline_mode;
-  const send = async (signal: AbortSignal, lives: () => void) => {
+  const send = async (line: Line) => {
     const full_address = args ? address + connection.createQuery(args) : address;
-    const answer = await reach(connection, full_address, { method: 'DELETE', headers, signal });
-    lives();
+    const answer = await reach(connection, full_address, { method: 'DELETE', headers }, line);
     const { status } = answer;
     const has_ended = status === 401 && refused(connection, headers);
     if (status === 204 && !(raw_response && opts.fits)) return { success: true };
-    if (raw_response && !(opts.fits && is_unanswered(status))) return arrived(answer, lives);
+    if (raw_response && !(opts.fits && is_unanswered(status))) return answer;
     if (is_unanswered(status)) return lost(opts);
     if (has_ended) return opts.fits ? new Failure('ended') : false;
     if (status === 404) return fail('Resource not found');

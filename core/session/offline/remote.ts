@@ -1,11 +1,14 @@
 import { uptime } from '../../expr/clock';
-import { arrived, patiently } from '../connection/patience';
+import { Unreachable } from '../answers';
+import { patiently } from '../connection/patience';
+import { transfer } from '../connection/transfer';
 import type { Documents, DocumentsClass } from './documents';
 
 /** Milliseconds between two equal questions for news. */
 const shortest_pause = 1000;
 /** Servers hold a question for news as long as a minute. */
 const news_silence = 90_000;
+const no_news = () => new Response('{"results":[]}');
 
 /**
  * Who follows a database asks for changes, and again as soon as there is an answer. One that comes at once with nothing
@@ -33,13 +36,17 @@ export function open_remote(
   headers: { [name: string]: string },
   db_name: string,
 ): Documents {
-  const request = unhurried((address, options) => {
-    const send = async (signal: AbortSignal, lives: () => void) => {
-      const answer = await fetch(address, { ...options, signal });
-      lives();
-      return arrived(answer, lives);
-    };
-    return patiently(send, { silence: news_silence, abort: options });
+  const request = unhurried(async (input, options = {}) => {
+    const address = String(input);
+    const body = options.body ? String(options.body) : undefined;
+    const limits = { silence: news_silence, body, abort: options };
+    try {
+      return await patiently(line => transfer(address, options, line), limits);
+    } catch (error) {
+      // The signs of life that its server sends meanwhile may be held back by a gateway.
+      if (error instanceof Unreachable && address.includes('feed=longpoll')) return no_news();
+      throw error;
+    }
   });
   const remote = new Database(url, {
     // The server makes its databases itself.

@@ -1,0 +1,56 @@
+import type { Line } from './patience';
+
+/** Sends a request, and tells of its line. The answer counts once all of it is there. */
+export const transfer = (address: string, init: RequestInit, line: Line, blob = false): Promise<Response> =>
+  typeof XMLHttpRequest === 'function' ? by_app(address, init, line, blob) : by_node(address, init, line);
+
+async function by_node(address: string, init: RequestInit, { signal, lives }: Line): Promise<Response> {
+  const answer = await fetch(address, { ...init, signal });
+  lives();
+  const reader = answer.clone().body?.getReader();
+  while (reader && !(await reader.read()).done) lives();
+  return answer;
+}
+
+/**
+ * Browsers and phones tell only by this older way how much of a request has left them. And phones read texts and files
+ * by themselves so, where watching a `fetch` would leave that to scripts.
+ */
+async function by_app(
+  address: string,
+  init: RequestInit,
+  { signal, lives, takes }: Line,
+  blob: boolean,
+): Promise<Response> {
+  const request = new XMLHttpRequest();
+  request.open(init.method ?? 'GET', address);
+  request.responseType = blob ? 'blob' : 'text';
+  request.withCredentials = init.credentials === 'include';
+  new Headers(init.headers).forEach((value, name) => {
+    request.setRequestHeader(name, value);
+  });
+  await new Promise<void>((resolve, reject) => {
+    if (init.body) request.upload.onprogress = takes;
+    request.onprogress = lives;
+    request.onload = () => resolve();
+    request.onerror = () => reject(new TypeError('The connection failed'));
+    const give_up = () => {
+      request.abort();
+      reject(new Error('The request was given up'));
+    };
+    if (signal.aborted) return give_up();
+    signal.addEventListener('abort', give_up);
+    request.send(init.body as string);
+  });
+
+  const { status, response, responseURL } = request;
+  const headers = new Headers();
+  for (const line of (request.getAllResponseHeaders() ?? '').split('\r\n')) {
+    const at = line.indexOf(':');
+    if (at > 0) headers.append(line.slice(0, at), line.slice(at + 1).trim());
+  }
+  const place = (url: string) => new URL(url, responseURL).href.split('?')[0];
+  const redirected = !!responseURL && place(responseURL) !== place(address);
+  const answer = new Response(status === 204 ? null : response, { status, headers });
+  return Object.defineProperties(answer, { url: { value: address }, redirected: { value: redirected } });
+}
