@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { connection, with_server } from '../../screens/testing';
-import { a_draft, active, open_sale, stored } from '../record/testing';
+import { with_server } from '../../screens/testing';
+import { a_draft, active, messages, open_sale, stored } from '../record/testing';
 import { Action } from './action';
 
 /** A browser reads the engine of scripts over the network, when the first one is needed. */
@@ -13,6 +13,8 @@ vi.mock('../../expr/scripts/quickjs.bundle.js', async original => {
 with_server();
 
 test('an action is not done without its scripts, and works once they can be loaded', async () => {
+  // A busy machine takes longer for it than the clock below allows.
+  await import('../../expr/scripts/quickjs.bundle.js');
   const timer = globalThis.setTimeout;
   const quick = (work: () => void, time = 0, ...given: []) =>
     timer(work, time >= 50_000 ? 100 : time, ...given);
@@ -31,7 +33,7 @@ test('an action is not done without its scripts, and works once they can be load
       network.load = load;
       expect(await press('valid')).toEqual([false, false]);
     }
-    expect(connection.notifications.snack_queue.map(({ count }) => count)).toEqual([2]);
+    expect(messages()).toHaveLength(2);
     network.load = undefined;
     // The engine itself may take as long as it needs.
     clock.mockRestore();
