@@ -546,6 +546,59 @@ test.each(['ana@example.com', 'rita@example.com'])(
   },
 );
 
+test('an answer shows though its prompt was still on its way when the conversation was opened again', async () => {
+  await manager.submit('now');
+  server.world.faults.add({ path: '*/run', delay: 200, times: 1 });
+  const sent = manager.submit('hello');
+  await until(() => runs() === 2);
+  manager.dispose();
+  const again = await reopen();
+  expect(again.generating).toBe(true);
+  await sent;
+  await idle(again);
+  expect(last(again).content).toContain('Shall I go through them');
+});
+
+test('the end of what was asked on another device is not the end of the newest prompt', async () => {
+  const rita = await signedIn(server.url, 'rita@example.com');
+  const phone = make({}, rita);
+  await phone.submit('now');
+  const tablet = make({ session_uuid: phone.session_uuid }, await signedIn(server.url, 'rita@example.com'));
+  await tablet.start_session();
+  await phone.submit('now, please');
+  server.world.agents.queue = 400;
+  await tablet.submit('hello');
+  await idle(tablet);
+  expect(last(tablet).content).toContain('Shall I go through them');
+});
+
+test('a run that another device has begun after "Stop" ends', async () => {
+  await manager.submit('hang');
+  await until(() => manager.session_metadata?.runtime_status === 'running');
+  server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
+  await manager.cancel_current_run();
+  manager.run.follow('running');
+  manager._on_event({ type: 'status_change', runtime_status: 'idle' });
+  expect(manager.generating).toBe(false);
+});
+
+test('a plan whose approval was lost on the way back is approved once', async () => {
+  const rita = make({}, await signedIn(server.url, 'rita@example.com'));
+  await rita.submit('a plan, please');
+  await until(() => rita.awaiting_human);
+  server.world.agents.queue = 400;
+  server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
+  const approve = () => {
+    const plan = rita.entries.find(entry => entry.content_type === 'hitl_approval')!;
+    return rita.on_entry_click({ ...plan, hitl_action: 'approve' });
+  };
+  expect(await approve()).toMatchObject({ error: 'retry' });
+  await approve();
+  await idle(rita);
+  expect(texts(rita).filter(text => text === 'approved')).toHaveLength(1);
+  expect(last(rita).content).toContain('truck is booked');
+});
+
 test('an answer shows though the request got none, and its run waits for a worker', async () => {
   await manager.submit('now');
   server.world.agents.queue = 400;

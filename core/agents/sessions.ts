@@ -47,18 +47,30 @@ export const tells_of_run = ({ type, role, status, runtime_status }: SessionEven
 
 const is_prompt = ({ type, role, content_type }: SessionEvent) =>
   type === 'user_message' || (!type && role === 'user' && content_type !== 'attachment');
-export const has_prompt_since = (conversation: readonly SessionEvent[], moment?: string | null): boolean =>
-  conversation.some(row => is_prompt(row) && !(row.timestamp && row.timestamp <= (moment ?? '')));
+/** The server may have given the prompt another id. */
+export const shows_prompt = (
+  conversation: readonly SessionEvent[],
+  text?: string | null,
+  since?: string | null,
+): boolean =>
+  conversation.some(
+    row =>
+      is_prompt(row) &&
+      !(row.timestamp && row.timestamp <= (since ?? '')) &&
+      text_of(row.entry ?? row) === text_of({ content: text }),
+  );
 
-const day = 86_400_000;
+/** What has waited for a worker for so long is given up. */
+export const day = 86_400_000;
 
 /**
  * Whether the newest prompt still waits for a worker. Its session can't say that: until then it tells of the run
- * before. What has been silent for a day is no longer waited for.
+ * before. The end of one that was `stopped` before may never be told.
  */
-export function is_queued({ session, conversation }: AgentSessionDetail): boolean {
-  if (Date.now() - time_of(session?.last_activity_at) > day) return false;
+export function is_queued({ session, conversation }: AgentSessionDetail, stopped?: string): boolean {
   const newest = conversation.findLastIndex(is_prompt);
+  const { timestamp = session?.last_activity_at, id, entry } = conversation[newest] ?? {};
+  if (Date.now() - time_of(timestamp) > day || (stopped && stopped === (entry?.id ?? id))) return false;
   const has_begun = newest < 0 || conversation.slice(newest).some(tells_of_run);
   return session?.runtime_status === 'queued' || !has_begun;
 }

@@ -24,8 +24,8 @@ export class AgentRun {
   news = 0;
   /** Nothing tells yet that the run of the newest prompt has begun. */
   is_unheard = false;
-  /** A run was stopped, and the server has not told its end: that must not end the next one. */
-  private stopped = false;
+  /** A run was stopped, and the server has not told its end: that must not end the next one, if that has begun. */
+  private untold: 'end' | 'end of the run before' | undefined;
   /** The prompt that was sent last, until its request is over. It decides how the run goes on. */
   latest: Attempt | undefined;
 
@@ -36,11 +36,16 @@ export class AgentRun {
     own.status = 'sending';
     this.news++;
     this.is_unheard = true;
+    this.untold &&= 'end of the run before';
     this.latest = { own, number: ++own.tries, abort: new AbortController() };
     this.status = 'working';
     return this.latest;
   }
 
+  /** The server has taken the prompt. */
+  @action wait() {
+    if (this.is_unheard) this.status = 'queued';
+  }
   /** Takes over the status that the server tells of the session. */
   @action follow(told?: string, is_queued = false) {
     this.is_unheard = is_queued;
@@ -51,7 +56,7 @@ export class AgentRun {
   /** Whatever the server tells. */
   @action note(event: SessionEvent) {
     if (event.type === 'user_message') this.is_unheard = true;
-    else if (tells_of_run(event) && !this.stopped) {
+    else if (tells_of_run(event) && !this.untold) {
       this.is_unheard = false;
       if (this.status === 'queued') this.status = 'working';
     }
@@ -62,16 +67,17 @@ export class AgentRun {
     const is_working = isWorkingStatus(told);
     const is_end = isEndStatus(told);
     if (is_working) this.follow(told);
-    if (this.stopped && (is_working || is_end)) {
-      this.stopped = false;
-      if (is_end && this.status !== 'idle') return false;
+    if (is_working || is_end) {
+      const { untold } = this;
+      this.untold = undefined;
+      if (is_end && untold === 'end of the run before') return false;
+      if (this.latest) this.latest.end_told = is_end;
     }
-    if (this.latest && (is_working || is_end)) this.latest.end_told = is_end;
     // While a prompt is on its way, its request decides.
     return is_end && !this.in_flight;
   }
   @action stop() {
-    this.stopped = this.status === 'working';
+    this.untold = this.status === 'working' ? 'end' : undefined;
     this.latest?.abort.abort();
     this.status = 'idle';
   }

@@ -14,7 +14,7 @@ import { handleViewLinkAction } from '../view-links';
 import { awaits_worker, take_over } from './binding';
 import { has_server_id } from './events';
 import type { AgentManager } from './manager';
-import { type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
+import { answer_id, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
 import { change_session } from './settings';
 
 export async function on_entry_click(manager: AgentManager, click: ChatEntryClick): Promise<unknown> {
@@ -82,7 +82,8 @@ async function reply(
 ): Promise<unknown> {
   const { id } = click;
   const current = () => manager.entries.find(entry => entry.id === id);
-  const before = current()?.status ?? null;
+  const question = current();
+  const before = question?.status ?? null;
   const reopen = () => {
     if (current()?.status === status) manager.update_entry({ id }, { status: before });
   };
@@ -102,6 +103,7 @@ async function reply(
   let answer: unknown = false;
   try {
     const prompt = { is_answer: true, ...read_prompt(given) };
+    if (prompt.is_answer) prompt.id = answer_id({ ...click, ...question }, prompt.prompt);
     if (prompt.custom_inputs?.exit_plan_and_build) {
       manager.set_selected_plan_mode(false);
       in_background(change_session(manager, { plan_mode: false }));

@@ -1,4 +1,5 @@
-import { runInAction } from 'mobx';
+import { runInAction, when } from 'mobx';
+import { in_background } from '../../session/background';
 import { Failure, plain_answer } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
@@ -7,9 +8,10 @@ import { pause } from '../clock';
 import { is_pending } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session, no_session } from '../reading';
-import { as_followed, has_prompt_since, is_queued, path_of } from '../sessions';
+import { as_followed, day, is_queued, path_of, shows_prompt } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
 import { session_key } from '../unsent/keys';
+import type { OwnMessage } from '../unsent/written';
 import { AgentRun } from './agent-run';
 import type { AgentManager, SessionQuery } from './manager';
 import { chosen_settings, restore_choices, send_later_choices } from './settings';
@@ -167,15 +169,12 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
   const detail = given && 'session' in given ? given : { session: given, conversation: [] };
   const { session } = detail;
   if (session?.uuid) bind(manager, session);
-  const is_accepted = manager.unsent.run === 'accepted';
   const read = as_followed(detail, rows => manager._normalize_reload_entries(rows));
   if (read.length) {
     manager.transcript = read;
     manager.unsent.arrived(read);
-    // The server has these, under whatever id. It may show a prompt only once a worker takes it up.
     for (const own of manager.unsent.messages)
-      if (own.status === 'sent' && (!is_accepted || has_prompt_since(detail.conversation, own.since)))
-        own.drop();
+      if (own.status === 'sent' && !is_awaited(own, detail)) own.drop();
   } else manager.set_welcome_message();
   manager._sync_selected_team();
   manager._sync_selected_plan_mode();
@@ -193,6 +192,11 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
     follow_from(manager, max_timestamp(conversation) ?? session.last_activity_at);
     manager.run.follow(session.runtime_status, awaits_worker(manager, detail));
   });
+  const { run, unsent } = manager;
+  const is_sending = () => unsent.messages.some(({ status }) => status === 'sending');
+  // By a view that was closed.
+  if (!run.in_flight && is_sending())
+    in_background(when(() => !is_sending()).then(() => look_again(manager)));
 }
 /** What shows as open may have been answered on another device. */
 export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
@@ -203,14 +207,16 @@ export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
   });
 }
 
+/**
+ * The server doesn't show it yet: it is on its way, maybe from a view that was closed, or stored only once a worker
+ * takes it up.
+ */
+const is_awaited = ({ status, entries, since, made }: OwnMessage, { conversation }: AgentSessionDetail) =>
+  status !== 'failed' && Date.now() - made < day && !shows_prompt(conversation, entries[0]?.content, since);
+
 /** The run of the newest prompt has not begun, and nobody has stopped it. */
-export function awaits_worker({ unsent }: AgentManager, detail: AgentSessionDetail): boolean {
-  if (unsent.run === 'stopped') return false;
-  return (
-    is_queued(detail) ||
-    (unsent.run === 'accepted' && unsent.messages.some(({ status }) => status === 'sent'))
-  );
-}
+export const awaits_worker = ({ unsent }: AgentManager, detail: AgentSessionDetail): boolean =>
+  is_queued(detail, unsent.stopped) || unsent.messages.some(own => is_awaited(own, detail));
 
 /** Takes over how the session stands in a moment, unless something is heard of it until then. */
 export async function look_again(manager: AgentManager) {

@@ -64,7 +64,9 @@ export function handle_runtime_status(manager: AgentManager, { type, runtime_sta
   if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
   const has_ended = manager.run.hear(runtime_status);
   // That may be the end of the run before.
-  if (has_ended && manager.run.is_unheard) return in_background(look_again(manager));
+  const is_awaited =
+    manager.run.is_unheard || manager.unsent.messages.some(({ status }) => status === 'sent');
+  if (has_ended && is_awaited) return in_background(look_again(manager));
   if (has_ended) end_run(manager);
   if (has_ended || manager.awaiting_human) in_background(manager._refresh_task_session());
 }
@@ -82,6 +84,6 @@ export function end_run(manager: AgentManager) {
   runInAction(() => {
     manager.transcript = at_rest(manager.transcript);
     manager.run.status = 'idle';
-    manager.unsent.run = undefined;
+    manager.unsent.end();
   });
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../session/answers';
+import { time_of } from '../clock';
 import { client_id } from '../entries';
 import type { ChatAttachment, ConversationEntry } from '../types';
 import { OwnMessage } from '../unsent/written';
@@ -12,7 +13,7 @@ export interface RunPrompt {
   model?: string | null;
   attachment_ids?: number[];
   attachments?: ChatAttachment[];
-  /** One that is sent once more keeps its id. */
+  /** One that is sent once more has the same. */
   id?: string;
   /** It answers a question of the agent: when it fails, the question is open again and the prompt goes. */
   is_answer?: boolean;
@@ -32,9 +33,20 @@ const own_prefix = 'umsg';
 /** Ids that clients give come back unchanged; a server may give others. */
 export const is_client_prompt = ({ id }: ConversationEntry): boolean => !!id?.startsWith(`${own_prefix}_`);
 
+/**
+ * The same answer to the same question has the same id, from whatever device and however often it is given: the server
+ * stores it once.
+ */
+export function answer_id({ id, content, timestamp }: ConversationEntry, answer?: string): string {
+  let hash = 0;
+  for (const letter of JSON.stringify([id, content, answer]))
+    hash = (Math.imul(hash, 31) + letter.charCodeAt(0)) >>> 0;
+  return `${own_prefix}_${time_of(timestamp) || 0}_${hash.toString(36)}`;
+}
+
 /** A prompt shows as its text and its files. */
 export function own_prompt(prompt: RunPrompt, since?: string | null): OwnMessage<RunPrompt> {
-  const id = client_id(own_prefix);
+  const { id = client_id(own_prefix) } = prompt;
   const text = { id, role: 'user', content: prompt.prompt ?? '', content_type: 'md' };
   const files = (prompt.attachments ?? []).map(({ id: file, name, type }) => ({
     id: `${id}_${file}`,

@@ -12,7 +12,7 @@ import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
 import type { OwnMessage } from '../unsent/written';
 import { type Attempt, settle } from './agent-run';
-import { keep_following, look_again, session_for_run, take_over } from './binding';
+import { awaits_worker, keep_following, look_again, session_for_run, take_over } from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
 import { own_prompt, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
@@ -48,7 +48,6 @@ export async function get_agent_response(
     keep_following(manager);
     // It keeps its place among what the agent does meanwhile.
     for (const entry of own.entries) manager.add_entry_object(entry);
-    manager.unsent.run = undefined;
     return manager.run.begin(own);
   });
   const { signal } = attempt.abort;
@@ -153,10 +152,7 @@ async function finish(manager: AgentManager, attempt: Attempt, answer: unknown) 
     !(await has_ended(manager, attempt));
   if (!is_latest()) return;
   manager.run.latest = undefined;
-  if (goes_on) {
-    manager.unsent.run = 'accepted';
-    return;
-  }
+  if (goes_on) return manager.run.wait();
   end_run(manager);
   // A refusal may mean that the session was deleted.
   if (!attempt.is_lost) in_background(manager._refresh_task_session());
@@ -171,7 +167,11 @@ async function has_ended(manager: AgentManager, attempt: Attempt): Promise<boole
   if (!uuid || (!attempt.end_told && attempt.number === 1)) return false;
   const detail = await manager._get_session_detail(uuid);
   if (!detail) in_background(look_again(manager));
-  if (!detail || is_under_way(detail)) return false;
+  if (!detail) return false;
+  const told = detail.session?.runtime_status;
+  const is_queued = awaits_worker(manager, detail);
+  manager.run.follow(told, is_queued);
+  if (is_queued || isWorkingStatus(told)) return false;
   // What a poll still brings of the run must not begin it again.
   await manager.event_bus?.flush();
   return true;
@@ -193,7 +193,7 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
   if (manager.session_uuid !== uuid || (run.latest && run.latest !== unheard)) return;
   run.stop();
-  manager.unsent.run = 'stopped';
+  manager.unsent.end(manager.entries.findLast(({ role }) => role === 'user')?.id);
   // An agent may need a moment to stop, or go on in spite of it: then it is followed again.
   if (unheard || isWorkingStatus(manager.session_metadata?.runtime_status))
     in_background(look_again(manager));

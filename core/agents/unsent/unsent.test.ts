@@ -134,6 +134,26 @@ test('the same words are another prompt; one that had arrived is neither offered
   expect(posts(/run$/)).toBe(3);
 });
 
+test('a prompt that waits for a worker is followed by the app that was started anew', async () => {
+  const device = new MemoryStore();
+  const rita = await signedIn(server.url, 'rita@example.com', device);
+  const agent = await agent_of(rita);
+  await agent.submit('now');
+  server.world.agents.queue = 400;
+  await agent.submit('hello');
+  await stored(rita);
+  end_app(rita);
+  agent.dispose();
+  device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
+  const later = await signedIn(server.url, 'rita@example.com', device);
+  await unsent_of(later).loaded;
+  const again = await agent_of(later, agent.session_uuid);
+  expect([texts(again).at(-1), again.generating]).toEqual(['hello', true]);
+  await until(() => !again.loading);
+  expect(texts(again).at(-1)).toContain('Shall I go through them');
+  expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
+});
+
 test('"Stop" on a bad line leaves the prompt, also for whoever comes back', async () => {
   const agent = await agent_of(connection);
   await agent.submit('now');

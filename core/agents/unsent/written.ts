@@ -84,6 +84,8 @@ export class OwnMessage<Body extends object = object> {
     entries: readonly ConversationEntry[],
     /** What had been read of the conversation when it was written: it can only be found after that. */
     readonly since?: string | null,
+    /** When, by the device's clock. */
+    readonly made = Date.now(),
   ) {
     this.entries = entries;
   }
@@ -108,7 +110,7 @@ export interface KeptWritten {
   files?: { key: string; name: string; type: string; id?: number }[];
   choices?: Choices;
   cards?: { readonly [entry: string]: CardDraft };
-  messages?: Pick<OwnMessage, 'id' | 'status' | 'body' | 'entries' | 'since'>[];
+  messages?: Pick<OwnMessage, 'id' | 'status' | 'body' | 'entries' | 'since' | 'made'>[];
 }
 
 /** What a person has written in one conversation, and the server doesn't show yet. */
@@ -122,8 +124,8 @@ export class Written {
   @observableRef accessor cards: { readonly [entry: string]: CardDraft } = {};
   /** In the order in which they were written. */
   @observableRef accessor messages: readonly OwnMessage[] = [];
-  /** Of an agent's conversation: what became of the newest prompt, until its run ends. */
-  run: 'accepted' | 'stopped' | undefined;
+  /** The prompt whose run was stopped last. */
+  @observable accessor stopped: string | undefined;
 
   get is_empty(): boolean {
     const { text, files, cards, messages } = this;
@@ -141,6 +143,11 @@ export class Written {
     message.drop();
     message.place = this;
     this.messages = [...this.messages, message];
+  }
+  /** The run of the newest prompt is over: what was sent is no longer waited for. */
+  @action end(stopped = this.stopped) {
+    this.stopped = stopped;
+    for (const message of this.messages) if (message.status === 'sent') message.drop();
   }
   failed(id?: string): OwnMessage | undefined {
     return this.messages.find(message => message.id === id && message.status === 'failed');
@@ -199,8 +206,7 @@ export class Written {
   }
 
   get kept(): KeptWritten | undefined {
-    const { text, mentions, files, choices, cards } = this;
-    const messages = this.messages.filter(({ status }) => status !== 'sent');
+    const { text, mentions, files, choices, cards, messages } = this;
     const has_cards = Object.keys(cards).length > 0;
     if (!text && !files.length && !choices && !has_cards && !messages.length) return undefined;
     return {
@@ -210,17 +216,18 @@ export class Written {
       ...(choices && { choices }),
       ...(has_cards && { cards }),
       ...(messages.length && {
-        messages: messages.map(({ id, status, body, entries, since }) => ({
+        messages: messages.map(({ id, status, body, entries, since, made }) => ({
           id,
           status,
           body,
           entries,
           since,
+          made,
         })),
       }),
     };
   }
-  /** `begun`: rooms take up by themselves what was on its way; an agent is asked only by the user. */
+  /** `goes_on`: rooms take up by themselves what was on its way; an agent is asked only by the user. */
   @action restore(
     { text = '', mentions = [], files = [], choices, cards = {}, messages = [] }: KeptWritten,
     goes_on: boolean,
@@ -234,9 +241,12 @@ export class Written {
     this.give_back({ text, mentions, files: found });
     this.choices ??= choices;
     this.cards = { ...cards, ...this.cards };
-    const earlier = messages.map(({ id, status, body, entries, since }) => {
-      const message = new OwnMessage(id, body, entries, since);
-      message.status = goes_on && status !== 'failed' ? 'waiting' : 'failed';
+    // A room shows what it has got.
+    const open = messages.filter(({ status }) => !goes_on || status !== 'sent');
+    const earlier = open.map(({ id, status, body, entries, since, made }) => {
+      const message = new OwnMessage(id, body, entries, since, made);
+      if (status === 'sent') message.status = status;
+      else message.status = goes_on && status !== 'failed' ? 'waiting' : 'failed';
       message.tries = 1;
       message.place = this;
       return message;
