@@ -25,7 +25,8 @@ async function by_app(
   const request = new XMLHttpRequest();
   request.open(init.method ?? 'GET', address);
   request.responseType = blob ? 'blob' : 'text';
-  request.withCredentials = init.credentials === 'include';
+  // Phones take cookies along by themselves, which gateways may need.
+  if (init.credentials === 'include') request.withCredentials = true;
   new Headers(init.headers).forEach((value, name) => {
     request.setRequestHeader(name, value);
   });
