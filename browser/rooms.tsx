@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { in_background } from '../core/session/background';
+import { in_background, one_at_a_time } from '../core/session/background';
 import { ChatRoomManager, type Screen, SessionContext } from '../core/web';
 import { Conversation } from './conversation';
 import { Button, Failure } from './kit';
@@ -22,7 +22,7 @@ export const Rooms = observer(({ open }: { open: string | null }) => {
   const may_chat = !!connection.user_context && !!connection.user_context.chat_enabled;
   useEffect(() => {
     if (!may_chat) return;
-    const load = () => in_background(manager.load_inbox());
+    const load = one_at_a_time(() => manager.load_inbox());
     if (open) manager.switch_session(open);
     load();
     const timer = setInterval(load, list_interval);

@@ -282,3 +282,22 @@ journey(
     await expect.poll(() => page.getByText('Half a thou', { exact: true }).count()).toBe(1);
   },
 );
+
+journey('lists of conversations show on a slow line, too', async ({ page, server }) => {
+  await page.clock.install();
+  await page.reload();
+  await sign_in(page, server.url);
+  for (const [list, path, row] of [
+    ['Chat', '/chat/inbox', 'Warehouse desk'],
+    ['Agent sessions', '/ai/sessions', 'No sessions.'],
+  ] as const) {
+    server.world.faults.add({ path, delay: 1000 });
+    await button(page, list).first().click();
+    const is_there = async () => {
+      // It is asked for anew every 15 seconds.
+      await page.clock.fastForward(15_000);
+      return page.getByText(row).filter({ visible: true }).count();
+    };
+    await expect.poll(is_there, { timeout: 10_000, interval: 500 }).toBeGreaterThan(0);
+  }
+});

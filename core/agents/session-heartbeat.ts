@@ -1,4 +1,4 @@
-import { in_background } from '../session/background';
+import { one_at_a_time } from '../session/background';
 import type { Connection } from '../session/connection/connection';
 import { is_done } from '../session/reading';
 import { this_session } from '../session/session-owner';
@@ -8,5 +8,5 @@ import { write } from '../session/writing';
 export function session_heartbeat(connection: Connection, session_uuid: string): () => void {
   const path = `/ai/sessions/${encodeURIComponent(session_uuid)}/heartbeat`;
   const session = this_session(connection);
-  return () => in_background(write(session, 'POST', path, {}, is_done, { silent: true }));
+  return one_at_a_time(() => write(session, 'POST', path, {}, is_done, { silent: true }));
 }

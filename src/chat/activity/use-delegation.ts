@@ -8,6 +8,7 @@ import {
   summarizeDelegationActivity,
 } from '../../../core';
 import { as_followed } from '../../../core/agents/sessions';
+import { one_at_a_time } from '../../../core/session/background';
 import { in_foreground, poll_in_foreground } from '../../host/app-state';
 import type { SessionReaders } from '../types';
 
@@ -31,25 +32,17 @@ export function useLiveActivity(
   useEffect(() => {
     if (done || !child_session_uuid || !can_read) return;
     let ended = false;
-    let asking = false;
-    async function poll() {
-      if (asking || !in_foreground()) return;
-      asking = true;
-      try {
-        const answer = await read.current?.(child_session_uuid, latest.current?.cursor ?? events_since);
-        if (ended) return;
-        const before = latest.current;
-        const next = reduceDelegationActivity(before, (answer || undefined)?.events);
-        if (next === before) return;
-        latest.current = next;
-        set_activity(next);
-      } catch {
-        // The next poll asks again.
-      } finally {
-        asking = false;
-      }
-    }
-    void poll();
+    const poll = one_at_a_time(async () => {
+      if (!in_foreground()) return;
+      const answer = await read.current?.(child_session_uuid, latest.current?.cursor ?? events_since);
+      if (ended) return;
+      const before = latest.current;
+      const next = reduceDelegationActivity(before, (answer || undefined)?.events);
+      if (next === before) return;
+      latest.current = next;
+      set_activity(next);
+    });
+    poll();
     const timer = setInterval(poll, pace);
     return () => {
       ended = true;
@@ -88,18 +81,13 @@ export function useSessionTranscript(
   useEffect(() => {
     if (!uuid || !can_read) return;
     let ended = false;
-    let asked = 0;
-    let shown = 0;
     set_loaded(before => {
       const entries = before.uuid === uuid ? before.entries : undefined;
       return { uuid, entries, loading: !entries, failed: false };
     });
     async function load() {
-      const request = ++asked;
       const answer = await read.current?.(uuid!).catch(() => undefined);
-      // Answers may cross on a slow network; an older one shows nothing new.
-      if (ended || request < shown) return;
-      shown = request;
+      if (ended) return;
       // What could not be read is no empty conversation: what was there stays.
       set_loaded(({ entries }) =>
         !answer
@@ -112,7 +100,7 @@ export function useSessionTranscript(
             },
       );
     }
-    const stop = poll_in_foreground(load, live ? pace : undefined);
+    const stop = poll_in_foreground(one_at_a_time(load), live ? pace : undefined);
     return () => {
       ended = true;
       stop();

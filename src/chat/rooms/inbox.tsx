@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useMemo, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { ChatRoomManager, NavigationContext, SessionContext } from '../../../core';
-import { in_background } from '../../../core/session/background';
+import { one_at_a_time } from '../../../core/session/background';
 import { list_interval, poll_in_foreground } from '../../host/app-state';
 import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
@@ -56,7 +56,10 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
 
   useEffect(() => {
     if (!in_use) return;
-    return poll_in_foreground(() => in_background(manager.load_inbox(archived)), list_interval);
+    return poll_in_foreground(
+      one_at_a_time(() => manager.load_inbox(archived)),
+      list_interval,
+    );
   }, [manager, archived, in_use]);
   useReconnect(() => in_use && manager.load_inbox(archived));
 

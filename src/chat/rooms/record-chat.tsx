@@ -4,7 +4,7 @@ import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { known_to_server } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
+import { in_background, one_at_a_time } from '../../../core/session/background';
 import { list_interval, poll_in_foreground } from '../../host/app-state';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
@@ -47,7 +47,10 @@ function RecordChat({ screen, record_id }: { screen: Screen; record_id: number }
   const translate = useTranslate();
   const manager = screen.get_chat_manager(record_id);
   useEffect(() => {
-    const stop = poll_in_foreground(() => in_background(manager.load_sessions()), list_interval);
+    const stop = poll_in_foreground(
+      one_at_a_time(() => manager.load_sessions()),
+      list_interval,
+    );
     return () => {
       stop();
       manager.dispose();

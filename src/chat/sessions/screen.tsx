@@ -13,6 +13,7 @@ import { is_detail, read_detail } from '../../../core/agents/reading';
 import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
 import { has_unsent_prompt } from '../../../core/agents/unsent/store';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
+import { one_at_a_time } from '../../../core/session/background';
 import { Failure } from '../../../core/session/failures';
 import { ask } from '../../../core/session/reading';
 import { list_interval, poll_in_foreground } from '../../host/app-state';
@@ -121,7 +122,10 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
   // Again on each return: agents go on while their sessions are out of sight.
   useEffect(() => {
     if (!token || !focused || has_detail) return;
-    return poll_in_foreground(() => void store.load_sessions(), list_interval);
+    return poll_in_foreground(
+      one_at_a_time(() => store.load_sessions()),
+      list_interval,
+    );
   }, [store, connection, tab, token, focused, has_detail]);
 
   async function refresh() {
