@@ -8,6 +8,7 @@ import type { Many2OneField } from './fields/many2one';
 import type { One2ManyField } from './fields/one2many/one2many';
 import type { Record } from './records/record/record';
 import type { Screen } from './screens/screen/screen';
+import { reorder_record } from './screens/screen/search';
 import type { ViewDefinition } from './screens/types';
 import { add_screen } from './session/add-screen';
 import type { Connection } from './session/connection/connection';
@@ -45,7 +46,7 @@ let got: Json;
 /** Another one for each try: the server keeps what was done. */
 let tries = 0;
 let line: Line;
-vi.stubGlobal('FileReader', NodeFileReader);
+Object.assign(globalThis, { FileReader: NodeFileReader });
 beforeAll(async () => {
   server = await startServer({ today: '2026-03-10' });
   line = new Line(server);
@@ -148,6 +149,22 @@ const acts: { [act: string]: Act } = {
     done: () => got.screen,
     told: () => got.load_failed,
   },
+  'ask for a new password': {
+    begin: async () => {
+      got = new Login(await phoneConnection(server.url));
+      await got.loadLoginView();
+      connection = got.connection;
+    },
+    press: async () => {
+      if (!got.screen.current_modals.length) await got.forgotPassword().catch(note_failure);
+      const [form] = got.screen.current_modals;
+      if (!form) return;
+      form.get_field_by_name('email').set_value('ana@example.com', form.active_record);
+      await got.submitPasswordResetRequest([form.active_record]);
+    },
+    done: () =>
+      connection.notifications.snack_queue.some(({ message }) => String(message).startsWith('Thank you')),
+  },
   'sign in': {
     begin: async () => {
       connection = await phoneConnection(server.url);
@@ -202,6 +219,29 @@ const acts: { [act: string]: Act } = {
     },
     press: () => screen.request_reload(),
     done: () => record().get_value('comment') === text(),
+  },
+
+  'move an event': {
+    begin: async () => {
+      await open(42);
+      (screen as Json).setCalendarVisibleRange(new Date(2026, 2, 1), new Date(2026, 3, 1));
+      await until(() => screen.actions.length && screen.data.records.length && !screen.data.loading);
+      got = screen.data.records[0]!.id;
+    },
+    press: () => (screen as Json).move_event(screen.data.get_record_by_id(got), '2026-03-20 09:00:00'),
+    done: () => String(server.world.db.get('task', got)!.start).startsWith('2026-03-20'),
+  },
+  'put a row elsewhere': {
+    begin: () => go_in(40),
+    press: () => {
+      const [first, , , fourth] = screen.data.records;
+      got = [first!.id, fourth!.id];
+      return reorder_record(screen, first, { before: fourth });
+    },
+    done: () => {
+      const [moved, neighbour] = got.map((id: number) => server.world.db.get('task', id));
+      return moved.sequence > neighbour.sequence;
+    },
   },
 
   // Saving
@@ -305,6 +345,18 @@ const acts: { [act: string]: Act } = {
     press: () => screen.attachment_handler.put_aside(photo(), record(), 1, false),
     done: () => has_photo() && !files_aside(connection).files.length,
   },
+  'open a file': {
+    begin: async () => {
+      await in_sale();
+      await screen.get_field_by_name('comment')!.add_attachments(record(), [photo()]);
+      got = undefined;
+    },
+    press: async () => {
+      const { id } = rows('attachment').find(({ filename }) => filename === photo().name);
+      got = await screen.attachment_handler.download_attachment(id, 'photo.png');
+    },
+    done: () => got,
+  },
   'see comments': {
     begin: in_sale,
     press: async () => {
@@ -335,6 +387,22 @@ const acts: { [act: string]: Act } = {
     press: () => got.manage_participants(got.active_session_uuid, { add: [4] }),
     done: () => got.active_session.participants.length > 1,
   },
+  'rename a room': {
+    begin: in_room,
+    press: async () => {
+      if (!got.active_session_uuid) await got.create_session('room');
+      await got.rename_session(got.active_session_uuid, text());
+    },
+    done: () => got.active_session?.name === text(),
+  },
+  'send a file to a room': {
+    begin: in_room,
+    press: async () => {
+      if (!got.active_session_uuid) await got.create_session('room');
+      await got.upload_prompt_attachment(photo()).catch(note_failure);
+    },
+    done: has_photo,
+  },
   'ask an agent': {
     begin: async () => {
       const { agents }: Json = await connection.dispatch('GET', '/ai/agents', { key: 'operation_agent' });
@@ -359,6 +427,8 @@ const acts: { [act: string]: Act } = {
 // How a person is told, and what would keep them waiting
 
 let messages: string[] = [];
+/** Whoever calls shows it. */
+const note_failure = ({ message }: Error) => messages.push(message);
 const questions = () => connection.notifications.dialog_queue;
 /** Answers a question such as "Is it this one?". */
 function say_yes() {
