@@ -377,6 +377,12 @@ test('an agent that is mentioned proposes a plan, which is approved once', async
   const before = server.world.requests.filter(({ path }) => path.endsWith('/plan_action')).length;
   const open = { ...proposal()!, status: 'pending', hitl_action: 'approve' as const };
   expect(await ben.on_entry_click(open)).toEqual({ refused: true });
+  // Without an answer nobody knows.
+  const phone = manager_of(ben.connection);
+  server.world.faults.add({ path: '*/messages', drop: 'before' });
+  phone.switch_session(ana.active_session_uuid);
+  expect(await phone.on_entry_click(open)).toEqual({ refused: true });
+  server.world.faults.clear();
   expect(server.world.requests.filter(({ path }) => path.endsWith('/plan_action'))).toHaveLength(before);
 });
 

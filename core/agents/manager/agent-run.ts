@@ -18,7 +18,10 @@ export interface Attempt {
 
 /** What the agent of one session does. */
 export class AgentRun {
-  /** "queued": the newest prompt waits for a worker; "waiting": the agent waits for an answer of the user. */
+  /**
+   * "queued": the conversation was opened while its newest prompt waits for a worker; "waiting": the agent waits for an
+   * answer of the user.
+   */
   @observable accessor status: 'idle' | 'queued' | 'working' | 'waiting' = 'idle';
   /** Counts prompts, and what the server has told of the status: what was asked for before knows less. */
   news = 0;
@@ -42,10 +45,6 @@ export class AgentRun {
     return this.latest;
   }
 
-  /** The server has taken the prompt. */
-  @action wait() {
-    if (this.is_unheard) this.status = 'queued';
-  }
   /** Takes over the status that the server tells of the session. */
   @action follow(told?: string, is_queued = false) {
     this.is_unheard = is_queued;

@@ -188,11 +188,10 @@ export class AgentManager extends Conversation implements ChatController {
     return this.run.status !== 'idle';
   }
   get generating(): boolean {
-    return this.run.status === 'working' || this.is_queued;
+    return this.run.status === 'working' || this.run.status === 'queued';
   }
-  /** The conversation was opened while its newest prompt waits for a worker. */
   get is_queued(): boolean {
-    return this.run.status === 'queued';
+    return this.run.is_unheard;
   }
   get awaiting_human(): boolean {
     return this.run.status === 'waiting';

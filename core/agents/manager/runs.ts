@@ -152,7 +152,7 @@ async function finish(manager: AgentManager, attempt: Attempt, answer: unknown) 
     !(await has_ended(manager, attempt));
   if (!is_latest()) return;
   manager.run.latest = undefined;
-  if (goes_on) return manager.run.wait();
+  if (goes_on) return;
   end_run(manager);
   // A refusal may mean that the session was deleted.
   if (!attempt.is_lost) in_background(manager._refresh_task_session());

@@ -567,6 +567,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
     // Somebody else may have decided since the last poll.
     await this.event_bus?.flush();
     if (this.active_session_uuid !== uuid || was_decided()) return refusal;
+    if (this.load_failed) {
+      tell_failure(this, 'unreachable');
+      return refusal;
+    }
     const body = { agent_session_uuid, action: hitl_action, reason, feedback, message_db_id: db_id };
     const answer = await this.write('POST', `${room_path(uuid)}/plan_action`, body, { if_lost: 'caller' });
     if (this.active_session_uuid !== uuid) return plain_answer(answer);
