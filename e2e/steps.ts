@@ -129,6 +129,8 @@ export async function press_twice(
   const { second, distance } = places.sort((one, other) => one.distance - other.distance)[0]!;
   if (distance > 35) throw new Error(`What appeared is ${Math.round(distance)} points away`);
   await touch(second, start + after / 1000);
+  // What follows comes later than that, also on a quick machine.
+  await target.page().waitForTimeout(Math.max(0, start * 1000 + after - Date.now()));
 }
 
 /** Where it stands once it has stopped moving. */
