@@ -292,7 +292,7 @@ journey.for([
     await pick(page, 'Product', 'Rooibos 1 kg');
     await press_twice(page, form.getByRole('button', { name: 'Save', exact: true }), add, { after });
     await nothing_follows(page);
-    expect(await form.count()).toBe(count);
+    await expect.poll(() => form.count()).toBe(count);
   },
 );
 
