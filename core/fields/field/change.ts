@@ -72,13 +72,13 @@ export function custom_on_change(
   { value, record }: { value: unknown; record: DataRecord | undefined },
 ): void {
   if (!record || record.is_scratch) return;
-  const done = follow_up(field, value, record);
-  if (field.on_change) record.note_coming('scripts', done);
+  const edit = record.work.edits.edit_of(field.name, now());
+  const done = follow_up(field, value, record, edit);
+  if (field.on_change) record.note_script(edit, done);
 }
 
 /** False when the server could not be asked. */
-async function follow_up(field: Field, value: unknown, edited: DataRecord): Promise<unknown> {
-  const edit = edited.work.edits.edit_of(field.name, now());
+async function follow_up(field: Field, value: unknown, edited: DataRecord, edit: number): Promise<unknown> {
   if (field.on_change) await run_script(field, value, edited);
   const { screen } = field;
   if (!screen) return true;

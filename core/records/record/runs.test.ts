@@ -169,3 +169,23 @@ test.each(['record.save()', 'record.screen.default_save_action.execute([record])
     expect(await form.save_active_record()).toBeTruthy();
   },
 );
+
+test('a save by one script waits for what another one still writes', async () => {
+  const form = await open_sale(a_draft().id);
+  const { id } = active(form);
+  let write = () => {};
+  const other = new Promise<void>(resolve => (write = resolve));
+  const type = (name: string, value: unknown) => {
+    form.get_field_by_name(name)!.set_value(value, active(form));
+    form.get_field_by_name(name)!.custom_on_change({ value, record: active(form) });
+  };
+  const priority = form.get_field_by_name('priority')!;
+  priority.on_change = () => other.then(() => active(form).set_value('salesperson', 2));
+  compile_change_script(form.get_field_by_name('comment')!, 'return record.save()');
+  type('priority', 'urgent');
+  type('comment', 'typed');
+  await new Promise(resolve => setTimeout(resolve, 100));
+  write();
+  await until(() => stored(id).comment === 'typed', 'the save');
+  expect(stored(id).salesperson).toBe(2);
+});
