@@ -123,6 +123,26 @@ test('who stays in a form while "Save" of the question still runs is not led out
   expect(leave).not.toHaveBeenCalled();
 });
 
+test.each(['its "Save"', '"Save" of the question'])(
+  'a line that is given up while %s waits for an answer does not go into its list',
+  async how => {
+    const { form, field } = await open_draft();
+    const before = field.getRecords().length;
+    const { member, choose, save } = await open_line(field);
+    server.world.faults.add({ path: '/data/on_change', delay: 100, times: 1 });
+    choose(2);
+    const saving = how.startsWith('its') ? save() : member.save_before_reload();
+    ask_before_leaving(member, () => {
+      member._on_modal_close!();
+      field.return_to_list();
+    });
+    const question = connection.notifications.dialog_queue.at(-1)!;
+    await question.callbackWrapper(question.actions.find(({ name }) => name === 'Discard')!.callback);
+    await saving;
+    expect([field.getRecords().length, form.is_dirty]).toEqual([before, false]);
+  },
+);
+
 test('a line that is deleted takes its open form along', async () => {
   const { form, field } = await open_draft();
   const [line] = field.getRecords() as [Record];
@@ -684,6 +704,28 @@ test('a line that is added while the others could not be read is not taken for t
   server.world.faults.clear();
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(total()).toBeGreaterThan(Number(before));
+});
+
+test('a line that is confirmed while a list that had failed reads itself stays in it', async () => {
+  const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', id]] });
+  const count = stored(id).length;
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  const field = lines_of(form);
+  field.initialize(form.active_record as Record);
+  await until(() => field.list_screen?.data.load_failure, 'the failure');
+  const { choose, row, save } = await open_line(field);
+  choose(2);
+  await row.answered();
+  server.world.faults.clear();
+  server.world.faults.add({ path: '/data/get', delay: 150, times: 1 });
+  connection.recovery.read_now();
+  await until(() => field.list_screen!.data.loading, 'the list to read itself');
+  expect(await save()).toBeTruthy();
+  await until(() => field.getRecords().length > 1, 'the other lines');
+  expect(field.getRecords()).toHaveLength(count + 1);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored(id)).toHaveLength(count + 1);
 });
 
 test('lines that are not on the device come once there is a network', async () => {

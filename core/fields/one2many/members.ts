@@ -6,13 +6,14 @@ import { field_of, has_changes, next_moment, now } from '../../records/record/ed
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
-import { is_same_record } from '../../records/same-record';
+import { is_loaded, is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { isRecord, sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { is_kept } from '../../session/in-sight';
 import { remove_screen } from '../../session/screen-group';
 import type { One2ManyField } from './one2many';
 
@@ -98,8 +99,8 @@ export function open_form_view(
   };
   const confirm_with = (name: string) => {
     // A dialog that stays open would look as if nothing had been taken over.
-    const confirm = () =>
-      field.confirmForm(form.data.records, form.id, on_confirm ?? (inline ? undefined : close));
+    const confirm = (records: readonly DataRecord[]) =>
+      field.confirmForm(records, form.id, on_confirm ?? (inline ? undefined : close));
     form.set_actions_map({ ...actions_map, [name]: confirm });
   };
   const name = field.confirm_form_action?.name;
@@ -143,7 +144,8 @@ export function confirm_form(
   form_id: ViewId,
   on_confirm?: (form_id: ViewId) => unknown,
 ): boolean {
-  if (!form_record) return false;
+  // Who has left the form while "Save" waited has said what becomes of it.
+  if (!form_record || !is_loaded(form_record) || !is_kept(form_record.screen)) return false;
   field._stash_to_list_record(form_record);
   field.unconfirmed = undefined;
   form_record._changed = {};

@@ -26,7 +26,10 @@ export class Loads {
   full_count = 0;
   private readonly full_loads = latestOnly();
   readonly counts = latestOnly();
-  /** When the latest full load began, and that of the rows that are shown. */
+  /**
+   * When the latest full load began that somebody has asked for, and that of the rows that are shown. One that comes by
+   * itself gives nothing up that was typed before.
+   */
   private began = 0;
   asked_at = 0;
   /** Rows edited since then. */
@@ -43,12 +46,12 @@ export class Loads {
   private answered: string | false = '';
 
   /** A full load replaces all rows, so it ends the one before it. */
-  begin(partial: boolean) {
+  begin(partial: boolean, unasked = false) {
     this.running++;
     const abort = new AbortController();
     if (partial) return { abort, is_wanted: () => true };
     this.full_count++;
-    this.began = next_moment();
+    if (!unasked) this.began = next_moment();
     this.edited.clear();
     this.deleted.clear();
     this.renewed.clear();
@@ -150,7 +153,7 @@ export async function load_data(
   const { connection, screen, loads } = group;
   if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
   const partial = Boolean(options.partial);
-  const { abort, is_wanted } = loads.begin(partial);
+  const { abort, is_wanted } = loads.begin(partial, options.unasked);
   if (!partial) group.unrestored = [];
   group.setLoading(true);
   let search = '';
