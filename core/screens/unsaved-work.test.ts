@@ -183,6 +183,21 @@ test('what is typed while a form is saved before it is left is saved, too', asyn
   expect([has_left, party().phone]).toEqual([true, '5556']);
 });
 
+test('what is typed after "Cancel" waits, though "Save" was pressed before', async () => {
+  const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
+  type(form, '555');
+  ask_before_leaving(form, () => {});
+  const question = connection.notifications.dialog_queue[0]!;
+  const [save, , cancel] = question.actions;
+  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const saving = question.callbackWrapper(save!.callback);
+  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  await question.callbackWrapper(cancel!.callback);
+  type(form, '5556');
+  await saving;
+  expect([party().phone, form.is_dirty]).toEqual(['555', true]);
+});
+
 test('the defaults of a new form are no loss; what is typed there is', async () => {
   const form = await open_view(connection, 21);
   expect(unsaved_in(form)).toEqual([]);

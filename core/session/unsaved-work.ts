@@ -130,8 +130,9 @@ function ask_to_save(
 ) {
   if (!screens.length) return go_on();
   const save = async (is_wanted: () => boolean) => {
-    // People type on while a slow save runs: that is saved, too.
-    if ((await save_all(screens)) && (await save_all(screens)) && is_wanted()) go_on();
+    // People type on while a slow save runs: that is saved, too. Who has closed the question stays, and goes on typing.
+    const save_now = async () => (await save_all(screens)) && is_wanted();
+    if ((await save_now()) && (await save_now())) go_on();
   };
   const discard = () => {
     give_up?.();
