@@ -211,6 +211,12 @@ export class Many2OneField extends Field {
     if (Array.isArray(value)) return value.filter(id => id !== null && id !== undefined);
     return value ? [value] : [];
   }
+  /** Choosing what is linked already changes nothing: what was filled in by hand since stays. */
+  is_linked(chosen: unknown, record: DataRecord): boolean {
+    const ids = [chosen].flat().map(picker.id_of);
+    const current = this._current_value_ids(record);
+    return ids.length === current.length && ids.every(id => current.some(other => sameId(id, other)));
+  }
   _preselect_current(record: DataRecord, picker_screen: Screen) {
     picker.preselect_current(this, record, picker_screen);
   }

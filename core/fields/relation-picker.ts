@@ -126,13 +126,12 @@ export function confirm(
   add: boolean,
 ) {
   const chosen = (rows ?? picker.selected_records ?? []).map(row => row.id);
-  if (field.is_multi_link) {
-    const kept = add ? field._current_value_ids(record) : [];
-    const ids = [...kept, ...chosen.filter(id => !kept.some(other => sameId(other, id)))];
-    field.set_value(ids.length ? ids : null, record);
-  } else {
-    field.set_value(chosen.at(-1) ?? null, record);
-  }
+  const kept = add ? field._current_value_ids(record) : [];
+  const ids = field.is_multi_link
+    ? [...kept, ...chosen.filter(id => !kept.some(other => sameId(other, id)))]
+    : chosen.slice(-1);
+  if (field.is_linked(ids, record)) return;
+  field.set_value(field.is_multi_link && ids.length ? ids : (ids[0] ?? null), record);
   field._picker_notify_change(record);
 }
 

@@ -292,6 +292,27 @@ test('what is picked reaches the record that a save has put in the place of the 
   expect(saved.get_value('party')).toBe(other.id);
 });
 
+test.each([
+  ['party', 5, [[5]]],
+  ['party', 5, [[6], [5]]],
+  ['tags', [1, 2], [[2, 1]]],
+  ['tags', [1, 2], [[1], [2, 1]]],
+] as const)('only another choice is an edit: %s, %j, then %j', (name, linked, choices) => {
+  const { record, field } = sketch(
+    [
+      { name: 'party', type: 'many2one' },
+      { name: 'tags', type: 'multi_link' },
+    ],
+    { [name]: linked },
+  );
+  const changed = vi.fn();
+  const relation = field(name) as Many2OneField;
+  relation.on_change = changed;
+  for (const ids of choices) relation._confirm_picker(record, ids.map(id => ({ id })) as Json, {} as Json);
+  expect(changed).toHaveBeenCalledTimes(choices.length === 1 ? 0 : 2);
+  expect(record._changed).toEqual(choices.length === 1 ? {} : { [name]: true });
+});
+
 test('a picker whose rows can not be read stays open, and says so itself', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const party = form.get_field_by_name('party') as Many2OneField;

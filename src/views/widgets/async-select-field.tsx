@@ -45,8 +45,10 @@ export const AsyncSelectField = observer(
       : [];
     const choose = (choice: Target | Target[]) => {
       const as_named = (target: Target) => (target.rec_name === name_by_id(target.id) ? target.id : target);
-      onChange(Array.isArray(choice) ? choice.map(as_named) : choice);
-      onBlur(undefined, choice);
+      if (!field.is_linked(choice, record)) {
+        onChange(Array.isArray(choice) ? choice.map(as_named) : choice);
+        onBlur(undefined, choice);
+      }
       field.focus_next_field();
     };
     return (
