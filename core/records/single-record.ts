@@ -31,3 +31,13 @@ export function isSingleRecordView({ type, custom_package }: TypedView): boolean
 export function seedsActiveRecord(view: TypedView): boolean {
   return view.type === 'html' || isSingleRecordView(view);
 }
+
+type Searched = {
+  singleton?: unknown;
+  current_search: readonly unknown[];
+  action_params: readonly unknown[];
+};
+
+/** Whether a search brings a form its record. Without one it begins a new one. */
+export const is_searched = ({ singleton, current_search, action_params }: Searched): boolean =>
+  !!singleton || current_search.length > 0 || action_params.length > 0;

@@ -12,6 +12,7 @@ import type { Record } from '../record/record';
 import { latest_records, map_new_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves } from '../record/runs';
 import { saved_somewhere } from '../record-ids';
+import { is_searched } from '../single-record';
 import type { Action } from './action';
 import { deletion_subject } from './change-data';
 import { export_range } from './files';
@@ -155,10 +156,11 @@ function is_for_next(
   [record]: readonly Record[],
 ): boolean {
   const { context, single_record, singleton } = screen;
-  const is_new = !!record && !saved_somewhere(record.id);
+  // One that was begun here may have an id by now, of a save that left a correction out.
+  const was_new = !!record && (!saved_somewhere(record.id) || !is_searched(screen));
   const is_pressed = !named || confirmed;
   const takes_next = !!context.board_tile && single_record && !singleton;
-  return default_save && takes_next && is_new && is_pressed && post_action !== 'clean_reload';
+  return default_save && takes_next && was_new && is_pressed && post_action !== 'clean_reload';
 }
 
 function how_it_saves(action: Action, given: ExecuteArguments): Saves {

@@ -72,6 +72,10 @@ export class EditLog {
   edit_of(name: string, otherwise = 0): number {
     return this.edits.get(field_of(name)) ?? otherwise;
   }
+  /** By a person, or by a script after an edit. */
+  is_typed(name: string): boolean {
+    return this.edits.has(name) && !this.filled.has(name);
+  }
   /** Read-only values, too, that follow from one of these. */
   filled_by(changed: ChangeMap): string[] {
     const follows = ([, asked]: [string, readonly string[]]) => asked.some(name => own(changed, name));

@@ -46,6 +46,13 @@ export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   });
 }
 
+/** The same by the texts alone that a person has typed: a colleague may have changed the rest. Empty without any. */
+export function search_for_typed(record: Record, search: Clause[]): Clause[] {
+  const is_typed = ([name]: Clause) =>
+    ['char', 'text'].includes(record.get_field(name)?.type ?? '') && record.work.edits.is_typed(name);
+  return search.some(is_typed) ? search.filter(clause => clause[0] === 'id' || is_typed(clause)) : [];
+}
+
 /** Whether a row of the server may have come from these values. */
 export function is_like(record: Record, sent: RecordValues, stored: RecordValues): boolean {
   const is_close = ({ name, type }: Field) => {

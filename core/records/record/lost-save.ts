@@ -7,7 +7,7 @@ import type { Action } from '../action/action';
 import type { RecordGroup } from '../record-group';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
-import { find_sent, newest_known, search_for_sent } from './lost-creation';
+import { find_sent, newest_known, search_for_sent, search_for_typed } from './lost-creation';
 import type { Record } from './record';
 import { read_row } from './reload';
 import { saves_ended } from './runs';
@@ -59,7 +59,9 @@ async function is_free_to_create(
   action?: Action,
 ): Promise<boolean> {
   const { screen, work } = record;
-  const twin = await find_sent(record, lost.search);
+  const typed = search_for_typed(record, lost.search);
+  const twin =
+    (await find_sent(record, lost.search)) ?? (typed.length ? await find_sent(record, typed) : undefined);
   if (is_session_over(screen)) return false;
   if (twin === undefined) return true;
   // Either answer saves again; without one the record stays as it is and the next save asks anew.

@@ -301,10 +301,26 @@ test.each([
     dialog!.actions.find(({ name }) => name === choice)!.callback!();
     await until(() => active(form).id > 0, 'the saved record');
   }
-  expect(sales()).toHaveLength(before + created);
-  expect(active(form).get_value('comment')).toBe('typed later');
+  await until(() => stored(active(form).id)?.comment === 'typed later', 'what was typed since');
+  expect([sales().length, active(form).get_value('comment')]).toEqual([before + created, 'typed later']);
+});
+
+test('a record whose first save got no answer is found also after a colleague has changed it', async () => {
+  const form = await new_sale();
+  const before = sales().length;
+  form.get_field_by_name('comment')!.set_value('typed', active(form));
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  const save = form.default_save_action!;
   await save.execute([active(form)]);
-  expect([sales().length, stored(active(form).id).comment]).toEqual([before + created, 'typed later']);
+  Object.assign(sales().at(-1)!, { salesperson: 2, priority: 'urgent' });
+  expect(await save.execute([active(form)])).toBe(false);
+  await connection.notifications.dialog_queue[0]!.actions.at(-1)!.callback!();
+  await until(() => active(form).id > 0, 'the saved record');
+  expect([sales().length, active(form).get_value('salesperson'), stored(active(form).id).priority]).toEqual([
+    before + 1,
+    2,
+    'urgent',
+  ]);
 });
 
 test.each(['the same', 'another'])(

@@ -16,6 +16,7 @@ import { known_to_server, saved_somewhere } from '../record-ids';
 import type { ErrorMap, RecordValues } from '../types';
 import { before_save, from_press_on, is_pressed, note_left, stays_behind } from './before-save';
 import { drop_deleted_rows } from './deleted-rows';
+import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
 import { is_free_to_save, left_if_lost } from './lost-save';
 import { doubt_for_device, keeps_on_device } from './on-device';
@@ -156,8 +157,11 @@ async function post(
     if (saved === record) note_saved(record);
     return { answer, record: saved };
   };
-  // The lost answer of a creation, read later.
-  if (work.lost?.kind === 'found') return take({ [record.id]: work.lost.row }, work.lost.lists);
+  // The lost answer of a creation, read later. What was corrected since isn't in it.
+  if (work.lost?.kind === 'found') {
+    const found = take({ [record.id]: work.lost.row }, work.lost.lists);
+    return is_record_dirty(found.record) ? post(found.record, given_action, takes) : found;
+  }
   const doubt = doubt_for_device(record, save_action);
   if (work.lost && !doubt && !(await is_free_to_save(record, work.lost, save_action))) return false;
   const waiting = before_save(record);

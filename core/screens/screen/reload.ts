@@ -7,6 +7,7 @@ import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import type { RecordGroupHost } from '../../records/record-group-host';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
+import { is_searched } from '../../records/single-record';
 import { watch_waits } from '../../records/workflow/waits';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
@@ -90,10 +91,9 @@ export async function resume(screen: Screen): Promise<void> {
 
 /** A record that was created in a form has no search that leads to it, and the form would start another. */
 export function search_of_created(screen: Screen): SearchState | undefined {
-  const { active_record: record, singleton, current_search, action_params } = screen;
-  if (!screen.single_record) return undefined;
-  const is_found = singleton || current_search.length > 0 || action_params.length > 0;
-  if (is_found || !record || !saved_somewhere(record.id)) return undefined;
+  const { active_record: record } = screen;
+  if (!screen.single_record || is_searched(screen) || !record || !saved_somewhere(record.id))
+    return undefined;
   return { ...screen.search_state, current_search: [['id', '=', record.id]] };
 }
 

@@ -234,6 +234,24 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
       await save();
     },
   ],
+  [
+    'after a lost answer and a correction, whose answer is lost, too',
+    async ({ type, save, record }) => {
+      server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+      type('Frist');
+      await save();
+      type('First');
+      await save();
+      const [question] = connection.notifications.dialog_queue;
+      server.world.faults.add({ path: '/data/save', drop: 'before', times: 1 });
+      await question!.actions.at(-1)!.callback!();
+      await until(() => record().id > 0, 'the record that was found');
+      expect(record().get_value('title')).toBe('First');
+      await save();
+      type('Second');
+      await save();
+    },
+  ],
 ])('a form tile stores one new record after the other: %s', async (_case, enter) => {
   const newest = server.world.db.all('task').at(-1)!.id;
   const form = await open_task_form();
