@@ -1,12 +1,12 @@
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { plain_answer } from '../../session/failures';
+import { Failure, plain_answer } from '../../session/failures';
 import type { WriteMethod } from '../../session/writing';
 import { own } from '../by-name';
 import { dialog_parent, saved_parent } from '../parent';
 import type { Record } from '../record/record';
-import { map_new_records, replace_named } from '../record/replacing';
+import { map_new_records, note_unsaved, replace_named } from '../record/replacing';
 import type { RecordValues } from '../types';
 import type { Action } from './action';
 import { reload_around, run_on_records, run_on_server, save_first } from './run';
@@ -110,6 +110,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   for (const record of records) record.note_sent();
   const path = action.custom_path || '/actions/custom_action';
   const answer = await run_on_server(screen, 'custom_method', method, path, body, records);
+  if (answer instanceof Failure) records.forEach(note_unsaved);
   if (!action.return_action) in_background(screen.reload_field_childs());
   return plain_answer(answer);
 }

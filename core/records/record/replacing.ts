@@ -92,8 +92,9 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   }
   for (const [group, records] of places) group.replaceRecords(records);
   for (const [record, saved] of replaced) {
-    // What was typed while the request was on its way is not in the answer.
-    saved.adopt_edits(record, record.changed_since_sent());
+    // What was typed while the request was on its way is not in the answer. Of one that was answered before, it has gone on
+    // to the record shown since, and may be saved there.
+    if (!overtaken.has(record)) saved.adopt_edits(record, record.changed_since_sent());
     const twin = twins.get(record);
     if (!twin) continue;
     const typed = Object.keys(twin._changed).filter(name => twin.get_value(name) !== saved.get_value(name));
@@ -197,4 +198,15 @@ export function name_record(record: Record, id: RecordId) {
 /** The server has the record as it was sent. What was typed since is still to be saved. */
 export function note_saved(record: Record) {
   record._changed = Object.fromEntries(record.changed_since_sent().map(name => [name, true as const]));
+}
+
+/**
+ * Nothing that was sent of a record has arrived, as far as anybody knows. The answer to other work must not take it away,
+ * or has done so meanwhile: then the record that it has put there gets it back.
+ */
+export function note_unsaved(record: Record) {
+  record.work.sent_at = 0;
+  const shown = latest_record(record);
+  const is_lost = (name: string) => shown.work.edits.edit_of(name) < record.work.edits.edit_of(name);
+  if (shown !== record) shown.adopt_edits(record, Object.keys(record._changed).filter(is_lost));
 }

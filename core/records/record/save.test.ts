@@ -227,18 +227,29 @@ test('a record that is created while its list is read anew stays in it', async (
   expect(list.data.records.length).toBe(21);
 });
 
-test('what was saved while a method ran is not changed back by its answer', async () => {
-  const form = await open_sale(a_draft().id);
-  const method = hold_answer('/actions/method');
-  const running = form.run_method('mark_urgent', [active(form)]);
-  await method.done();
-  form.get_field_by_name('comment')!.set_value('typed', active(form));
-  expect(await form.save_active_record()).toBeTruthy();
-  method.arrive();
-  await running;
-  const shown = () => ['comment', 'priority'].map(name => active(form).get_value(name));
-  expect([...shown(), form.is_dirty]).toEqual(['typed', 'urgent', false]);
-});
+test.each([false, true])(
+  'what was saved while a method ran is not changed back by its answer, also if another came first: %s',
+  async is_twice => {
+    const form = await open_sale(a_draft().id);
+    const type = (text: string) => form.get_field_by_name('comment')!.set_value(text, active(form));
+    const method = hold_answer('/actions/method');
+    server.world.faults.add({ path: '/data/save', delay: 50, times: 1 });
+    const running = form.run_method('mark_urgent', [active(form)]);
+    if (is_twice) {
+      const other = form.run_method('mark_urgent', [active(form)]);
+      await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+      type('typed first');
+      await other;
+    }
+    await method.done();
+    type('typed');
+    expect(await form.save_active_record()).toBeTruthy();
+    method.arrive();
+    await running;
+    const shown = () => ['comment', 'priority'].map(name => active(form).get_value(name));
+    expect([...shown(), form.is_dirty]).toEqual(['typed', 'urgent', false]);
+  },
+);
 
 test('the lines of a new record stay in sight when they can not be read again', async () => {
   const form = await new_sale();
@@ -322,6 +333,31 @@ test('a record whose first save got no answer is found also after a colleague ha
     'urgent',
   ]);
 });
+
+test.each(['refused', 'answered late and refused', 'lost'])(
+  'what a button answers takes away no comment whose save was %s',
+  async how => {
+    const form = await open_sale(a_draft().id);
+    const { id } = active(form);
+    const answer = hold_answer('/actions/method');
+    const marking = form.run_method('mark_urgent', active(form));
+    await answer.done();
+    form.get_field_by_name('comment')!.set_value('typed', active(form));
+    const fault = how === 'lost' ? { drop: 'before' as const } : { status: 400, error: 'Closed' };
+    const is_late = how === 'answered late and refused';
+    server.world.faults.add({ path: '/data/save', ...fault, delay: is_late ? 100 : 0, times: 1 });
+    const saving = form.save_active_record();
+    if (is_late) await new Promise(resolve => setTimeout(resolve, 30));
+    else expect(await saving).toBeFalsy();
+    answer.arrive();
+    await marking;
+    await saving;
+    const { priority } = active(form)._values;
+    expect([priority, active(form).get_value('comment'), form.is_dirty]).toEqual(['urgent', 'typed', true]);
+    expect(await form.save_active_record()).toBeTruthy();
+    expect(stored(id).comment).toBe('typed');
+  },
+);
 
 test.each(['the same', 'another'])(
   'after a lost answer, a record that was shown before is not taken for the new one: %s',

@@ -22,7 +22,7 @@ import { is_free_to_save, left_if_lost } from './lost-save';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { take_row } from './reload';
-import { map_new_records, note_saved, server_id } from './replacing';
+import { map_new_records, note_saved, note_unsaved, server_id } from './replacing';
 import { in_turn, type Takes } from './runs';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds, names_to_save } from './values';
@@ -189,6 +189,8 @@ async function post(
 
   // Also after the session has ended: the form comes back with the same person.
   if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists, sent);
+  // Of a creation, only what was typed since is to be saved if it turns out to be done.
+  if (saved_somewhere(record.id)) note_unsaved(record);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     work.lost = left;
     // The network went away meanwhile: the device takes the record instead.
