@@ -32,6 +32,25 @@ journey('what a relation offers follows another field of the record', async ({ p
   }
 });
 
+journey('choosing the customer again keeps what was changed after it', async ({ page, server }) => {
+  const { db, requests } = server.world;
+  const customer = db.all('party').find(({ kind }) => kind === 'customer')!;
+  const people = db.all('employee');
+  const own = people.find(({ id }) => id === customer.salesperson)!;
+  const other = people.find(each => each !== own)!;
+  const salesperson = page.getByRole('combobox', { name: 'Salesperson', exact: true });
+  const asked = () => requests.filter(({ path }) => path === '/data/on_change').length;
+  await open_sales(page, server);
+  await button(page, 'New').click();
+  await pick(page, 'Customer', customer.name);
+  await expect.poll(() => salesperson.textContent()).toContain(own.name);
+  await pick(page, 'Salesperson', other.name);
+  const before = asked();
+  await pick(page, 'Customer', customer.name);
+  await page.waitForTimeout(300);
+  expect([await salesperson.textContent(), asked()]).toEqual([expect.stringContaining(other.name), before]);
+});
+
 journey('a person steps from a list through its records and finds it as it was', async ({ page, server }) => {
   await open_sales(page, server);
   await page.getByRole('tab', { name: 'Open' }).click();
