@@ -12,7 +12,7 @@ import type { UserContext } from '../session/user-context';
 import type { BoardScreen } from '../views/board/board';
 import type { Screen } from './screen/screen';
 import { connection, open_view, server, until, with_server } from './testing';
-import type { ViewDefinition } from './types';
+import type { MaybeSearch, ViewDefinition } from './types';
 
 type Json = any;
 
@@ -196,6 +196,29 @@ test('what is typed after "Cancel" waits, though "Save" was pressed before', asy
   type(form, '5556');
   await saving;
   expect([party().phone, form.is_dirty]).toEqual(['555', true]);
+});
+
+test.each([
+  ['an old record', 'Discard'],
+  ['a new record', 'Discard'],
+  ['a new record', 'Discard & refresh'],
+])('%s is not saved any more when "%s" comes while "Save" waits for an answer', async (kind, choice) => {
+  const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const search = kind === 'an old record' ? { current_search: [['id', '=', id]] } : undefined;
+  const form = await open_view(connection, 21, search as MaybeSearch);
+  const record = shown(form);
+  await until(() => record.get_value('date'), 'the defaults');
+  server.world.faults.add({ path: '/data/on_change', delay: 60, times: 1 });
+  form.get_field_by_name('comment')!.set_value('Given up', record);
+  form.get_field_by_name('party')!.set_value({ id: 2, rec_name: 'Customer' }, record);
+  form.get_field_by_name('party')!.custom_on_change({ value: 2, record });
+  const saving = form.default_save_action!.execute();
+  if (choice === 'Discard') ask_before_leaving(form, () => {});
+  else await form.request_reload();
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === choice)!.callback!();
+  expect(await saving).toBe(false);
+  expect(server.world.db.all('sale').filter(({ comment }) => comment === 'Given up')).toEqual([]);
 });
 
 test('the defaults of a new form are no loss; what is typed there is', async () => {

@@ -52,6 +52,11 @@ function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
   ];
 }
 
+/** How often what was typed into a screen was given up: a save that still waits for something then isn't wanted any more. */
+const discards = new WeakMap<Screen, number>();
+export const discards_in = (screen: Screen): number => discards.get(screen) ?? 0;
+export const note_discarded = (screen: Screen) => discards.set(screen, discards_in(screen) + 1);
+
 const with_opened = (screen: Screen): Screen[] => [
   screen,
   ...[screen.field_childs, screen.modal_childs, screen.tiles].flatMap(screens_of).flatMap(with_opened),
@@ -135,6 +140,7 @@ function ask_to_save(
     if ((await save_now()) && (await save_now())) go_on();
   };
   const discard = () => {
+    screens.forEach(note_discarded);
     give_up?.();
     go_on();
   };

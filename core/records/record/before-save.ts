@@ -1,9 +1,11 @@
 import type { One2ManyField } from '../../fields/one2many/one2many';
+import { discards_in } from '../../session/unsaved-work';
 import { BinaryValue } from '../holders/binary-value';
 import { is_same_record } from '../same-record';
 import { next_moment } from './edits';
 import type { PendingRequest } from './on-change';
 import type { Record } from './record';
+import { latest_records } from './replacing';
 import { edit_of_script, embeds } from './values';
 
 /*
@@ -24,6 +26,8 @@ import { edit_of_script, embeds } from './values';
 interface Press {
   records: readonly Record[];
   at: number;
+  /** How often its screen had been given up by then. */
+  discards: number;
 }
 /** From the press until the record is sent, or all is over. The oldest comes first. */
 const presses = new Set<Press>();
@@ -32,7 +36,8 @@ const presses_on = (record: Record): Press[] =>
   [...presses].filter(({ records }) => records.some(each => is_same_record(each, record)));
 
 export function from_press_on<T>(records: readonly Record[], work: () => Promise<T>): Promise<T> {
-  const press = { records, at: next_moment() };
+  const discards = records[0] ? discards_in(records[0].screen) : 0;
+  const press = { records, at: next_moment(), discards };
   presses.add(press);
   // A script that saves its own record waits for the save: from here on, nobody waits for the script.
   const edit = edit_of_script();
@@ -121,10 +126,21 @@ export async function ended(due: () => Pending): Promise<boolean> {
   return all;
 }
 
-/** What a save, also of a row into its list, must wait for. False when it failed, which the user has been told. */
+/** Who has pressed "Save" and then leaves by "Discard" means what still waits, too. */
+const is_given_up = (record: Record): boolean =>
+  [...presses].some(
+    ({ records, discards }) =>
+      discards < discards_in(record.screen) && latest_records(records).includes(record),
+  );
+
+/**
+ * What a save, also of a row into its list, must wait for. False when it failed, which the user has been told, or isn't
+ * wanted any more.
+ */
 export function before_save(record: Record): Promise<boolean> | undefined {
+  if (is_given_up(record)) return Promise.resolve(false);
   const involved = () => [record, ...going_along(record)];
   for (const each of involved()) each.ask_again();
   const due = () => unfinished(involved());
-  return due().length ? ended(due) : undefined;
+  return due().length ? ended(due).then(is_done => is_done && !is_given_up(record)) : undefined;
 }

@@ -12,7 +12,7 @@ import { watch_waits } from '../../records/workflow/waits';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { ask_person } from '../../session/questions';
-import { has_edits } from '../../session/unsaved-work';
+import { has_edits, note_discarded } from '../../session/unsaved-work';
 import type { MaybeSearch, SearchOptions, SearchState } from '../types';
 import { edited_records, keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
@@ -40,6 +40,7 @@ async function reload_record(record: Record): Promise<void> {
 /** Gives up what has been typed into the record and its lists so far, once both can be read: what is typed now stays. */
 async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   if (!saved_somewhere(record.id)) {
+    note_discarded(record.screen);
     if (record.group) seed_blank_record(record.group);
     return;
   }
