@@ -34,8 +34,6 @@ export type Question =
 export interface Inside {
   call(id: number, self: Encoded, values: Encoded[]): Encoded;
   settle(id: number, ok: boolean, value: Encoded): void;
-  /** Nothing may be left to wait for. */
-  tidy(): void;
 }
 
 /** What a call may have opened for a person: a dialog, or a form over the screen. `is_open` is observable. */
@@ -88,8 +86,10 @@ export class Membrane {
   private readonly functions = new WeakMap<object, number>();
   private readonly settling = new Map<number, Settling>();
   private last_id = 0;
-  /** Promises of the host that the script still waits for, and what it has opened for a person. */
+  /** Promises of the host that the script still waits for. */
   pending = 0;
+  /** What it has opened for a person. */
+  private readonly open = new Set<Opened>();
   private has_asked = false;
   /** Whether the host holds functions of the script, which it may call at any time. */
   gave_functions = false;
@@ -145,16 +145,15 @@ export class Membrane {
     return ['p', id];
   }
 
-  /** What a call gives may stand open until a person closes it: the script waits for that as for a promise. */
+  /** What a call gives may stand open until a person closes it. */
   private follow(value: unknown) {
-    if (!is_opened(value)) return;
-    this.pending++;
+    if (!is_opened(value) || this.open.has(value)) return;
+    this.open.add(value);
     // The script may close it first, and then say what was answered.
     void when(() => !value.is_open).then(() => {
-      this.pending--;
+      this.open.delete(value);
       this.has_asked = true;
       this.end_if_left();
-      this.inside.tidy();
     });
   }
   /**
@@ -162,7 +161,8 @@ export class Membrane {
    * it ends without a result.
    */
   private end_if_left() {
-    if (this.has_asked && !this.pending) for (const { resolve } of this.settling.values()) resolve(undefined);
+    if (!this.has_asked || this.pending || this.open.size) return;
+    for (const { resolve } of this.settling.values()) resolve(undefined);
   }
 
   decode(value: Encoded): unknown {

@@ -43,11 +43,10 @@ export class Realm {
     this.vm = runtime.newContext();
     this.membrane = new Membrane({
       call: (id, self, values) => {
-        if (!this.runs && !this.membrane.pending) this.begin_call();
+        if (!this.membrane.pending) this.begin_call();
         return this.ask('call', id, self, values);
       },
       settle: (id, ok, value) => this.settle(id, ok, value),
-      tidy: () => this.tidy(),
     });
     const host = this.vm.newFunction('host', message =>
       this.vm.newString(this.answer(this.vm.getString(message))),
@@ -69,7 +68,7 @@ export class Realm {
 
   /**
    * The app's own calls bring time with them, half of what has passed since the last: a script may answer to each
-   * letter that is typed, but not keep itself going.
+   * letter that is typed, and to each press in what it has opened, but not keep itself going.
    */
   private begin_call() {
     if (this.depth) return;

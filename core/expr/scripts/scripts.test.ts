@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { observable } from 'mobx';
+import { observable, runInAction } from 'mobx';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { moment } from '../temporal';
 import type { Json } from '../types';
@@ -266,6 +266,42 @@ test('a clock that is set back by an hour takes no time away from a script', asy
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000);
   try {
     expect(await script.run({ value: 2 })).toBe(100_002);
+  } finally {
+    clock.mockRestore();
+  }
+});
+
+test.each([
+  ['has left something open', ''],
+  ['waits for an answer', 'return new Promise(() => {})'],
+])('each press of a person brings time with it while a script %s', async (_case, end) => {
+  const opened = observable.box(true);
+  class Window {
+    get is_open() {
+      return opened.get();
+    }
+  }
+  const [now, { time }] = [performance.now.bind(performance), limits];
+  let passed = 0;
+  const app = {
+    press: undefined as (() => void) | undefined,
+    open: () => new Window(),
+    pass: () => {
+      passed += time / 2;
+    },
+  };
+  await run('');
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + passed);
+  try {
+    const work = '() => { record.pass(); for (let i = 0; i < 1e5; i++); }';
+    const done = run(`record.open(); record.press = ${work}; ${end}`, app);
+    await vi.waitFor(() => expect(app.press).toBeDefined());
+    for (let press = 0; press < 5; press++) {
+      passed += time;
+      app.press!();
+    }
+    runInAction(() => opened.set(false));
+    expect(await done).toBeUndefined();
   } finally {
     clock.mockRestore();
   }
