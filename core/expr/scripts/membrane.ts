@@ -55,6 +55,8 @@ class Settling {
     this.resolve = resolve;
     this.reject = reject;
   });
+  /** `call` is the host's call that it answers. */
+  constructor(readonly call: number) {}
 }
 
 const error_types: { [name: string]: ErrorConstructor | undefined } = {
@@ -88,9 +90,14 @@ export class Membrane {
   private last_id = 0;
   /** Promises of the host that the script still waits for. */
   pending = 0;
-  /** What it has opened for a person. */
-  private readonly open = new Set<Opened>();
-  private has_asked = false;
+  /** How often the host has called the script. */
+  private calls = 0;
+  /** The number of the call that is at work. */
+  private call = 0;
+  /** What the script has opened for a person, and the calls until then. */
+  private readonly open = new Map<Opened, number>();
+  /** The calls until something of that was closed last. */
+  private calls_asked = -1;
   /** Whether the host holds functions of the script, which it may call at any time. */
   gave_functions = false;
 
@@ -148,21 +155,35 @@ export class Membrane {
   /** What a call gives may stand open until a person closes it. */
   private follow(value: unknown) {
     if (!is_opened(value) || this.open.has(value)) return;
-    this.open.add(value);
+    this.open.set(value, this.calls);
     // The script may close it first, and then say what was answered.
     void when(() => !value.is_open).then(() => {
       this.open.delete(value);
-      this.has_asked = true;
+      this.calls_asked = this.calls;
       this.end_if_left();
     });
   }
   /**
    * Whoever closes a question without an answer leaves a script that waits for nothing else, and would do so for ever:
-   * it ends without a result.
+   * it ends without a result. So do calls that came from a window which is still open, but not the one that opened it.
    */
   private end_if_left() {
-    if (!this.has_asked || this.pending || this.open.size) return;
-    for (const { resolve } of this.settling.values()) resolve(undefined);
+    if (this.pending) return;
+    const calls_open = Math.max(...this.open.values());
+    for (const { call, resolve } of this.settling.values())
+      if (calls_open < call && call <= this.calls_asked) resolve(undefined);
+  }
+
+  /** Has a function of the script answer. */
+  enter(id: number, self: unknown, values: unknown[]): unknown {
+    const outer = this.call;
+    this.call = ++this.calls;
+    try {
+      const encoded = values.map(value => this.encode(value));
+      return this.decode(this.inside.call(id, this.encode(self), encoded));
+    } finally {
+      this.call = outer;
+    }
   }
 
   decode(value: Encoded): unknown {
@@ -193,17 +214,15 @@ export class Membrane {
   private other_side(id: number): Settling {
     const known = this.settling.get(id);
     if (known) this.settling.delete(id);
-    else this.settling.set(id, new Settling());
+    else this.settling.set(id, new Settling(this.call));
     return known ?? this.settling.get(id)!;
   }
 
   private make_function(id: number): (...values: unknown[]) => unknown {
     this.gave_functions = true;
-    const { inside } = this;
     const membrane = this;
     function from_script(this: unknown, ...values: unknown[]) {
-      const encoded = values.map(value => membrane.encode(value));
-      return membrane.decode(inside.call(id, membrane.encode(this), encoded));
+      return membrane.enter(id, this, values);
     }
     this.functions.set(from_script, id);
     return from_script;

@@ -81,8 +81,7 @@ export class Realm {
     this.begin_call();
     this.runs++;
     try {
-      const encoded = values.map(value => this.membrane.encode(value));
-      return await this.membrane.decode(this.ask('call', this.script, ['u'], encoded));
+      return await this.membrane.enter(this.script, undefined, values);
     } finally {
       this.runs--;
       this.tidy();

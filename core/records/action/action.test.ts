@@ -251,6 +251,14 @@ describe('the steps around a run', () => {
         notifications.addDialog({ message: 'Sure?', actions: [${choices}] }, true);
       });`;
     const yes = "{ name: 'Yes', callback: () => { resolve('sure'); return true; } }";
+    const look = {
+      id: 902,
+      name: 'look',
+      type: 'link',
+      target_view: sale_form,
+      modal: true,
+      inline_loading: true,
+    };
     const dialogs = () => connection.notifications.dialog_queue;
     const press = (name: string) => {
       const dialog = dialogs().at(-1)!;
@@ -304,6 +312,50 @@ describe('the steps around a run', () => {
       expect(await run).toBe('sure');
     });
 
+    test('keeps its buttons at work when the person goes back from what one of them asks', async () => {
+      const action = made({
+        custom_frontend_function: question(
+          `{ name: 'Go on', callback: () => { ${question(yes)} } },
+           { name: 'Enough', callback: () => { resolve('enough'); return true; } }`,
+        ),
+      });
+      const run = action.execute();
+      await until(() => dialogs().length, 'the question');
+      for (const _time of ['first', 'second']) {
+        const pressed = press('Go on');
+        await until(() => dialogs().length === 2, 'the second question');
+        await press('< Back');
+        await pressed;
+        expect([dialogs().length, action.is_running()]).toEqual([1, true]);
+      }
+      await press('Enough');
+      expect(await run).toBe('enough');
+    });
+
+    test('works again in a form that it has opened when the person goes back there', async () => {
+      const definition = {
+        name: 'asks',
+        custom_frontend_function: `
+          if (action.screen.modal) { ${question(yes)} }
+          return new Promise(() => action.screen.actions.find(each => each.name === 'look').execute(records));`,
+      };
+      form.actions = [...form.actions, new Action(look, form)];
+      const outer = made(definition);
+      const opened = outer.execute();
+      await until(() => form.current_modals.length, 'the form');
+      const [window] = form.current_modals;
+      await settled(window!);
+      const inner = new Action({ ...definition, id: 903, type: 'custom_frontend_method' }, window!);
+      for (const _time of ['first', 'second']) {
+        const pressed = inner.execute();
+        await until(() => dialogs().length, 'the question in the form');
+        await press('< Back');
+        expect([await pressed, inner.is_running(), outer.is_running()]).toEqual([undefined, false, true]);
+      }
+      remove_screen(window!);
+      expect(await opened).toBeUndefined();
+    });
+
     test('by a dialog with a form', async () => {
       const action = made({
         custom_frontend_function: `
@@ -312,15 +364,7 @@ describe('the steps around a run', () => {
             link.execute(records);
           });`,
       });
-      const link = {
-        id: 902,
-        name: 'look',
-        type: 'link',
-        target_view: sale_form,
-        modal: true,
-        inline_loading: true,
-      };
-      form.actions = [...form.actions, new Action(link, form)];
+      form.actions = [...form.actions, new Action(look, form)];
       const run = action.execute();
       await until(() => form.current_modals.length, 'the form');
       expect(action.is_running()).toBe(true);
