@@ -1,4 +1,4 @@
-import { script_caller } from '../../expr/scripts/caller';
+import { called_for } from '../../expr/scripts/caller';
 import type { Domain } from '../../expr/types';
 import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
@@ -40,6 +40,8 @@ export interface ExecuteArguments {
   extra: ActionExtra;
   /** A link opens in a dialog whatever the action says, or whatever it says not. */
   modal?: boolean;
+  /** The actions whose scripts wait for this one. */
+  callers?: readonly Action[];
 }
 
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
@@ -57,7 +59,11 @@ function blocking(work: Run): Run {
 }
 
 const runs = new Map<string, Run>([
-  ['custom_frontend_method', (action, records) => action.executeCustomFrontendMethod(action, records)],
+  [
+    'custom_frontend_method',
+    (action, records, { callers }) =>
+      called_for(callers, () => action.executeCustomFrontendMethod(action, records)),
+  ],
   ['create_update', blocking((action, records) => action.executeCreateUpdate(records))],
   ['batch_update', (action, records) => action.executeBatchUpdate(records)],
   [
@@ -169,10 +175,12 @@ function how_it_saves(action: Action, given: ExecuteArguments): Saves {
   return (action.type === 'create_update' || action.default_save) && 'after the former';
 }
 
-export function execute(action: Action, given: ExecuteArguments): Promise<unknown> {
+export function execute(action: Action, asked: ExecuteArguments): Promise<unknown> {
+  const callers = steps.waiting_actions();
+  const given = { ...asked, callers };
   const records = chosen_records(action, given.records);
-  // Its own script may run it once more, which must not wait for that script.
-  if (leads_on(action) || script_caller() === action) return run_action(action, given, records, () => {});
+  // Its own script may run it once more, also through other actions, which must not wait for that script.
+  if (leads_on(action) || callers.includes(action)) return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
   return from_press_on(records, () =>
     one_run(
@@ -227,7 +235,7 @@ async function run_action(
 
   if (action.scripts.validation) {
     if (!action.validate_records(records)) return false;
-    if (!(await action.execute_custom_validation(records))) return false;
+    if (!(await called_for(given.callers, () => action.execute_custom_validation(records)))) return false;
   }
   if (action.requires_confirmation && !given.confirmed) {
     ask_first(action, { ...given, records });

@@ -1,4 +1,5 @@
 import type { Script } from '../../expr/scripts';
+import { script_caller } from '../../expr/scripts/caller';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -33,11 +34,18 @@ async function readable(action: Action, kind: 'validation' | 'frontend'): Promis
 
 const text_of = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
+/** The actions whose scripts wait for what is begun just now. */
+export function waiting_actions(): readonly Action[] {
+  const caller = script_caller();
+  return Array.isArray(caller) ? caller : [];
+}
+
 /** Answers whether the run may go on. */
 export async function run_validation_script(action: Action, records: readonly Record[]): Promise<boolean> {
+  const waiting = [action, ...waiting_actions()];
   try {
     const script = await readable(action, 'validation');
-    return !script || !!(await script.run_for(action, records));
+    return !script || !!(await script.run_for(waiting, records));
   } catch (error) {
     const message = `A problem ocurred with the custom validation method on action: ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
@@ -46,9 +54,10 @@ export async function run_validation_script(action: Action, records: readonly Re
 }
 
 export async function run_frontend_script(action: Action, records: readonly Record[]): Promise<unknown> {
+  const waiting = [action, ...waiting_actions()];
   try {
     const script = await readable(action, 'frontend');
-    return await script?.run_for(action, action, records);
+    return await script?.run_for(waiting, action, records);
   } catch (error) {
     const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });

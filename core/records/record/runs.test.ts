@@ -140,13 +140,25 @@ test.each<[string, string]>([
      records[0].set_value('comment', 'again');
      return records[0].screen.actions.find(({ name }) => name === 'scripted').execute(records)`,
   ],
+  [
+    'runs another one, whose script runs the first',
+    `const comment = records[0].get_value('comment');
+     if (comment === 'again') return records[0].save();
+     records[0].set_value('comment', comment === 'typed' ? 'once' : 'again');
+     return records[0].screen.actions.find(({ name }) => name === 'other').execute(records)`,
+  ],
 ])("an action's script that %s waits for no end of its own", async (_case, script) => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
   for (const default_save of [false, true]) {
     const definition = { id: 901, name: 'scripted', type: 'custom_frontend_method', default_save };
     const action = new Action({ ...definition, custom_frontend_function: script }, form);
-    form.actions = [...form.actions.filter(({ name }) => name !== 'scripted'), action];
+    const back = "return action.screen.actions.find(({ name }) => name === 'scripted').execute(records)";
+    const other = new Action(
+      { id: 902, name: 'other', type: 'custom_frontend_method', custom_frontend_function: back },
+      form,
+    );
+    form.actions = [...form.actions.filter(({ id }) => id !== 901 && id !== 902), action, other];
     active(form).set_value('comment', 'typed');
     expect(await action.execute([active(form)])).toBeTruthy();
     expect([stored(id).comment, action.is_running()]).toEqual([
