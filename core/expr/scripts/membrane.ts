@@ -221,8 +221,12 @@ export class Membrane {
   private make_function(id: number): (...values: unknown[]) => unknown {
     this.gave_functions = true;
     const membrane = this;
+    // Those who wait for the script wait for this, too. To an edit only the script itself answers: what a person says
+    // later is newer.
+    const caller = script_caller();
+    const waiting = Array.isArray(caller) ? caller : undefined;
     function from_script(this: unknown, ...values: unknown[]) {
-      return membrane.enter(id, this, values);
+      return called_for(script_caller() ?? waiting, () => membrane.enter(id, this, values));
     }
     this.functions.set(from_script, id);
     return from_script;

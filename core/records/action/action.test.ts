@@ -356,6 +356,23 @@ describe('the steps around a run', () => {
       expect(await opened).toBeUndefined();
     });
 
+    test('may run its own action anew for the answer', async () => {
+      const again = `{ name: 'Yes', callback: async () => {
+        records[0].set_value('comment', 'sure');
+        resolve(await action.execute(records));
+        return true;
+      } }`;
+      const action = made({
+        custom_frontend_function: `
+          if (records[0].get_value('comment') === 'sure') return 'done';
+          ${question(again)}`,
+      });
+      const run = action.execute();
+      await until(() => dialogs().length, 'the question');
+      await press('Yes');
+      expect([await run, action.is_running(), dialogs().length]).toEqual(['done', false, 0]);
+    });
+
     test('by a dialog with a form', async () => {
       const action = made({
         custom_frontend_function: `

@@ -50,6 +50,8 @@ export async function run_validation_script(action: Action, records: readonly Re
     const message = `A problem ocurred with the custom validation method on action: ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
     return false;
+  } finally {
+    waiting.length = 0; // its dialogs may stay open
   }
 }
 
@@ -61,6 +63,8 @@ export async function run_frontend_script(action: Action, records: readonly Reco
   } catch (error) {
     const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
+  } finally {
+    waiting.length = 0; // its dialogs may stay open
   }
 }
 
