@@ -127,8 +127,15 @@ journey(
     await sign_in(page, server.url);
     await open_specimen(page);
     const question = page.getByRole('dialog', { name: 'In small letters?' });
+    const more = page.getByRole('dialog', { name: 'Everybody will hear it. Go on?' });
     for (const answer of ['< Back', '< Back', 'Whisper']) {
       await button(page, 'Ask first').click();
+      // Neither does one of its buttons stay at work that has asked more.
+      for (const _time of ['first', 'second']) {
+        await question.getByRole('button', { name: 'Shout' }).click();
+        await more.getByRole('button', { name: '< Back' }).click();
+        await more.waitFor({ state: 'detached' });
+      }
       await question.getByRole('button', { name: answer }).click();
       await question.waitFor({ state: 'detached' });
     }

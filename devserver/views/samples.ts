@@ -157,14 +157,25 @@ export const sample_views: ViewSource[] = [
         type: 'custom_frontend_method',
         custom_frontend_function: `
           const [record] = records;
+          const ask = (message, ...actions) =>
+            record.screen.notifications.addDialog({ message, actions }, true);
           return new Promise(resolve => {
-            const whisper = () => {
-              record.set_value('name', String(record.get_value('name')).toLowerCase());
+            const say = text => {
+              record.set_value('name', text);
               resolve(true);
               return true;
             };
-            const actions = [{ name: 'Whisper', color: 'primary', callback: whisper }];
-            record.screen.notifications.addDialog({ message: 'In small letters?', actions }, true);
+            const name = String(record.get_value('name'));
+            const whisper = () => say(name.toLowerCase());
+            const shout = () => new Promise(sure => {
+              const callback = () => say(name.toUpperCase()) && (sure(true), true);
+              ask('Everybody will hear it. Go on?', { name: 'Go on', color: 'primary', callback });
+            });
+            ask(
+              'In small letters?',
+              { name: 'Shout', color: 'transparent_border', callback: shout },
+              { name: 'Whisper', color: 'primary', callback: whisper },
+            );
           });`,
       },
     ],
