@@ -60,7 +60,9 @@ function drop_broken_engine() {
 function retire(key: string) {
   retired.push(ready.get(key)!);
   ready.delete(key);
-  if (retired.length > most_retired) retired.shift()?.dispose();
+  if (retired.length <= most_retired) return;
+  const unused = retired.findIndex(realm => !realm.in_use);
+  retired.splice(Math.max(0, unused), 1)[0]!.dispose();
 }
 
 async function realm_for(key: string, text: string, parameters: string[]): Promise<Realm> {

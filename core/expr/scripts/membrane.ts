@@ -152,6 +152,9 @@ export class Membrane {
     return ['p', id];
   }
 
+  get has_opened() {
+    return this.open.size > 0;
+  }
   /** What a call gives may stand open until a person closes it. */
   private follow(value: unknown) {
     if (!is_opened(value) || this.open.has(value)) return;

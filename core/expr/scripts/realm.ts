@@ -62,6 +62,11 @@ export class Realm {
     return !this.ended && !this.membrane.gave_functions;
   }
 
+  /** Somebody waits for it, or may press something in what it has opened. */
+  get in_use() {
+    return this.runs > 0 || this.membrane.pending > 0 || this.membrane.has_opened;
+  }
+
   compile(parameters: string[], text: string) {
     this.script = Number(this.ask('compile', parameters, text));
   }

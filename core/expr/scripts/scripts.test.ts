@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { observable, runInAction } from 'mobx';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { moment } from '../temporal';
 import type { Json } from '../types';
 import { compile_script } from './index';
@@ -271,38 +271,50 @@ test('a clock that is set back by an hour takes no time away from a script', asy
   }
 });
 
-test.each([
-  ['has left something open', ''],
-  ['waits for an answer', 'return new Promise(() => {})'],
-])('each press of a person brings time with it while a script %s', async (_case, end) => {
+describe('a window that a script has opened', () => {
   const opened = observable.box(true);
   class Window {
     get is_open() {
       return opened.get();
     }
   }
-  const [now, { time }] = [performance.now.bind(performance), limits];
-  let passed = 0;
-  const app = {
-    press: undefined as (() => void) | undefined,
-    open: () => new Window(),
-    pass: () => {
-      passed += time / 2;
-    },
-  };
-  await run('');
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + passed);
-  try {
-    const work = '() => { record.pass(); for (let i = 0; i < 1e5; i++); }';
-    const done = run(`record.open(); record.press = ${work}; ${end}`, app);
-    await vi.waitFor(() => expect(app.press).toBeDefined());
-    for (let press = 0; press < 5; press++) {
-      passed += time;
-      app.press!();
-    }
+  beforeEach(() => runInAction(() => opened.set(true)));
+
+  test('answers to its buttons until it is closed, however many other scripts have left functions meanwhile', async () => {
+    const app = { open: () => new Window(), press: () => 0 };
+    await run('record.open(); record.press = () => 5', app);
+    for (let other = 0; other < 50; other++) await run('record.press = () => 1', {});
+    expect(app.press()).toBe(5);
     runInAction(() => opened.set(false));
-    expect(await done).toBeUndefined();
-  } finally {
-    clock.mockRestore();
-  }
+  });
+
+  test.each([
+    ['has left something open', ''],
+    ['waits for an answer', 'return new Promise(() => {})'],
+  ])('gives it time with each press while the script %s', async (_case, end) => {
+    const [now, { time }] = [performance.now.bind(performance), limits];
+    let passed = 0;
+    const app = {
+      press: undefined as (() => void) | undefined,
+      open: () => new Window(),
+      pass: () => {
+        passed += time / 2;
+      },
+    };
+    await run('');
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + passed);
+    try {
+      const work = '() => { record.pass(); for (let i = 0; i < 1e5; i++); }';
+      const done = run(`record.open(); record.press = ${work}; ${end}`, app);
+      await vi.waitFor(() => expect(app.press).toBeDefined());
+      for (let press = 0; press < 5; press++) {
+        passed += time;
+        app.press!();
+      }
+      runInAction(() => opened.set(false));
+      expect(await done).toBeUndefined();
+    } finally {
+      clock.mockRestore();
+    }
+  });
 });
