@@ -34,7 +34,9 @@ async function by_app(
     if (init.body) request.upload.onprogress = takes;
     request.onprogress = lives;
     request.onload = () => resolve();
-    request.onerror = () => reject(new TypeError('The connection failed'));
+    const fail = () => reject(new TypeError('The connection failed'));
+    request.onerror = fail;
+    request.ontimeout = fail;
     const give_up = () => {
       request.abort();
       reject(new Error('The request was given up'));
