@@ -4,6 +4,7 @@ import { Retry } from '../retry';
 import { is_session_over, this_session } from '../session-owner';
 import { translated } from '../translated';
 import type { Connection } from './connection';
+import { last_large_move } from './transfer';
 
 export const browserIsOnline = async () => globalThis.navigator?.onLine ?? true;
 
@@ -23,6 +24,11 @@ export async function check(connection: Connection): Promise<boolean> {
 /** Milliseconds. Nobody waits longer for an answer without asking whether the server is there at all. */
 const patience = 4000;
 const probe_patience = 6000;
+/**
+ * The same behind a photo that fills the line. It counts for as long after it has moved: systems take much of it at
+ * once, and then say nothing for a while.
+ */
+const patience_behind_large = 30_000;
 const longest_pause = 15_000;
 
 /**
@@ -102,7 +108,11 @@ export class ServerSearch {
 /** What a hotel's network or a gateway says in the server's place doesn't count. */
 async function answers(connection: Connection): Promise<boolean> {
   const abort = new AbortController();
-  const timer = setTimeout(() => abort.abort(), probe_patience);
+  const asked_at = uptime();
+  let timer = setTimeout(() => {
+    const is_behind = last_large_move() > asked_at - patience_behind_large;
+    timer = setTimeout(() => abort.abort(), is_behind ? patience_behind_large - probe_patience : 0);
+  }, probe_patience);
   try {
     const address = `${connection.getPath('/auth/login_view')}?lang=en`;
     const answer = await fetch(address, { mode: 'cors', signal: abort.signal });

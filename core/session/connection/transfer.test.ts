@@ -2,9 +2,13 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { phoneConnection } from '../testing';
 import type { Connection } from './connection';
 
+type Json = any;
+
 /** As phones and browsers send: what becomes of it, the test says. */
 class AppRequest {
-  upload = {};
+  upload: { onprogress?(event: { loaded: number }): void } = {};
+  onprogress?(event: { loaded: number }): void;
+  onload?(): void;
   ontimeout?(): void;
   status = 200;
   response: unknown = '{"id":7}';
@@ -18,9 +22,14 @@ class AppRequest {
 }
 let become_of: (request: AppRequest) => void;
 let connection: Connection;
+// One clock for all: what was on its way in one test is long over in the next.
 beforeAll(() => void vi.useFakeTimers());
 beforeEach(async () => {
+  vi.advanceTimersByTime(60_000);
   connection = await phoneConnection('http://server.example');
+  const args = (given: unknown) => given;
+  connection.db_handler = { answers_itself: () => false, with_server_ids: args, pool: {} } as Json;
+  connection.db_handler!.mirrorAction = async () => {};
   vi.stubGlobal('XMLHttpRequest', AppRequest);
 });
 afterAll(() => {
@@ -30,7 +39,47 @@ afterAll(() => {
 
 test('a failure that phones call a timeout ends a request at once', async () => {
   become_of = request => request.ontimeout?.();
+  vi.stubGlobal('fetch', async () => new Response('{}'));
   const answer = connection.dispatch('POST', '/x', {});
   await vi.advanceTimersByTimeAsync(1000);
   expect(await Promise.race([answer, 'it waits'])).toEqual({ error: 'retry' });
+});
+
+/** Answers "is the server there?" after so many seconds. */
+const answers_after = (seconds: number) =>
+  vi.stubGlobal(
+    'fetch',
+    (_address: string, { signal }: RequestInit) =>
+      new Promise((resolve, reject) => {
+        setTimeout(() => resolve(new Response('{}')), seconds * 1000);
+        signal?.addEventListener('abort', () => reject(new Error('Given up')));
+      }),
+  );
+
+test('a photo that fills the line is no sign that the server is gone', async () => {
+  // The system takes much of it at once, and says nothing until it is there.
+  become_of = request => {
+    request.upload.onprogress?.({ loaded: 1_500_000 });
+    setTimeout(() => request.onload?.(), 25_000);
+  };
+  answers_after(13);
+  const photo = connection.dispatch('POST', '/attachment/add/21/1', { data: 'x'.repeat(5_000_000) });
+  await vi.advanceTimersByTimeAsync(26_000);
+  expect([connection.offline_mode, await photo]).toEqual([false, { id: 7 }]);
+});
+
+test.each([
+  ['15 seconds, also after a long list', 15, 200],
+  ['40 seconds, behind a photo', 40, 1_500_000],
+])('a dead line is noticed within %s', async (_when, seconds, loaded) => {
+  become_of = request => {
+    request.onprogress?.({ loaded: 1_500_000 });
+    request.onload?.();
+  };
+  await connection.dispatch('POST', '/actions/classmethod', {});
+  become_of = request => request.upload.onprogress?.({ loaded });
+  answers_after(600);
+  void connection.dispatch('POST', '/data/save', { values: {} });
+  await vi.advanceTimersByTimeAsync(seconds * 1000);
+  expect(connection.offline_mode).toBe(true);
 });

@@ -1,4 +1,13 @@
+import { uptime } from '../../expr/clock';
 import type { Line } from './patience';
+
+/** In bytes: it fills the line of a phone, and all that is asked then waits behind it. */
+const large = 100_000;
+/** What has moved last of such requests, until all of its answer is there. */
+let moved: { request: XMLHttpRequest; at: number } | undefined;
+
+/** When something large that is still on its way has last moved on the device's line, as `uptime` tells it. */
+export const last_large_move = (): number => moved?.at ?? Number.NEGATIVE_INFINITY;
 
 /** Sends a request, and tells of its line. The answer counts once all of it is there. */
 export const transfer = (address: string, init: RequestInit, line: Line, blob = false): Promise<Response> =>
@@ -30,10 +39,17 @@ async function by_app(
   new Headers(init.headers).forEach((value, name) => {
     request.setRequestHeader(name, value);
   });
+  const moving = (tell: () => void) => (event: ProgressEvent) => {
+    if (event.loaded > large) moved = { request, at: uptime() };
+    tell();
+  };
   await new Promise<void>((resolve, reject) => {
-    if (init.body) request.upload.onprogress = takes;
-    request.onprogress = lives;
-    request.onload = () => resolve();
+    if (init.body) request.upload.onprogress = moving(takes);
+    request.onprogress = moving(lives);
+    request.onload = () => {
+      if (moved?.request === request) moved = undefined;
+      resolve();
+    };
     const fail = () => reject(new TypeError('The connection failed'));
     request.onerror = fail;
     request.ontimeout = fail;
