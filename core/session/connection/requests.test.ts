@@ -209,6 +209,16 @@ test('a file has the type that the server names, also where the system gives non
 });
 
 test.each([
+  ['no length', false, {}],
+  ['the length 0', true, { 'Content-Length': '0' }],
+])('nothing arrives of a file with %s: is it whole? %s', async (_length, is_whole, headers) => {
+  const ask = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('', { headers }));
+  const answer = connection.dispatch('GET', '/x', {}, false, false, true);
+  await (is_whole ? expect(answer).resolves.toHaveProperty('data') : expect(answer).rejects.toThrow());
+  ask.mockRestore();
+});
+
+test.each([
   ['Men%C3%BA%20del%20d%C3%ADa.pdf', 'Menú del día.pdf'],
   ['100%.pdf', '100%.pdf'],
 ])('a file that is named "%s" is called "%s"', async (given, name) => {

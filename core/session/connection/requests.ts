@@ -217,10 +217,15 @@ async function read_refusal(answer: Response): Promise<{ [name: string]: unknown
 
 const words_of = ({ error }: { error?: unknown }) => (error ? String(error) : '');
 
-/** Android hands over files without their type, which decides what opens them. */
+/**
+ * Android hands over files without their type, which decides what opens them. One without a length that breaks off ends
+ * there as a whole one with nothing in it.
+ */
 export async function handleNativeBlobResponse(answer: Response): Promise<DownloadedFile> {
   const mimetype = answer.headers.get('Content-Type');
   const data = await answer.blob();
+  if (!data.size && answer.status !== 204 && answer.headers.get('Content-Length') !== '0')
+    throw new TypeError('The file broke off');
   return { mimetype, data: data.type || !mimetype ? data : data.slice(0, data.size, mimetype) };
 }
 
