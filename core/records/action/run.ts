@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { refusalOf } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { work_patience } from '../../session/connection/patience';
 import {
   Failure,
   is_lost,
@@ -38,12 +39,6 @@ const if_lost = {
   report: 'uncertain',
   send_email: 'uncertain',
 } as const;
-
-/**
- * How long work may take on the server, in milliseconds: longer than gateways wait. An answer that never comes would
- * hold up every later press.
- */
-const work_patience = 180_000;
 
 /** Whatever a server method answers, as long as it is no refusal. An empty answer doesn't say what was done. */
 const is_outcome: Shape<unknown> = (answer): answer is unknown =>

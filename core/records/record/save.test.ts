@@ -505,12 +505,14 @@ test('of two new records, one refused: the other is not created again', async ()
 });
 
 test.each([
-  ['the answer to an edit', '/data/on_change'],
-  ['a look whether the last save was done', '/data/get'],
-])('a save is not held up for ever by %s', async (_case, path) => {
+  ['the answer to an edit', '/data/on_change', 1],
+  ['a look whether the last save was done', '/data/get', 1],
+  ['work that the server does on a path of its own', '/data/save', 3],
+])('a save is not held up for ever by %s', async (_case, path, minutes) => {
   const form = await new_sale();
   const record = active(form);
   const { faults } = server.world;
+  if (path === '/data/save') form.default_save_action!.custom_path = path;
   if (path === '/data/get') {
     faults.add({ path: '/data/save', drop: 'before', times: 1 });
     await record.save();
@@ -522,7 +524,7 @@ test.each([
     if (path === '/data/on_change') void record.server_on_change(['party']);
     let is_over = false;
     void record.save().then(() => (is_over = true));
-    await vi.advanceTimersByTimeAsync(50_000);
+    await vi.advanceTimersByTimeAsync(minutes * 60_000 - 10_000);
     expect(is_over).toBe(false);
     await vi.advanceTimersByTimeAsync(15_000);
     await vi.waitFor(() => expect(is_over).toBe(true));

@@ -2,6 +2,10 @@ import { Unreachable } from '../answers';
 
 /** How long a line may stay silent, in milliseconds, before the answer counts as lost: gateways wait as long. */
 const usual_silence = 60_000;
+/**
+ * Work on the server may take longer than gateways wait. An answer that never comes would hold up every later press.
+ */
+export const work_patience = 180_000;
 /** Reports, builds and runs of agents may take minutes until they are answered, and people see that they run. */
 export const long_patience = 600_000;
 /** Of a line that is slow, but lives. */
