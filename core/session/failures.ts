@@ -62,8 +62,6 @@ const messages = {
   offline: 'You are offline, and this needs the network. Try again when you are connected.',
   /** A write that can be sent again: it does nothing twice. */
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
-  /** A deletion that wasn't done. */
-  undeleted: "Can't reach the server. Nothing was deleted: try again when you are connected.",
   /** A write that would be done twice. */
   uncertain: "The server didn't answer. It may have done this: look before you try again.",
   /** What was moved stands where it was before. */

@@ -16,8 +16,6 @@ export const spanish: Record<string, string> = {
   "Yes, that's it": 'Sí, es este',
   "Can't reach the server. Your changes are kept: try again when you are connected.":
     'No se puede conectar con el servidor. Sus cambios se conservan: inténtelo de nuevo cuando tenga conexión.',
-  "Can't reach the server. Nothing was deleted: try again when you are connected.":
-    'No se puede conectar con el servidor. No se ha eliminado nada: inténtelo de nuevo cuando tenga conexión.',
   'Saving: {count} of {all}': 'Guardando: {count} de {all}',
   'The move was undone.': 'El cambio de lugar se ha deshecho.',
   Chat: 'Chat',

@@ -31,7 +31,8 @@ test('a deletion counts only when the server did it', async () => {
   const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
   const remove = list.delete_action as Action;
   for (const [fault, words] of [
-    [{ drop: true }, /Nothing was deleted/],
+    // The server may still be at it.
+    [{ drop: true }, /^Can't reach the server. Check/],
     [{ error: 'Locked' }, /^Locked$/],
     [{ body: { result: 'It was invoiced' } }, /^It was invoiced$/],
     [{ status: 500 }, /^Algo ha salido mal/],

@@ -70,16 +70,13 @@ export function note_ready(records: readonly Record[]) {
 }
 export const is_ready = (record: Record): boolean => ready.has(record) && !is_record_dirty(record);
 
-/**
- * How many of them the server still has: they may be gone by a deletion whose answer got lost, or by a colleague.
- * Without an answer nobody knows.
- */
-async function count_stored(screen: Screen, ids: readonly RecordId[]): Promise<number | undefined> {
-  if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return;
+/** By a deletion whose answer got lost, or by a colleague. */
+async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boolean> {
+  if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return false;
   // Of those that were made on this device the server never heard.
-  if (!ids.every(known_to_server)) return;
+  if (!ids.every(known_to_server)) return false;
   const rows = await read_stored(screen.data, ids);
-  return rows instanceof Failure ? undefined : rows.length;
+  return !(rows instanceof Failure) && !rows.length;
 }
 
 /** Nothing when it was done, else why it wasn't. */
@@ -99,15 +96,11 @@ async function delete_on_server(screen: Screen, ids: readonly RecordId[]): Promi
   return refusal;
 }
 
-function tell_kept(
-  screen: Screen,
-  records: readonly Record[],
-  answer: Failure,
-  are_all_there: boolean,
-): false {
+function tell_kept(screen: Screen, records: readonly Record[], answer: Failure): false {
   if (is_session_over(screen)) return false;
   if (answer instanceof Unsent) tell_failure(screen, 'offline');
-  else if (is_lost(answer)) tell_failure(screen, are_all_there ? 'undeleted' : 'unreachable');
+  // Those that are still there may go in a moment: the server may be at it.
+  else if (is_lost(answer)) tell_failure(screen, 'unreachable');
   // Some may be gone already, by a colleague or by a deletion whose answer was lost.
   else in_background(drop_deleted_rows(screen.data, records));
   return false;
@@ -141,8 +134,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await delete_on_server(screen, ids);
     if (answer instanceof Failure) {
-      const left = await count_stored(screen, ids);
-      if (left !== 0) return tell_kept(screen, records, answer, left === ids.length);
+      if (!(await are_gone(screen, ids))) return tell_kept(screen, records, answer);
       answer = { result: null };
     }
   }
