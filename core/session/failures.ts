@@ -67,6 +67,8 @@ const messages = {
   /** What was moved stands where it was before. */
   undone: 'The move was undone.',
   unreachable: "Can't reach the server. Check your connection and try again.",
+  /** Of what is to be read the server has nothing. */
+  gone: "This can't be found. It may have been deleted, or you may no longer have access to it.",
   unreadable: "The server's answer can't be used. Try again later.",
 };
 

@@ -81,9 +81,12 @@ test('a list is read with its entries, and a person who waits hears of a failure
   expect(await read()).toMatchObject({ kind: 'unreadable' });
   server.world.faults.add({ path, drop: true, times: 1 });
   expect(await read()).toMatchObject({ kind: 'unreachable' });
+  server.world.faults.add({ path, status: 404, times: 1 });
+  expect(await read()).toMatchObject({ kind: 'refused' });
   expect(snackTexts(connection)).toEqual([
     "The server's answer can't be used. Try again later.",
     "Can't reach the server. Check your connection and try again.",
+    "This can't be found. It may have been deleted, or you may no longer have access to it.",
   ]);
 });
 

@@ -154,8 +154,9 @@ export async function ask<T>(
       ...again,
       wanted: () => !is_session_over(session) && again.wanted(),
     });
-  if (tell && !tell_refusal(connection, failure) && failure.kind !== 'ended')
-    tell_failure(session, failure.kind === 'unreachable' ? 'unreachable' : 'unreadable');
+  const { kind, status } = failure;
+  if (tell && !tell_refusal(connection, failure) && kind !== 'ended')
+    tell_failure(session, status === 404 ? 'gone' : kind === 'unreachable' ? kind : 'unreadable');
   return failure;
 }
 

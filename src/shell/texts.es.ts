@@ -21,6 +21,8 @@ export const spanish: Record<string, string> = {
   Chat: 'Chat',
   "Can't reach the server. Check your connection and try again.":
     'No se puede contactar con el servidor. Compruebe su conexión e inténtelo de nuevo.',
+  "This can't be found. It may have been deleted, or you may no longer have access to it.":
+    'No se encuentra. Es posible que se haya eliminado o que ya no tenga acceso.',
   "The server's answer can't be used. Try again later.":
     'La respuesta del servidor no sirve. Inténtelo de nuevo más tarde.',
   'Check provided user and password': 'Compruebe el usuario y la contraseña',
