@@ -16,11 +16,16 @@ const is_needed = 'Other work that was made offline builds on this record. Delet
  */
 export async function delete_on_device(store: Database, { args }: OfflineRequest): Promise<unknown> {
   const model = store.model_of_route(args?.view);
-  const made = (args?.ids ?? []).filter(is_lasting);
-  const others = (args?.ids ?? []).filter(id => !is_lasting(id));
   if (!model || !(model in store.pool.models)) return undefined;
-  if (others.length && store.connection.offline_mode) return undefined;
-  await store.exclusively(() => withdraw(store, model, made));
+  const others = await store.exclusively(async () => {
+    // Until now the device may have been busy with the news that the server has made one.
+    const ids = (args?.ids ?? []).map(id => store.pending.created.get(id) ?? id);
+    const known = ids.filter(id => !is_lasting(id));
+    if (known.length && store.connection.offline_mode) return undefined;
+    await withdraw(store, model, ids.filter(is_lasting));
+    return known;
+  });
+  if (!others) return undefined;
   await store.updatePendingTransactionQty();
   if (!others.length) return { result: null };
   return store.connection.dispatch('POST', '/data/delete', { ...args, ids: others });
@@ -39,9 +44,9 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   const withdrawn = [...own].map(_id => ({ _id, _rev: notes.get(_id)?._rev, ...pending.withdraw(_id) }));
   // First that they are gone: the server may carry them out meanwhile.
   await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
-  await store.structure.bulkDocs(
-    all.filter(({ _id }) => own.has(_id)).map(document => ({ ...document, _deleted: true })),
-  );
+  // One that the server has carried out knows which record that has: it stays until that one is deleted.
+  const unsent = all.filter(({ _id, status }) => own.has(_id) && status !== 'done');
+  await store.structure.bulkDocs(unsent.map(document => ({ ...document, _deleted: true })));
   await store.pool.get(model).delete(await store.copies(copies));
   store.views.forget('pending_transactions');
 }

@@ -33,6 +33,8 @@ const get = (args: object): Promise<any> =>
 const read = (...search: unknown[]) => get({ search });
 const save = (values: { id: number; [name: string]: unknown }): Promise<any> =>
   phone.connection.dispatch('POST', '/data/save', { values: { [values.id]: values }, model: 'movement' });
+const remove = (id: number) =>
+  phone.connection.dispatch('POST', '/data/delete', { ids: [id], view: 50 }) as Promise<unknown>;
 const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
 
 /** Signed in, with all that is needed offline on the device. */
@@ -343,6 +345,50 @@ test('a save that meets the news that its record was made belongs to that record
   expect(named('NEW')).toMatchObject([{ quantity: 4 }]);
 });
 
+test.each([
+  ['can not be read yet', { drop: true }],
+  ['is being read', { delay: 500 }],
+])(
+  'a record that was made offline, and is deleted while what the server has of it %s, is deleted there, too',
+  async (_when, fault) => {
+    await ready();
+    phone.network(false);
+    const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+    const asked = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
+    const before = asked();
+    server.world.faults.add({ path: '/data/get', ...fault });
+    phone.network(true);
+    await vi.waitFor(() => expect([named('NEW').length, asked() > before]).toEqual([1, true]), patience);
+    phone.network(false);
+    expect(await remove(made.id)).toEqual({ result: null });
+    server.world.faults.clear();
+    await new Promise(resolve => setTimeout(resolve, 1000));
+    phone.network(true);
+    await vi.waitFor(() => expect(named('NEW')).toEqual([]), patience);
+    phone.network(false);
+    expect(await read(['reference', '=', 'NEW'])).toEqual([]);
+  },
+);
+
+test('who deletes a record without network in the moment in which the server turns out to have it is told', async () => {
+  await ready();
+  phone.network(false);
+  const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+  const model = phone.store.pool.get('movement');
+  const write = model.write.bind(model);
+  const deleted = new Promise(resolve => {
+    vi.spyOn(model, 'write').mockImplementationOnce(async documents => {
+      phone.network(false);
+      resolve(remove(made.id));
+      await new Promise(done => setTimeout(done, 300));
+      return write(documents);
+    });
+  });
+  phone.network(true);
+  expect(await deleted).toEqual({ error: 'retry' });
+  expect(await read(['reference', '=', 'NEW'])).toMatchObject([{ id: named('NEW')[0]!.id }]);
+});
+
 test('a synchronisation that is refused goes on when the server lets it, and people hear when that lasts', async () => {
   await ready();
   server.world.faults.add({ path: '/sync/*', status: 401, error: 'unauthorized' });
@@ -397,8 +443,6 @@ test('rows of a list that come with a save are no copies of such records', async
 
 test('what the server refuses to delete stays on the device, too', async () => {
   await ready();
-  const remove = (id: number) =>
-    phone.connection.dispatch('POST', '/data/delete', { ids: [id], view: 50 }) as Promise<unknown>;
   server.world.faults.add({ path: '/data/delete', body: { result: 'It was counted' }, times: 1 });
   await remove(1);
   await remove(2);

@@ -221,6 +221,8 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
   await store.exclusively(async () => {
     // People work for another company by now.
     if (store.records !== records) return;
+    // Without network one of these records was deleted: its return brings the next try, and deletes it there first.
+    if (first.ready.some(({ _id }) => store.pending.is_withdrawn(_id))) return;
     // Another save may have come to a copy meanwhile.
     const { ready, copies } = await find_ready(store, first.ready);
     const is_ready = new Set(ready.map(({ _id }) => _id));
