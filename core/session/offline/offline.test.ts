@@ -389,6 +389,24 @@ test('who deletes a record without network in the moment in which the server tur
   expect(await read(['reference', '=', 'NEW'])).toMatchObject([{ id: named('NEW')[0]!.id }]);
 });
 
+test('what was made offline stays on the device while the menu can not be read', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: -1, reference: 'NEW', quantity: 3 });
+  await phone.close_app();
+  phone.connected = true;
+  server.world.faults.add({ path: '/user/menu', status: 500 });
+  await phone.open_app();
+  await vi.waitFor(() => expect(named('NEW')).toHaveLength(1), patience);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(phone.store.pending.waiting.size).toBe(1);
+  server.world.faults.clear();
+  await phone.connection.retryOpening();
+  await vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
+  phone.network(false);
+  expect(await read(['reference', '=', 'NEW'])).toMatchObject([{ id: named('NEW')[0]!.id }]);
+});
+
 test('a synchronisation that is refused goes on when the server lets it, and people hear when that lasts', async () => {
   await ready();
   server.world.faults.add({ path: '/sync/*', status: 401, error: 'unauthorized' });

@@ -197,6 +197,8 @@ export async function finish_done(store: Database): Promise<void> {
   // They may have come after people were told of refusals, and nothing tells later what they have corrected.
   await store.refusals.drop_corrected();
   done.push(...(await store.exclusively(() => find_cleared(store))));
+  // The menu tells which records there are copies of. None would be read again, and all of these be gone.
+  if (done.length && !store.connection.routes_loaded) throw new Error('The menu has not been read');
   const sent = await Promise.all(done.map(each => with_args(store, each)));
   // One kind of records that can't be read, as people may no longer see them, holds up no other.
   const models = [...new Set(sent.map(({ args }) => args.model))];
