@@ -38,14 +38,19 @@ export interface Inside {
 
 /** What a call may have opened for a person: a dialog, or a form over the screen. `is_open` is observable. */
 interface Opened {
-  is_open: boolean;
+  is_open: boolean | undefined;
+  /** What the form lies over. */
+  parent?: Opened | false;
 }
+/** On a slow line a form may also open when the one below it is closed already. */
+const is_closed = ({ is_open, parent }: Opened): boolean =>
+  is_open === false || (!!parent && is_closed(parent));
 /** Plain values have a member of their own by that name, if any. */
 const is_opened = (value: unknown): value is Opened =>
   typeof value === 'object' &&
   value !== null &&
   !Object.hasOwn(value, 'is_open') &&
-  (value as Partial<Opened>).is_open === true;
+  typeof (value as Partial<Opened>).is_open === 'boolean';
 
 /** A promise of the script, as the host sees it. Either side may speak of it first. */
 class Settling {
@@ -160,7 +165,7 @@ export class Membrane {
     if (!is_opened(value) || this.open.has(value)) return;
     this.open.set(value, this.calls);
     // The script may close it first, and then say what was answered.
-    void when(() => !value.is_open).then(() => {
+    void when(() => is_closed(value)).then(() => {
       this.open.delete(value);
       this.calls_asked = this.calls;
       this.end_if_left();

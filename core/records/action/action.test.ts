@@ -389,6 +389,29 @@ describe('the steps around a run', () => {
       remove_screen(form.current_modals[0]!);
       expect(await run).toBeUndefined();
     });
+
+    test.each([true, false])(
+      'has ended when the form is closed in which it was pressed, whether it has opened something: %s',
+      async has_opened => {
+        const opening = new Action(look, form);
+        const below = (await opening.execute([active(form)])) as Screen;
+        await until(() => below.actions.length, 'the actions');
+        below.actions = [...below.actions, new Action(look, below)];
+        const custom_frontend_function =
+          "return new Promise(() => action.screen.actions.find(each => each.name === 'look').execute(records));";
+        const definition = {
+          id: 903,
+          name: 'opens',
+          type: 'custom_frontend_method',
+          custom_frontend_function,
+        };
+        const action = new Action(definition, below);
+        const run = action.execute([active(form)]);
+        if (has_opened) await until(() => below.current_modals.length, 'the form over the form');
+        remove_screen(below);
+        expect([await run, action.is_running([active(form)])]).toEqual([undefined, false]);
+      },
+    );
   });
 
   test('a client override takes over only for valid records', async () => {

@@ -62,9 +62,9 @@ export abstract class DerivedScreen extends ScreenState {
   get root_screen(): Screen {
     return this.parent ? this.parent.root_screen : this.self;
   }
-  /** As a dialog: groups keep the screens of routes that were left. */
-  get is_open(): boolean {
-    return !!this.modal && [...this.group.screens.values()].includes(this.self);
+  /** Only dialogs are: groups keep the screens of routes that were left. */
+  get is_open(): boolean | undefined {
+    return this.modal ? [...this.group.screens.values()].includes(this.self) : undefined;
   }
   get is_childed(): boolean {
     return !!(this.field_instance || this.context.board_widget_id);
