@@ -56,6 +56,13 @@ function drop_broken_engine() {
   engine = undefined;
 }
 
+/** Whoever signs out is asked nothing more, and neither is the next person. Runs end without a result. */
+export function end_scripts() {
+  for (const realm of [...ready.values(), ...retired]) realm.leave();
+  ready.clear();
+  retired.length = 0;
+}
+
 /** Takes a script out of use, but keeps it for what it may still have to answer. */
 function retire(key: string) {
   retired.push(ready.get(key)!);

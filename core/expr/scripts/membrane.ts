@@ -304,6 +304,11 @@ export class Membrane {
     return Array.isArray(item) ? ['l', item.map(part => this.encode(part))] : this.encode(item);
   }
 
+  /** Nobody cares for the script any longer. */
+  leave() {
+    for (const { resolve } of this.settling.values()) resolve(undefined);
+  }
+
   /** The script has ended before its time: nobody waits for it any longer. */
   abandon(error: Error) {
     for (const waiting of this.settling.values()) waiting.reject(error);

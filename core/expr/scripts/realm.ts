@@ -194,6 +194,11 @@ export class Realm {
     return this.end((error as Error)?.message === 'interrupted' ? 'interrupted' : 'too deep');
   }
 
+  leave() {
+    this.membrane.leave();
+    this.dispose();
+  }
+
   dispose(reason = new Error('The script has ended')) {
     this.ended ??= reason;
     this.membrane.abandon(this.ended);

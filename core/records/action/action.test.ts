@@ -390,6 +390,26 @@ describe('the steps around a run', () => {
       expect(await run).toBeUndefined();
     });
 
+    test.each([
+      ['asks late', `await new Promise(done => setTimeout(done, 150)); ${question(yes)}`],
+      [
+        'has opened a form',
+        "return new Promise(() => action.screen.actions.find(each => each.name === 'look').execute(records));",
+      ],
+    ])('has ended when the person has signed out, also if it %s', async (_case, script) => {
+      const person = await signedIn(server.url);
+      const theirs = await open_view(person, sale_form, { current_search: [['id', '=', a_draft().id]] });
+      theirs.actions = [...theirs.actions, new Action(look, theirs)];
+      const custom_frontend_function = `return (async () => { ${script} })()`;
+      const definition = { id: 903, name: 'asks', type: 'custom_frontend_method', custom_frontend_function };
+      const run = new Action(definition, theirs).execute();
+      await new Promise(resolve => setTimeout(resolve, 100));
+      person.logout();
+      expect(await run).toBe(false);
+      await new Promise(resolve => setTimeout(resolve, 200));
+      expect([person.notifications.dialog_queue, person.notifications.snack_queue]).toEqual([[], []]);
+    });
+
     test.each([true, false])(
       'has ended when the form is closed in which it was pressed, whether it has opened something: %s',
       async has_opened => {

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
+import { end_scripts } from '../../expr/scripts';
 import { failedAtNetwork } from '../answers';
 import { Cache } from '../cache';
 import { tell_failure } from '../failures';
@@ -209,6 +210,7 @@ export function logout(connection: Connection, refused: boolean) {
   connection.token = '';
   // A question about the records of one person is not for the next.
   connection.notifications.clearDialogs();
+  if (!refused) end_scripts();
   // The key is computed at once, before the configured server replaces the one of this session.
   if (!keep_stored) void removeLocalSession(connection).catch(logFailure);
   void connection
