@@ -56,6 +56,11 @@ const answers_after = (seconds: number) =>
       }),
   );
 
+const long_list = (request: AppRequest) => {
+  request.onprogress?.({ loaded: 1_500_000 });
+  request.onload?.();
+};
+
 test('a photo that fills the line is no sign that the server is gone', async () => {
   // The system takes much of it at once, and says nothing until it is there.
   become_of = request => {
@@ -64,6 +69,9 @@ test('a photo that fills the line is no sign that the server is gone', async () 
   };
   answers_after(13);
   const photo = connection.dispatch('POST', '/attachment/add/21/1', { data: 'x'.repeat(5_000_000) });
+  await vi.advanceTimersByTimeAsync(0);
+  become_of = long_list;
+  await connection.dispatch('POST', '/actions/classmethod', {});
   await vi.advanceTimersByTimeAsync(26_000);
   expect([connection.offline_mode, await photo]).toEqual([false, { id: 7 }]);
 });
@@ -72,10 +80,7 @@ test.each([
   ['15 seconds, also after a long list', 15, 200],
   ['40 seconds, behind a photo', 40, 1_500_000],
 ])('a dead line is noticed within %s', async (_when, seconds, loaded) => {
-  become_of = request => {
-    request.onprogress?.({ loaded: 1_500_000 });
-    request.onload?.();
-  };
+  become_of = long_list;
   await connection.dispatch('POST', '/actions/classmethod', {});
   become_of = request => request.upload.onprogress?.({ loaded });
   answers_after(600);

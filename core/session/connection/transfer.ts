@@ -3,11 +3,11 @@ import type { Line } from './patience';
 
 /** In bytes: it fills the line of a phone, and all that is asked then waits behind it. */
 const large = 100_000;
-/** What has moved last of such requests, until all of its answer is there. */
-let moved: { request: XMLHttpRequest; at: number } | undefined;
+/** Such requests, or answers, that are on their way, and when each has last moved. */
+const on_the_way = new Map<XMLHttpRequest, number>();
 
-/** When something large that is still on its way has last moved on the device's line, as `uptime` tells it. */
-export const last_large_move = (): number => moved?.at ?? Number.NEGATIVE_INFINITY;
+/** As `uptime` tells it. */
+export const last_large_move = (): number => Math.max(...on_the_way.values());
 
 /** Sends a request, and tells of its line. The answer counts once all of it is there. */
 export const transfer = (address: string, init: RequestInit, line: Line, blob = false): Promise<Response> =>
@@ -40,16 +40,13 @@ async function by_app(
     request.setRequestHeader(name, value);
   });
   const moving = (tell: () => void) => (event: ProgressEvent) => {
-    if (event.loaded > large) moved = { request, at: uptime() };
+    if (event.loaded > large) on_the_way.set(request, uptime());
     tell();
   };
   await new Promise<void>((resolve, reject) => {
     if (init.body) request.upload.onprogress = moving(takes);
     request.onprogress = moving(lives);
-    request.onload = () => {
-      if (moved?.request === request) moved = undefined;
-      resolve();
-    };
+    request.onload = () => resolve();
     const fail = () => reject(new TypeError('The connection failed'));
     request.onerror = fail;
     request.ontimeout = fail;
@@ -60,7 +57,7 @@ async function by_app(
     if (signal.aborted) return give_up();
     signal.addEventListener('abort', give_up);
     request.send(init.body as string);
-  });
+  }).finally(() => on_the_way.delete(request));
 
   const { status, response, responseURL } = request;
   const headers = new Headers();
