@@ -119,6 +119,31 @@ test('what is typed while rows are read again stays, as a change', async () => {
   expect([data.records.length, data._changed]).toEqual([1, false]);
 });
 
+test.each([
+  ['read anew', false, ['quantity', 'name']],
+  ['searched, which gives up what was typed before', true, ['name']],
+])(
+  'a row that is edited while its list is %s stays, also where it is left out',
+  async (_case, gives_up, typed) => {
+    const fields = ['name', 'quantity'].map(name => ({ name }));
+    const { data, asked } = plain_screen({ fields });
+    void data.loadData();
+    await asked[0].answer([{ id: 1 }, { id: 2 }, { id: 3 }]);
+    const rows = [...data.records];
+    for (const row of rows) row.set_value('quantity', 'before');
+    void data.loadData();
+    data.loads.keeps_edits = !gives_up;
+    for (const row of rows.slice(1)) row.set_value('name', 'since');
+    await asked[1].answer([{ id: 1 }, { id: 2, quantity: 5 }]);
+    expect(data.records.map(({ id, _changed }) => [id, Object.keys(_changed)])).toEqual([
+      [1, gives_up ? [] : ['quantity']],
+      [2, typed],
+      [3, typed],
+    ]);
+    expect(data.records[1]!.get_value('quantity')).toBe(gives_up ? 5 : 'before');
+  },
+);
+
 test('a row that was deleted while the list was on its way does not come back', async () => {
   const { data, asked } = plain_screen();
   void data.loadData();
@@ -283,6 +308,24 @@ test('opening an open group loads its rows anew, and closing takes nested rows a
   expect(ids(data.records)).toEqual([-10, 1, -11]);
   first.set_groupby_expanded();
   expect(ids(data.records)).toEqual([-10, -11]);
+});
+
+test('an edited row of a group comes back into it when its list is read again', async () => {
+  const { data, asked } = await grouped_list();
+  data.records[0]!.set_groupby_expanded();
+  await asked[1].answer([{ id: 1, price: 1 }, { id: 2 }]);
+  void data.reloadPreservingGroups();
+  data.records[1]!.set_value('name', 'Typed');
+  await asked[2].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
+  expect(ids(data.records)).toEqual([-30, -31, 1]);
+  await asked[3].answer([{ id: 1, price: 2 }, { id: 2 }]);
+  expect(ids(data.records)).toEqual([-30, 1, 2, -31]);
+  const [group, row] = data.records;
+  expect([row!._changed, row!.get_value('price'), group!.groupby_childs.length]).toEqual([
+    { name: true },
+    2,
+    2,
+  ]);
 });
 
 test('a reload during a reload still opens every group that was open', async () => {

@@ -209,7 +209,6 @@ export class RecordGroup {
   @action removeRecords(removed: readonly Record[]) {
     const gone = new Set(removed);
     this.records = this.records.filter(record => !gone.has(record));
-    for (const record of removed) this.loads.forget_edits(record);
     if (this.screen.selected_records) this.screen.set_selected_record?.([]);
   }
   /** The server no longer has these: they leave the count, too. */

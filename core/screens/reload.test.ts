@@ -8,7 +8,7 @@ import type { FormScreen } from './form';
 import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { connection, open_view, server, settled, until, with_server } from './testing';
+import { connection, hold_answer, open_view, server, settled, until, with_server } from './testing';
 
 type Json = any;
 
@@ -49,15 +49,21 @@ test('a reload that nobody asked for takes no edit away', async () => {
   expect(Object.keys(shown(form)._changed)).toEqual(['phone']);
 
   const list = await open_view<SpreadsheetScreen>(connection, 10);
-  const row = list.data.records[3]!;
-  row.set_value('phone', '777');
-  await list.reload_after_workflow();
+  const { id } = list.data.records[3]!;
+  const row = () => list.get_record_by_id(id)!;
+  row().set_value('phone', '777');
+  server.world.db.get('party', id)!.code = 'C-77';
+  const answer = hold_answer('/data/get');
+  const reading = list.reload_after_workflow();
+  await answer.done();
+  row().set_value('name', 'Typed since');
+  answer.arrive();
+  await reading;
   await settled(list);
-  const reloaded = list.get_record_by_id(row.id)!;
-  expect([reloaded === row, reloaded.get_value('phone'), reloaded._changed]).toEqual([
-    false,
+  expect([row().get_value('phone'), row()._changed, row().get_value('code')]).toEqual([
     '777',
-    { phone: true },
+    { phone: true, name: true },
+    'C-77',
   ]);
 });
 

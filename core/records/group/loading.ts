@@ -11,7 +11,6 @@ import { translated } from '../../session/translated';
 import { has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
 import { reload_rows, take_row } from '../record/reload';
-import { latest_record } from '../record/replacing';
 import { keep_rows_in_saving } from '../record/runs';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
@@ -26,14 +25,12 @@ export class Loads {
   full_count = 0;
   private readonly full_loads = latestOnly();
   readonly counts = latestOnly();
-  /**
-   * When the latest full load began that somebody has asked for, and that of the rows that are shown. One that comes by
-   * itself gives nothing up that was typed before.
-   */
+  /** When the latest full load began. */
   private began = 0;
+  /** When the one began that has given up what was typed before it. */
   asked_at = 0;
-  /** Rows edited since then. */
-  private edited = new Set<Record>();
+  /** The latest one gives nothing up: nobody has asked for it. */
+  keeps_edits = false;
   /** Ids deleted since then: the rows that are on their way may still have them. */
   private readonly deleted = new Set<RecordId>();
   /** Ids of those that an answer has renewed since then, such as that of a save: the rows may be older. */
@@ -51,8 +48,8 @@ export class Loads {
     const abort = new AbortController();
     if (partial) return { abort, is_wanted: () => true };
     this.full_count++;
-    if (!unasked) this.began = next_moment();
-    this.edited.clear();
+    this.began = next_moment();
+    this.keeps_edits = unasked;
     this.deleted.clear();
     this.renewed.clear();
     this.created.clear();
@@ -63,6 +60,12 @@ export class Loads {
   }
   note_answered(search: string) {
     this.answered = search;
+    if (!this.keeps_edits) this.asked_at = this.began;
+  }
+  /** The changes of a row that the latest load doesn't give up. */
+  kept_changes({ _changed, work }: Record): string[] {
+    const names = Object.keys(_changed);
+    return this.keeps_edits ? names : names.filter(name => work.edits.edit_of(name) > this.began);
   }
   /** Their record has just been created: the search for its rows changes, the rows don't. */
   keep_rows() {
@@ -80,9 +83,6 @@ export class Loads {
     if (this.answered === false) this.answered = search;
     return this.answered === search;
   }
-  note_edit(record: Record) {
-    if (this.running) this.edited.add(record);
-  }
   note_deleted(id: RecordId) {
     if (this.running) this.deleted.add(id);
   }
@@ -97,14 +97,10 @@ export class Loads {
       if (!saved_somewhere(former.id)) this.created.add(id);
     }
   }
-  /**
-   * Those stay as they are, and are read once more: either may be the older one. What was typed into one before the load
-   * began may have been given up by it.
-   */
+  /** Those stay as they are, and are read once more: either may be the older one. */
   keep_renewed(group: RecordGroup, read: readonly Record[]): Record[] {
     if (!this.renewed.size) return [...read];
-    const is_newer = ({ _changed, work }: Record) =>
-      Object.keys(_changed).every(name => work.edits.edit_of(name) > this.began);
+    const is_newer = (row: Record) => this.kept_changes(row).length === Object.keys(row._changed).length;
     const kept = new Map(
       group.records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
     );
@@ -125,15 +121,6 @@ export class Loads {
   }
   without_deleted(rows: readonly StoredRow[]): readonly StoredRow[] {
     return this.deleted.size ? rows.filter(({ id }) => !this.deleted.has(id)) : rows;
-  }
-  forget_edits(record: Record) {
-    this.edited.delete(record);
-  }
-  take_edited(): Set<Record> {
-    const { edited } = this;
-    this.edited = new Set();
-    this.asked_at = this.began;
-    return edited;
   }
   /** Whether that was the last one. */
   end(): boolean {
@@ -237,13 +224,13 @@ function apply_answer(
   } else if (partial) {
     return;
   } else if (answer) {
-    const edited = group.loads.take_edited();
+    const former = group.records;
     const rows = group.loads.without_deleted(answer);
     const read = group.loads.keep_renewed(group, group.records_of(rows));
     group.records = keep_rows_in_saving(group, group.loads.keep_added(group, read, has_same_rows));
     group.deleted_here = answer.length - rows.length;
     group.setChanged(false);
-    put_back(group, edited);
+    put_back(group, former, has_same_rows || !screen.field_instance);
     if (seedsActiveRecord(screen) && group.records.length) {
       screen.set_active_record(group.records[0]);
       put_typed(group.records[0]);
@@ -261,23 +248,19 @@ function put_typed(record: Record) {
 
 /**
  * What was typed while the rows were on their way is newer than they are. These records stay, with the rest as it was
- * read: a save may be taking them along just now, which is why the list counts no new change either.
+ * read: a save may be taking them along just now, which is why the list counts no new change either. So do those that the
+ * search leaves out, unless they are lines of another record.
  */
-function put_back(group: RecordGroup, edited: Set<Record>) {
-  const { asked_at } = group.loads;
-  // Saved meanwhile, it is another object, with what is still to be saved.
-  for (const record of new Set([...edited].map(latest_record))) {
-    const is_newer = (name: string) => record.work.edits.edit_of(name) > asked_at;
-    if (!Object.keys(record._changed).some(is_newer)) continue;
-    if (saved_somewhere(record.id)) {
-      const row = group.get_record_by_id(record.id);
-      if (!row || row === record) continue;
-      take_row(record, row._values, false, asked_at);
-      group.records = group.records.map(each => (each === row ? record : each));
-    } else {
-      if (group.single_record) continue;
-      group.addRecord({ existing_record: record });
-    }
+function put_back(group: RecordGroup, former: readonly Record[], are_own: boolean) {
+  const { loads, single_record } = group;
+  for (const record of former.filter(row => loads.kept_changes(row).length)) {
+    const is_stored = saved_somewhere(record.id);
+    const row = is_stored && group.get_record_by_id(record.id);
+    if (!row && (single_record || (is_stored && !are_own))) continue;
+    if (is_stored && row !== record)
+      take_row(record, (row || record)._values, loads.keeps_edits, loads.asked_at);
+    if (row) group.records = group.records.map(each => (each === row ? record : each));
+    else group.addRecord({ existing_record: record });
     group._changed = true;
   }
 }

@@ -5,7 +5,9 @@ import { Unreachable } from '../../session/answers';
 import { tell_failure } from '../../session/failures';
 import type { GroupingOptions, LoadOptions } from '../types';
 import type { RecordWork } from './data';
+import { has_changes } from './edits';
 import type { Record } from './record';
+import { take_row } from './reload';
 
 /** A row that is not told to open toggles. The rows below arrive later. */
 export function set_expanded(record: Record, expanded: boolean | undefined, options: GroupingOptions) {
@@ -64,9 +66,20 @@ async function insert_childs(record: Record, options: GroupingOptions, load: obj
   if (rows === false) throw new Unreachable('The rows of the group were not read');
   // Closed, opened anew or replaced by a reload meanwhile: the rows belong nowhere.
   if (work.childs_load !== load || !Array.isArray(rows)) return;
-  const position = group.records.indexOf(record);
-  if (position < 0) return;
-  group.insertRows(rows, position + 1, options.remove_parent ? false : record.id);
+  if (!group.records.includes(record)) return;
+  const ids = new Set(rows.map(({ id }) => id));
+  // These have outlived the search that closed their group.
+  const edited = group.records.filter(row => ids.has(row.id) && has_changes(row));
+  runInAction(() => {
+    group.records = group.records.filter(row => !edited.includes(row));
+    group.insertRows(rows, group.records.indexOf(record) + 1, options.remove_parent ? false : record.id);
+    for (const row of edited) {
+      const read = group.get_record_by_id(row.id)!;
+      take_row(row, read._values, true);
+      row.groupby_parent = read.groupby_parent;
+      group.records = group.records.map(each => (each === read ? row : each));
+    }
+  });
 }
 
 export function remove_childs(record: Record) {

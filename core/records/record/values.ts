@@ -48,10 +48,7 @@ export function set_changed(record: Record, names: string[], force: boolean) {
     record.work.edits.note(entered, edit_of_script());
     record.mark_changed(entered);
     forget_refusals(record, entered);
-    if (record.group) {
-      record.group.setChanged(true);
-      record.group.loads.note_edit(record);
-    }
+    if (record.group) record.group.setChanged(true);
   }
   const pending = record.on_change();
   if (pending.length) void Promise.allSettled(pending).then(() => record.run_on_change_callbacks(names));

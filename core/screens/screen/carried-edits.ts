@@ -27,11 +27,15 @@ export function edited_records(screen: Screen): Record[] {
   return edited;
 }
 
-/** A search that takes no edit away: rows get theirs back, also where the search leaves them out. */
+/** A search that takes no edit away, also where it leaves edited rows out. */
 export async function keeping_edits(screen: Screen, search: () => unknown): Promise<void> {
-  const { records } = screen.data;
-  await search();
+  const { records, loads } = screen.data;
+  const searched = search();
+  loads.keeps_edits = true;
+  await searched;
   await screen.running_search;
+  // Rows of a list have stayed. A form shows one record at a time.
+  if (!screen.single_record) return;
   // Saved meanwhile, they are others, with what is still to be saved.
   for (const record of latest_records(records).filter(has_changes)) put_back(screen, record);
 }
