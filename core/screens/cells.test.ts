@@ -159,6 +159,36 @@ test('a list that is sorted while cells are read or a question waits keeps value
   expect(server.world.db.get('specimen', third!.id)!.name).toBe(third!.name);
 });
 
+test.each<[string, string, string[][], (list: SpreadsheetScreen) => unknown]>([
+  [
+    'whose options are still being read',
+    '/field/field_options',
+    [['old', ...Array(8).fill(''), 'party']],
+    list => list.save_before_reload(),
+  ],
+  [
+    'that waits for its turn, and was given up',
+    '/data/save',
+    [['other'], ['old']],
+    list => list.do_search(list.search_state),
+  ],
+])('a paste %s takes back nothing that was stored since', async (_case, path, lines, go_on) => {
+  const list = await open();
+  const party = server.world.db.all('party')[5]!;
+  const row = () => list.data.records[lines.length - 1]!;
+  server.world.faults.add({ path, delay: 300, times: 1 });
+  const texts = lines.map(line => line.map(text => (text === 'party' ? party.name : text)));
+  const pasting = list.pasteValues(0, column(list, 'name'), texts);
+  await until(() => row().get_value('name') === 'old', 'the pasted name');
+  await go_on(list);
+  await settled(list);
+  const record = row();
+  record.set_value('name', 'new');
+  await list.default_save_action!.execute([record]);
+  await pasting;
+  expect(server.world.db.get('specimen', record.id)!.name).toBe('new');
+});
+
 test('what was copied can be pasted', async () => {
   const list = await open();
   let text = '';

@@ -132,7 +132,7 @@ function has_moved_on(screen: Screen, record: Record): boolean {
 }
 
 /** What somebody has typed into a record since it was sent. Its answer may have made another object of it. */
-const typed_since = (record: Record) =>
+export const typed_since = (record: Record) =>
   record.work.sent_at === undefined ? Object.keys(record._changed) : record.changed_since_sent();
 
 /**

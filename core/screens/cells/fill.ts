@@ -10,7 +10,7 @@ import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { may_change } from '../may-change';
-import { refuse_without_action } from '../screen/save';
+import { is_still_shown, refuse_without_action } from '../screen/save';
 import type { SpreadsheetScreen } from '../spreadsheet';
 
 type FillMode = 'all' | 'empty';
@@ -138,7 +138,7 @@ export async function persist(screen: SpreadsheetScreen, records: readonly Recor
   if (!save) return void refuse_without_action(screen);
   for (const record of changed) {
     if (is_session_over(screen)) return;
-    await save.execute([record]);
+    if (is_still_shown(screen, record)) await save.execute([record]);
   }
 }
 

@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
+import { typed_since } from '../../records/action/steps';
 import type { Record } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { is_session_over } from '../../session/session-owner';
@@ -46,7 +47,7 @@ export async function paste(
     }
   }
   const touched = new Map(rows.map(({ record }) => [record, shown_record(record)]));
-  for (const [record, shown] of touched) if (shown !== record) shown.adopt_edits(record);
+  for (const [record, shown] of touched) if (shown !== record) shown.adopt_edits(record, typed_since(record));
   for (const [field, record] of written) screen.run_fill_on_change(field, [touched.get(record)!]);
   if (unread.length) tell(screen, unread);
   await screen.persist_filled_records([...touched.values()]);
