@@ -152,6 +152,19 @@ test('an event that is moved on before a refusal goes back to where it was', asy
   const moves = ['2026-03-20 09:00:00', '2026-03-21 09:00:00'].map(day => calendar.move_event(event, day));
   expect(await Promise.all(moves)).toEqual([false, false]);
   expect([event.get_value('start'), event._changed]).toEqual(['2026-03-12 09:00:00', {}]);
+  expect(snackTexts(connection).join()).not.toContain('Your changes are kept');
+});
+
+test('an event that is moved on stays there when only the first move fails', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const event = calendar.get_record_by_id(id)!;
+  server.world.faults.add({ path: '/data/save', drop: 'after', delay: 50, times: 1 });
+  const first = calendar.move_event(event, '2026-03-20 09:00:00');
+  await new Promise(resolve => setTimeout(resolve, 20));
+  const second = calendar.move_event(event, '2026-03-21 09:00:00');
+  expect([await first, await second]).toEqual([false, undefined]);
+  expect(server.world.db.get('task', id)!.start).toBe('2026-03-21 09:00:00');
 });
 
 test('an event that is moved on while it is being saved ends where it was put last', async () => {

@@ -6,7 +6,7 @@ import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
 import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
-import { latest_record } from '../../records/record/replacing';
+import { latest_record, shown_record } from '../../records/record/replacing';
 import { type SavedRecord, save_record } from '../../records/record/save';
 import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
@@ -155,16 +155,21 @@ export async function update_times(
   if (!save) return;
 
   before_moves.set(record, former);
+  const latest_move = () => shown_record(record).work.edits.edit_of(first.name);
+  const this_move = latest_move();
   let saved = await save_move(record, save);
   // A second move while the first one was being saved.
   while (saved && has_changes(saved.record)) saved = await save_move(saved.record, save);
+  // It was moved on, which is still to be saved.
+  if (!saved && latest_move() > this_move) return false;
   before_moves.delete(record);
+  const current = latest_record(record);
+  current.work.takes_back = false;
   if (saved) {
     // The person may look at the month that it was moved to.
     screen.take_saved(record.id, saved.record._values);
     return;
   }
-  const current = latest_record(record);
   runInAction(() => {
     for (const [name, value] of Object.entries(former)) current.discard_field_edit(name, value);
     screen.redraw_events();
@@ -175,9 +180,7 @@ export async function update_times(
 
 function save_move(record: Record, save: Action): Promise<SavedRecord | false> {
   record.work.takes_back = true;
-  return save_record(record, save).finally(() => {
-    record.work.takes_back = false;
-  });
+  return save_record(record, save);
 }
 
 /** When only the answer was lost, the server has moved it all the same. The person may look at another month by now. */
