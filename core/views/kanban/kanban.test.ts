@@ -87,6 +87,25 @@ test('a card that is moved on before the server has answered ends where it was p
   expect([...ids(kanban, 'open'), ...ids(kanban, 'blocked')]).not.toContain(card.id);
 });
 
+test.each(['blocked', 'done'])(
+  'a card that is moved on to "%s" while its column is read again gets there',
+  async to => {
+    const kanban = await open_kanban();
+    // The first page of the next column doesn't reach as far as this card.
+    const card = column(kanban, 'blocked').data.records.at(-1)!;
+    server.world.faults.add({ path: '/data/get', delay: 50 });
+    const move = (from: string, next: string) =>
+      kanban.moveCard(kanban.get_record_by_id(card.id)!, column(kanban, from), column(kanban, next));
+    const first = move('blocked', 'open');
+    await until(() => state_of(card) === 'open');
+    await Promise.all([first, move('open', to)]);
+    expect([state_of(card), kanban.loaded_records.filter(({ id }) => id === card.id).length]).toEqual([
+      to,
+      1,
+    ]);
+  },
+);
+
 async function question(kanban: KanbanScreen): Promise<Screen> {
   await until(() => kanban.modal_childs.screens.size, 'the question');
   const [form] = kanban.modal_childs.screens.values();

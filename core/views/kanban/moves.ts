@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
-import { latest_records } from '../../records/record/replacing';
+import { latest_record } from '../../records/record/replacing';
 import { is_same_record } from '../../records/same-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
 import { asked_step } from '../../records/workflow/human-input';
@@ -92,14 +92,17 @@ export async function move_card(kanban: KanbanScreen, move: Move): Promise<boole
 
 /** From where the former move has left the card, which stands in its next column already. */
 async function move_again(kanban: KanbanScreen, move: Move, former: Promise<boolean>): Promise<boolean> {
-  const { card, source, target, index } = move;
-  kanban._relocate_card(card, source, target, index);
+  const { source, target, index } = move;
+  kanban._relocate_card(move.card, source, target, index);
   await former;
-  const card_in = ({ data }: KanbanColumn) => data.get_record_by_id(card.id);
+  const card_in = ({ data }: KanbanColumn) => data.get_record_by_id(move.card.id);
   const read_in = kanban.columns.find(column => column.data !== target.data && card_in(column));
-  const now = card_in(read_in ?? target);
-  if (!now) return true;
-  const next = { card: now, source: read_in ?? source, target, index };
+  // The first pages that were read meanwhile may lack it.
+  const card = card_in(read_in ?? target) ?? latest_record(move.card);
+  // Where it is only shown, it doesn't stand yet.
+  const is_there = is_within(move) || kanban.record_column_value(card) === target.descriptor.value;
+  if (!read_in && !is_there) kanban._relocate_card(card, target, source, null);
+  const next = { card, source: read_in ?? source, target, index };
   if (is_allowed(kanban, next)) return move_now(kanban, next);
   await load_columns(kanban, [target]);
   return true;
@@ -158,7 +161,7 @@ function take_back(
   value: unknown,
 ): void {
   // A save before the transition has put another one in its place.
-  const [card] = latest_records([given]) as [Record];
+  const card = latest_record(given);
   runInAction(() => {
     if (kanban.group_field && kanban.kanban_mode !== 'workflow')
       card.discard_field_edit(kanban.group_field, value);
