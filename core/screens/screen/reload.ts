@@ -99,8 +99,8 @@ export function search_of_created(screen: Screen): SearchState | undefined {
 }
 
 /**
- * Searches again because something else has changed. Nobody asked for it, so it takes no edit away: a form
- * that is being filled in keeps its record, and the rows of a list get their edits back.
+ * Searches again because something else has changed. Nobody asked for it, so it takes no edit away and closes no group:
+ * a form that is being filled in keeps its record, and a list its edited rows.
  */
 async function search_again(
   screen: Screen,
@@ -111,7 +111,8 @@ async function search_again(
   if (!discard && screen.single_record && screen.active_record && screen.has_pending_changes()) {
     return reload_record(screen.active_record);
   }
-  const search = () => screen.do_search(search_of_created(screen) ?? state, false, options);
+  const search = () =>
+    screen.do_search(search_of_created(screen) ?? state, false, { _preserve_groups: true, ...options });
   await (discard ? search() : keeping_edits(screen, search));
 }
 
@@ -202,12 +203,25 @@ export async function reload_parent({ parent }: Screen): Promise<void> {
   await parent.reload_field_childs();
 }
 
-/** A search gives up what is ticked at once, but nobody has asked for this one. */
-function read_beside(screen: Screen) {
+/**
+ * A search gives up what is ticked at once, but nobody has asked for this one. Only rows that have left the list with it
+ * are no longer chosen: the next action would take them along unseen.
+ */
+async function read_beside(screen: Screen) {
   const list: RecordGroupHost = screen;
+  const ids = () => new Set(screen.loaded_records.map(({ id }) => id));
+  const { data } = screen;
+  const former = ids();
   const ticked = list.selected_records;
-  in_background(screen.reload_data());
+  const reading = screen.reload_data();
+  const { full_count } = data.loads;
   if (ticked?.length) list.set_selected_record?.([...ticked]);
+  await reading;
+  if (data.loads.full_count !== full_count) return;
+  const now = ids();
+  const chosen = list.selected_records ?? [];
+  const left = chosen.filter(({ id }) => now.has(id) || !former.has(id));
+  if (left.length < chosen.length) list.set_selected_record?.(left);
 }
 
 /**
@@ -219,7 +233,8 @@ export function reload_beside(screen: Screen): void {
     const shown = around.tiles ? [...around.tiles.screens.values()] : [around];
     // What nobody has searched yet stays empty.
     for (const other of shown)
-      if (other !== inner && other.model === screen.model && other.running_search) read_beside(other);
+      if (other !== inner && other.model === screen.model && other.running_search)
+        in_background(read_beside(other));
   }
 }
 

@@ -291,6 +291,28 @@ test.each<[string, string | undefined, (list: Screen, task: Record) => unknown]>
   await until(() => other.get_record_by_id(task.id)?.get_value('state') === state);
 });
 
+test('work in one tile takes the ticks off rows that leave the other, and leaves its groups open', async () => {
+  const board = await open_board([
+    { id: 1, type: 'view', widget_view: { id: 41, model: 'task', title: 'Task', type: 'form' } },
+    { id: 2, type: 'view', widget_view: { id: 40, model: 'task', title: 'Tasks', type: 'list' } },
+  ]);
+  const [form, list] = board.view_widgets.map(({ screen }) => screen) as [Screen, SpreadsheetScreen];
+  await until(() => form.default_save_action && list.data.records.length);
+  await list.do_search({ current_search: [['state', '=', 'open']], group_by: ['assignee'] });
+  await settled(list);
+  list.data.records[0]!.set_groupby_expanded();
+  await until(() => list.data.records[2] && !list.data.records[2].grouped_by, 'the rows of the group');
+  const [, leaves, stays] = list.data.records as [Record, Record, Record];
+  list.set_selected_record([leaves, stays]);
+
+  await form.do_search({ current_search: [['id', '=', leaves.id]] });
+  (form.active_record as Record).set_value('state', 'blocked');
+  await form.default_save_action!.execute();
+  await until(() => list.selected_records.length === 1, 'the tick to go');
+  expect(list.selected_records.map(({ id }) => id)).toEqual([stays.id]);
+  expect(list.get_record_by_id(stays.id)?.groupby_parent).toBeTruthy();
+});
+
 test('an event that is made in the calendar of a board is in the list beside it', async () => {
   const task = { model: 'task', title: 'Task' };
   const board = await open_board([
