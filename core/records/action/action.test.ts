@@ -674,17 +674,20 @@ const exported_numbers = async (list: SpreadsheetScreen) => {
 };
 const numbers = ({ data }: SpreadsheetScreen) => data.records.map(record => record.get_value('number'));
 
-test('an export of chosen records has them all, whatever page is shown and whatever became of them', async () => {
-  const pages = { pagination_enabled: true, default_page_size: 5 };
-  const search = { current_search: [['priority', '=', 'normal']] };
-  const list = await open_view<SpreadsheetScreen>(connection, sale_list, search as Json, pages);
-  const chosen = list.data.records.slice(0, 2);
-  const names = numbers(list).slice(0, 2);
-  list.set_selected_record(chosen);
-  await list.data.nextPage();
-  server.world.db.get('sale', chosen[0]!.id)!.priority = 'urgent';
-  expect(await exported_numbers(list)).toEqual(names);
-});
+test.each(['current_search', 'action_params'])(
+  'an export of chosen records has them all, whatever page is shown and whatever became of them: %s',
+  async by => {
+    const pages = { pagination_enabled: true, default_page_size: 5 };
+    const search = { [by]: [['priority', '=', 'normal']] };
+    const list = await open_view<SpreadsheetScreen>(connection, sale_list, search as Json, pages);
+    const chosen = list.data.records.slice(0, 2);
+    const names = numbers(list).slice(0, 2);
+    list.set_selected_record(chosen);
+    await list.data.nextPage();
+    server.world.db.get('sale', chosen[0]!.id)!.priority = 'urgent';
+    expect(await exported_numbers(list)).toEqual(names);
+  },
+);
 
 test.each<[string, (list: SpreadsheetScreen) => unknown]>([
   [

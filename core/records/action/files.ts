@@ -34,11 +34,12 @@ export function export_range(screen: Screen): RequestArgs {
   return { ...screen.get_search_args(), ...screen.search_state, ...(limit && { limit, offset }) };
 }
 
-/** They may stand on other pages, and an action may have made them what the list no longer searches for. */
+/** They may stand on other pages, and an action may have made them what the list or its link no longer searches for. */
 const chosen = ({ search_state }: Screen, records: readonly Record[]): RequestArgs => ({
   ...search_state,
   current_search: [],
   search: [],
+  action_params: [],
   active_ids: records.map(({ id }) => id),
 });
 
