@@ -209,6 +209,20 @@ test('a button of a form runs a method on the saved record', async () => {
   expect([active(form).get_value('priority'), form.processing]).toEqual(['urgent', false]);
 });
 
+test('what the server had against a value goes once the same action works', async () => {
+  const form = await open_sale(a_draft().id);
+  const { id } = active(form);
+  const press = (status: number, body: object) => {
+    server.world.faults.add({ path: '/actions/method/mark_urgent', times: 1, status, body });
+    return form.run_method('mark_urgent', active(form));
+  };
+  await press(400, { error: 'Not now', invalid_fields: { [id]: { comment: 'Too short' } } });
+  expect(active(form)._errors).toEqual({ comment: 'Too short' });
+  // Not every method answers with the records.
+  expect(await press(200, {})).toBeTruthy();
+  expect(active(form)._errors).toEqual({});
+});
+
 test('a report reaches the host as a file, a failed one does not', async () => {
   const form = await open_sale(a_draft().id);
   const files: Json[] = [];

@@ -17,6 +17,7 @@ import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, write } from '../../session/writing';
 import { drop_deleted_rows } from '../record/deleted-rows';
+import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
 import { note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
@@ -122,6 +123,11 @@ export async function run_on_records(
 ): Promise<{ records: readonly Record[]; result: unknown } | false> {
   const records = await save(screen, given);
   if (!records) return false;
+  // What a former try has saved isn't saved again, and still has what the server had against it then.
+  runInAction(() => {
+    for (const record of records)
+      if (Object.keys(record._errors).length && !has_changes(record)) record.set_errors({});
+  });
   const sent = body(records);
   const were_saved = records !== given;
   for (const record of records) record.note_sent(were_saved);
