@@ -46,22 +46,22 @@ const most_ready = 24;
 const retired: Realm[] = [];
 const most_retired = 24;
 
-function drop_broken_engine() {
-  for (const realm of [...ready.values(), ...retired]) {
-    realm.broken = true;
-    realm.dispose();
-  }
+function end_all(end: (realm: Realm) => void) {
+  for (const realm of [...ready.values(), ...retired]) end(realm);
   ready.clear();
   retired.length = 0;
+}
+
+function drop_broken_engine() {
+  end_all(realm => {
+    realm.broken = true;
+    realm.dispose();
+  });
   engine = undefined;
 }
 
 /** Whoever signs out is asked nothing more, and neither is the next person. Runs end without a result. */
-export function end_scripts() {
-  for (const realm of [...ready.values(), ...retired]) realm.leave();
-  ready.clear();
-  retired.length = 0;
-}
+export const end_scripts = () => end_all(realm => realm.leave());
 
 /** Takes a script out of use, but keeps it for what it may still have to answer. */
 function retire(key: string) {

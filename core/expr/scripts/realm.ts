@@ -64,7 +64,7 @@ export class Realm {
 
   /** Somebody waits for it, or may press something in what it has opened. */
   get in_use() {
-    return this.runs > 0 || this.membrane.pending > 0 || this.membrane.has_opened;
+    return this.runs > 0 || this.membrane.has_opened;
   }
 
   compile(parameters: string[], text: string) {
