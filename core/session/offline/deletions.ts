@@ -8,6 +8,12 @@ import { is_lasting } from './pending';
 import { NotOffline } from './selectors';
 import type { DoneTransaction } from './transactions';
 
+/**
+ * It was made here, the server has it, and nothing tells which one it is: another save would make a second one, and a
+ * deletion would not reach it.
+ */
+export const stored_since = 'This record has reached the server. Open it again from its list to change it.';
+
 const is_needed = 'Other work that was made offline builds on this record. Delete that first.';
 
 /**
@@ -39,13 +45,15 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   const builds_on = ({ _id, dependencies = {} }: PendingTransaction) =>
     !own.has(_id) && Object.values(dependencies).some(origin => own.has(origin));
   if (all.some(builds_on)) throw new NotOffline(is_needed);
+  const done = all.filter(({ _id, status }) => own.has(_id) && status === 'done');
+  if (done.some(({ update_records }) => !update_records?.ids?.length)) throw new NotOffline(stored_since);
 
   const notes = new Map((await store.copies([...own])).map(note => [note._id, note as Document]));
   const withdrawn = [...own].map(_id => ({ _id, _rev: notes.get(_id)?._rev, ...pending.withdraw(_id) }));
   // First that they are gone: the server may carry them out meanwhile.
   await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
-  // One that the server has carried out knows which record that has: it stays until that one is deleted.
-  const unsent = all.filter(({ _id, status }) => own.has(_id) && status !== 'done');
+  // Those that the server has carried out know which records to delete there, and stay until that is done.
+  const unsent = all.filter(each => own.has(each._id) && !done.includes(each));
   await store.structure.bulkDocs(unsent.map(document => ({ ...document, _deleted: true })));
   await store.pool.get(model).delete(await store.copies(copies));
   store.views.forget('pending_transactions');

@@ -370,6 +370,24 @@ test.each([
   },
 );
 
+test('a record that the server has, and nobody can name yet, is not said to be deleted', async () => {
+  await ready('rita@example.com');
+  phone.network(false);
+  const values = { '-1': { id: -1, title: 'NEW', state: 'open', start: '2026-03-10 08:00:00' } };
+  const { '-1': made }: any = await phone.connection.dispatch('POST', '/data/save', {
+    model: 'task',
+    values,
+  });
+  server.world.faults.add({ path: '/data/get', drop: true });
+  phone.network(true);
+  const is_done = async () => (await phone.store.views.query('pending_transactions/done_ids')).length;
+  await vi.waitFor(async () => expect(await is_done()).toBe(1), patience);
+  phone.network(false);
+  const args = { ids: [made.id], view: 40 };
+  expect(await phone.connection.dispatch('POST', '/data/delete', args)).toBe(false);
+  expect(snackTexts(phone.connection).at(-1)).toMatch(/^This record has reached the server/);
+});
+
 test('who deletes a record without network in the moment in which the server turns out to have it is told', async () => {
   await ready();
   phone.network(false);

@@ -3,7 +3,7 @@ import { isRecord } from '../answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { new_uuid } from '../uuid';
 import type { Database } from './database';
-import { delete_withdrawn } from './deletions';
+import { delete_withdrawn, stored_since } from './deletions';
 import { type Document, ids_of, type PendingTransaction, type RecordCopy, type Written } from './documents';
 import type { Model } from './models';
 import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
@@ -20,9 +20,6 @@ export interface DoneTransaction extends Document {
 }
 
 type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
-
-/** It was made here, the server has it, and nothing tells which one it is: another save would make a second one. */
-const stored_since = 'This record has reached the server. Open it again from its list to change it.';
 
 const secret = /^(authorization|x-auth-.*|cookie)$/i;
 
