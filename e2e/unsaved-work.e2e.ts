@@ -74,6 +74,21 @@ journey('who goes on or back during a slow save is not asked whether to save', a
   expect(server.world.db.get('sale', 2)!.comment).toBe('In a greater hurry');
 });
 
+journey('who turns to something else during a slow save stays there', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('In a hurry');
+  server.world.faults.add({ path: '/data/save', delay: 1000, times: 1 });
+  await button(page, 'Save').first().click();
+  await the_bell(page).click();
+  const inbox = page.getByRole('heading', { name: 'Notifications' }).filter({ visible: true }).first();
+  await inbox.waitFor();
+  await page.getByText('Saved', { exact: true }).waitFor();
+  await page.waitForTimeout(500);
+  expect(await inbox.count()).toBe(1);
+});
+
 journey(
   'what was typed outlives a session that the server ends, but for nobody else',
   async ({ page, server }) => {

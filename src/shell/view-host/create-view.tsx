@@ -17,7 +17,7 @@ import { View_, ViewWrapper } from './view';
 interface CreateViewProps {
   view: ViewDefinition;
   navigation: DrawerNavigationProp<Routes>;
-  route: { params?: Record<string, unknown> };
+  route: { name: string; params?: Record<string, unknown> };
 }
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
@@ -97,6 +97,8 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     const navigate = (name: string, given?: SearchState) => {
       // The closing words of a transition have a page of their own in the browser.
       if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given ?? {}));
+      // A form that is read again after a slow save leads nobody back who has turned to something else meanwhile.
+      else if (name === route.name && !navigation.isFocused()) return;
       // Without a search the view stays as it was left.
       else navigation.navigate(name, given, { merge: !given });
     };
@@ -123,7 +125,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       if (leads_to_shown(former, state)) in_background(former.open_linked(state));
       else ask_before_leaving(former, open);
     } else open();
-  }, [definition, group, navigation, params]);
+  }, [definition, group, navigation, params, route.name]);
 
   useEffect(() => {
     // Defaults alone stay, too: the form need not ask for them again.
