@@ -93,12 +93,16 @@ test.each(['blocked', 'done'])(
     const kanban = await open_kanban();
     // The first page of the next column doesn't reach as far as this card.
     const card = column(kanban, 'blocked').data.records.at(-1)!;
-    server.world.faults.add({ path: '/data/get', delay: 50 });
+    server.world.faults.add({ path: '/data/get', delay: 50, times: 1 });
+    server.world.faults.add({ path: '/data/get', delay: 150 });
     const move = (from: string, next: string) =>
       kanban.moveCard(kanban.get_record_by_id(card.id)!, column(kanban, from), column(kanban, next));
     const first = move('blocked', 'open');
     await until(() => state_of(card) === 'open');
-    await Promise.all([first, move('open', to)]);
+    const second = move('open', to);
+    await until(() => !column(kanban, 'blocked').data.loading);
+    expect(ids(kanban, to)).toContain(card.id);
+    await Promise.all([first, second]);
     expect([state_of(card), kanban.loaded_records.filter(({ id }) => id === card.id).length]).toEqual([
       to,
       1,

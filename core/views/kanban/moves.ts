@@ -187,6 +187,8 @@ export function relocate(
     source.data.records = without(source);
     others.splice(position, 0, card);
     target.data.records = others;
+    // A column that is just being read may lack it.
+    target.data.loads.note_placed(card.id);
     card.group = target.data;
   });
   return position;
