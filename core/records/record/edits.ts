@@ -84,6 +84,10 @@ export class EditLog {
   is_later(name: string, position: number): boolean {
     return (this.written.get(field_of(name)) ?? 0) > position;
   }
+  /** Filled in without a question about an edit. */
+  is_default(name: string): boolean {
+    return this.filled.get(field_of(name))?.length === 0;
+  }
   /**
    * The values less those that go back to a later edit, companions included. What the server has filled in yields to all
    * that knows it.

@@ -235,6 +235,17 @@ test('a missing value stops the save and is named', async () => {
   ]);
 });
 
+test('defaults that come while a new record is being saved are no work that is left', () => {
+  const { data } = plain_screen();
+  const record = data.addRecord({ values: { name: 'New' } });
+  record.set_value('name', 'Typed');
+  record.note_sent();
+  record.take_values({ price: 1 });
+  expect(record.changed_since_sent()).toEqual([]);
+  record.set_value('price', 2);
+  expect(record.changed_since_sent()).toEqual(['price']);
+});
+
 test('one save at a time, of what has changed', async () => {
   const { record, asked } = with_record();
   record.set_value('name', 'Bea');

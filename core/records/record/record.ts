@@ -89,7 +89,10 @@ export class Record extends RecordData {
   changed_since_sent(): string[] {
     const { edits, sent_at } = this.work;
     if (sent_at === undefined) return [];
-    return Object.keys(this._changed).filter(name => edits.is_later(name, sent_at));
+    // The server fills in defaults by itself: those that came late are no work to save.
+    return Object.keys(this._changed).filter(
+      name => edits.is_later(name, sent_at) && !edits.is_default(name),
+    );
   }
   @action set_changed(names: string[], force = false) {
     values.set_changed(this, names, force);
