@@ -144,6 +144,16 @@ test.each([
   },
 );
 
+test('a list that is read again keeps no book of rows that nobody has edited', async () => {
+  const { data, asked } = plain_screen();
+  void data.loadData();
+  await asked[0].answer([{ id: 1 }]);
+  const [row] = data.records as Json[];
+  void data.loadData();
+  await asked[1].answer([{ id: 1 }]);
+  expect(row.running).toBeUndefined();
+});
+
 test('a row that was deleted while the list was on its way does not come back', async () => {
   const { data, asked } = plain_screen();
   void data.loadData();

@@ -63,9 +63,9 @@ export class Loads {
     if (!this.keeps_edits) this.asked_at = this.began;
   }
   /** The changes of a row that the latest load doesn't give up. */
-  kept_changes({ _changed, work }: Record): string[] {
-    const names = Object.keys(_changed);
-    return this.keeps_edits ? names : names.filter(name => work.edits.edit_of(name) > this.began);
+  kept_changes(record: Record): string[] {
+    const names = Object.keys(record._changed);
+    return this.keeps_edits ? names : names.filter(name => record.work.edits.edit_of(name) > this.began);
   }
   /** Their record has just been created: the search for its rows changes, the rows don't. */
   keep_rows() {
