@@ -3,7 +3,7 @@ import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
 import { read_apart } from '../group/apart';
-import type { RecordValues } from '../types';
+import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
 
 /** Values of these types come back from the server as they were sent. */
@@ -25,12 +25,24 @@ const longest_text = 200;
 const keeps_its_form = (value: unknown) =>
   typeof value !== 'string' || (value !== '' && value.length <= longest_text && value === value.trim());
 
+const session_of = ({ connection }: Screen) => connection.main_screen_group || connection;
+
+/** The newest records that a session has saved, by their models. No list may show them yet. */
+const newest_saved = new WeakMap<object, Map<string, RecordId>>();
+
+export function note_newest({ screen, id }: Record) {
+  const newest = newest_saved.get(session_of(screen)) ?? new Map<string, RecordId>();
+  newest_saved.set(session_of(screen), newest.set(screen.model, Math.max(id, newest.get(screen.model) ?? 0)));
+}
+
 /** The newest record of the kind that the app has shown: what a later creation leaves is newer. */
-export function newest_known({ model, connection, data }: Screen): number {
+export function newest_known(screen: Screen): number {
+  const { model, connection, data } = screen;
   const group = connection.main_screen_group;
-  const lists = group ? [...group.screens.values()].filter(screen => screen.model === model) : [];
-  const records = [data, ...lists.map(screen => screen.data)].flatMap(list => list.records);
-  return records.reduce((newest, { id }) => Math.max(newest, id), 0);
+  const lists = group ? [...group.screens.values()].filter(each => each.model === model) : [];
+  const records = [data, ...lists.map(each => each.data)].flatMap(list => list.records);
+  const saved = newest_saved.get(session_of(screen))?.get(model) ?? 0;
+  return records.reduce((newest, { id }) => Math.max(newest, id), saved);
 }
 
 /** A search for what a creation whose answer got lost may have left on the server. */

@@ -334,6 +334,23 @@ test('a record whose first save got no answer is found also after a colleague ha
   ]);
 });
 
+test('a new record with the text of the one before is not taken for that', async () => {
+  await open_view<SpreadsheetScreen>(connection, sale_list);
+  const before = sales().length;
+  for (const party of [1, 2]) {
+    const form = await new_sale();
+    form.get_field_by_name('party')!.set_value({ id: party, rec_name: 'Customer' }, active(form));
+    form.get_field_by_name('comment')!.set_value('Urgent', active(form));
+    if (party === 2) {
+      server.world.faults.add({ path: '/data/save', drop: 'before', times: 1 });
+      expect(await form.default_save_action!.execute([active(form)])).toBe(false);
+    }
+    expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
+    form.group.removeScreen(form.id);
+  }
+  expect(sales().slice(before)).toMatchObject([{ party: 1 }, { party: 2 }]);
+});
+
 test.each(['refused', 'answered late and refused', 'lost'])(
   'what a button answers takes away no comment whose save was %s',
   async how => {
