@@ -189,6 +189,49 @@ test.each<[string, string, string[][], (list: SpreadsheetScreen) => unknown]>([
   expect(server.world.db.get('specimen', record.id)!.name).toBe('new');
 });
 
+/** Names into the first rows. The second waits until the first is saved. */
+async function paste_slowly(names: string[], pages = {}) {
+  const list = await open_view<SpreadsheetScreen>(connection, specimens, [], pages);
+  const ids = list.data.records.slice(0, names.length).map(({ id }) => id);
+  server.world.faults.add({ path: '/data/save', delay: 100 });
+  const pasting = list.pasteValues(
+    0,
+    column(list, 'name'),
+    names.map(name => [name]),
+  );
+  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  const stored_names = () => ids.map(id => server.world.db.get('specimen', id)!.name);
+  return { list, pasting, stored_names, last: () => list.get_record_by_id(ids.at(-1)!)! };
+}
+
+test.each<[string, (list: SpreadsheetScreen) => unknown]>([
+  ['sorted', list => list.set_order('name', 'DESC', true, false)],
+  ['turned to its next page', ({ data }) => data.nextPage()],
+  ['turned there and back', ({ data }) => data.nextPage().then(() => data.prevPage())],
+])('a list that is %s while pasted rows are saved loses none of them', async (_case, go) => {
+  const pages = { pagination_enabled: true, default_page_size: 2, page_size_options: [] };
+  const { list, pasting, stored_names } = await paste_slowly(['one', 'two'], pages);
+  await go(list);
+  await pasting;
+  expect(stored_names()).toEqual(['one', 'two']);
+});
+
+test('"Discard" gives up pasted rows that still wait for their turn, and nothing that is typed and saved since', async () => {
+  const { list, pasting, stored_names, last } = await paste_slowly(['one', 'two', 'three']);
+  const [, second] = stored_names();
+  server.world.faults.add({ path: '/data/get', delay: 30, times: 1 });
+  await list.request_reload();
+  const question = connection.notifications.dialog_queue.at(-1)!;
+  const reading = question.actions.find(({ name }) => name === 'Discard & refresh')!.callback!();
+  await until(() => list.data.loading, 'the list to be read');
+  last().set_value('name', 'typed');
+  await reading;
+  await settled(list);
+  await list.default_save_action!.execute([last()]);
+  await pasting;
+  expect(stored_names()).toEqual(['one', second, 'typed']);
+});
+
 test('what was copied can be pasted', async () => {
   const list = await open();
   let text = '';

@@ -221,6 +221,24 @@ test.each([
   expect(server.world.db.all('sale').filter(({ comment }) => comment === 'Given up')).toEqual([]);
 });
 
+test('who stays after "Discard" all the same can save again, though the "Save" before that still waits', async () => {
+  const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view(connection, 21, { current_search: [['id', '=', id]] });
+  const record = shown(form);
+  server.world.faults.add({ path: '/data/on_change', delay: 60, times: 1 });
+  form.get_field_by_name('comment')!.set_value('Wanted', record);
+  form.get_field_by_name('party')!.set_value({ id: 2, rec_name: 'Customer' }, record);
+  form.get_field_by_name('party')!.custom_on_change({ value: 2, record });
+  const saves = [form.default_save_action!.execute()];
+  // As when signing out, where another question follows.
+  ask_before_leaving(form, () => {});
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  saves.push(form.default_save_action!.execute());
+  await Promise.all(saves);
+  expect([server.world.db.get('sale', id)!.comment, form.is_dirty]).toEqual(['Wanted', false]);
+});
+
 test('the defaults of a new form are no loss; what is typed there is', async () => {
   const form = await open_view(connection, 21);
   expect(unsaved_in(form)).toEqual([]);

@@ -126,12 +126,14 @@ export async function ended(due: () => Pending): Promise<boolean> {
   return all;
 }
 
-/** Who has pressed "Save" and then leaves by "Discard" means what still waits, too. */
-const is_given_up = (record: Record): boolean =>
-  [...presses].some(
-    ({ records, discards }) =>
-      discards < discards_in(record.screen) && latest_records(records).includes(record),
-  );
+/** Who has pressed "Save" and then leaves by "Discard" means what still waits, too. A later press counts again. */
+function is_given_up(record: Record): boolean {
+  const is_old = ({ discards }: Press) => discards < discards_in(record.screen);
+  const all = [...presses];
+  if (!all.some(is_old)) return false;
+  const on_it = all.filter(({ records }) => latest_records(records).includes(record));
+  return on_it.length > 0 && on_it.every(is_old);
+}
 
 /**
  * What a save, also of a row into its list, must wait for. False when it failed, which the user has been told, or isn't

@@ -1,5 +1,6 @@
 import { type ObservableSet, observable, runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
+import { discards_in } from '../../session/unsaved-work';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import { is_record_dirty } from './edits';
@@ -146,6 +147,31 @@ export async function saves_ended(record: Record): Promise<void> {
   await find_run(record.screen.connection, a_save, [record])?.done.catch(() => {});
 }
 
+/** Rows that are saved one after the other. */
+interface Queue {
+  records: ReadonlySet<Record>;
+  /** Until "Discard" gives up those that still wait. */
+  is_wanted(): boolean;
+}
+const queues = new Set<Queue>();
+
+/** The list keeps those that still wait, whatever is searched. Each save answers whether the others follow. */
+export async function save_in_turn(
+  screen: Screen,
+  records: readonly Record[],
+  save: (record: Record) => Promise<boolean>,
+): Promise<boolean> {
+  const discards = discards_in(screen);
+  const queue = { records: new Set(records), is_wanted: () => discards_in(screen) === discards };
+  queues.add(queue);
+  try {
+    for (const record of records) if (!queue.is_wanted() || !(await save(record))) return false;
+    return true;
+  } finally {
+    queues.delete(queue);
+  }
+}
+
 /**
  * Rows that were read while one of them is being saved may be older than the save: the row that is on its way stays,
  * until its own answer comes. In a form a person may have read the record again to give up what was typed.
@@ -159,5 +185,7 @@ export function keep_rows_in_saving(group: RecordGroup, read: readonly Record[])
     const [record] = latest_records(records);
     if (group.records.includes(record) && !(taken && has_more(taken[0], record))) kept.set(record.id, record);
   }
+  for (const { records, is_wanted } of queues)
+    if (is_wanted()) for (const record of group.records) if (records.has(record)) kept.set(record.id, record);
   return read.map(row => kept.get(row.id) ?? row);
 }

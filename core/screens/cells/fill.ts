@@ -5,12 +5,13 @@ import type { ContextMenuOption } from '../../fields/types';
 import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
+import { save_in_turn } from '../../records/record/runs';
 import { in_background } from '../../session/background';
 import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { may_change } from '../may-change';
-import { is_still_shown, refuse_without_action } from '../screen/save';
+import { refuse_without_action } from '../screen/save';
 import type { SpreadsheetScreen } from '../spreadsheet';
 
 type FillMode = 'all' | 'empty';
@@ -136,10 +137,10 @@ export async function persist(screen: SpreadsheetScreen, records: readonly Recor
   if (!changed.length) return;
   const save = screen.default_save_action;
   if (!save) return void refuse_without_action(screen);
-  for (const record of changed) {
-    if (is_session_over(screen)) return;
-    if (is_still_shown(screen, record)) await save.execute([record]);
-  }
+  await save_in_turn(screen, changed, async record => {
+    await save.execute([record]);
+    return !is_session_over(screen);
+  });
 }
 
 export function run_on_change(screen: SpreadsheetScreen, field: Field, records: readonly Record[]): void {

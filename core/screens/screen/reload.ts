@@ -26,6 +26,7 @@ export async function reload_data(screen: Screen, discard = false): Promise<void
     retry_actions(screen);
     if (record) await (discard ? discard_edits(screen, record) : reload_record(record));
   } else {
+    if (discard) note_discarded(screen);
     await search_again(screen, screen.search_state, discard, { _keep_page: true });
   }
   screen.connection.recovery.read_now();

@@ -1,8 +1,7 @@
 import { before_save } from '../../records/record/before-save';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
-import type { Record } from '../../records/record/record';
-import { latest_record } from '../../records/record/replacing';
+import { save_in_turn } from '../../records/record/runs';
 import { succeeded } from '../../session/answers';
 import type { SaveOptions } from '../types';
 import type { Screen } from './screen';
@@ -33,10 +32,6 @@ async function keep_edits(screen: Screen): Promise<unknown> {
   return record.validate() && field_instance.confirmForm([record], screen.id);
 }
 
-/** One row is saved after the other. Meanwhile a search may have given up those that still wait. */
-export const is_still_shown = (screen: Screen, record: Record): boolean =>
-  screen.loaded_records.includes(latest_record(record));
-
 export async function save_before_reload(screen: Screen): Promise<boolean> {
   if (screen.single_record || screen.has_drafts) return succeeded(await keep_edits(screen));
   const changed = screen.loaded_records.filter(is_record_dirty);
@@ -44,9 +39,7 @@ export async function save_before_reload(screen: Screen): Promise<boolean> {
   const save = screen.default_save_action;
   if (!save) return refuse_without_action(screen);
   if (save.multiple_records) return succeeded(await save.execute(changed));
-  for (const record of changed)
-    if (is_still_shown(screen, record) && !succeeded(await save.execute([record]))) return false;
-  return true;
+  return save_in_turn(screen, changed, async record => succeeded(await save.execute([record])));
 }
 
 /** An action on embedded rows needs them on the server, and they are saved with the record that holds them. */
