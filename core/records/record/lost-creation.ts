@@ -40,9 +40,10 @@ export function newest_known(screen: Screen): number {
   const { model, connection, data } = screen;
   const group = connection.main_screen_group;
   const lists = group ? [...group.screens.values()].filter(each => each.model === model) : [];
-  const records = [data, ...lists.map(each => each.data)].flatMap(list => list.records);
+  const rows = [data, ...lists.map(each => each.data)].flatMap(list => list.records);
   const saved = newest_saved.get(session_of(screen))?.get(model) ?? 0;
-  return records.reduce((newest, { id }) => Math.max(newest, id), saved);
+  // Rows of groups have ids of another kind.
+  return rows.reduce((newest, { id, grouped_by }) => (grouped_by ? newest : Math.max(newest, id)), saved);
 }
 
 /** A search for what a creation whose answer got lost may have left on the server. */

@@ -334,6 +334,17 @@ test('a record whose first save got no answer is found also after a colleague ha
   ]);
 });
 
+test('a record whose first save got no answer is found also beside a grouped list', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  await list.do_search({ current_search: [], group_by: ['state'] });
+  await settled(list);
+  const form = await new_sale();
+  const before = sales().length;
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  for (const _try of [1, 2]) expect(await form.default_save_action!.execute([active(form)])).toBe(false);
+  expect([sales().length, connection.notifications.dialog_queue.length]).toEqual([before + 1, 1]);
+});
+
 test('a new record with the text of the one before is not taken for that', async () => {
   await open_view<SpreadsheetScreen>(connection, sale_list);
   const before = sales().length;
