@@ -189,6 +189,41 @@ test.each<[string, string, string[][], (list: SpreadsheetScreen) => unknown]>([
   expect(server.world.db.get('specimen', record.id)!.name).toBe('new');
 });
 
+test.each([true, false])(
+  'of two new rows with the same text, the one whose save was cut off is not taken for the other: stored %s',
+  async is_stored => {
+    const list = await open();
+    const before = stored().length;
+    const [first, second] = [1, 2].map(whole => {
+      const row = list.data.addRecord();
+      row.set_values({ name: 'Twin', whole });
+      return row;
+    }) as [Record, Record];
+    server.world.faults.add({ path: '/data/save', drop: is_stored ? 'after' : 'before', times: 1 });
+    const save = list.default_save_action!;
+    expect(await save.execute([first])).toBe(false);
+    expect(await save.execute([second])).toBeTruthy();
+    // A colleague has worked on what has arrived.
+    if (is_stored) stored()[before]!.whole = 3;
+    expect(!!(await save.execute([first]))).toBe(!is_stored);
+    for (const { actions } of connection.notifications.dialog_queue) await actions.at(-1)!.callback!();
+    await until(() => list.data.records.every(({ id }) => id > 0), 'both rows to be stored');
+    const shown = list.data.records.slice(-2).map(row => row.get_value('whole'));
+    const rows = stored().slice(before);
+    expect([shown, rows.map(row => row.whole)]).toEqual(
+      is_stored
+        ? [
+            [3, 2],
+            [3, 2],
+          ]
+        : [
+            [1, 2],
+            [2, 1],
+          ],
+    );
+  },
+);
+
 /** Names into the first rows. The second waits until the first is saved. */
 async function paste_slowly(names: string[], pages = {}) {
   const list = await open_view<SpreadsheetScreen>(connection, specimens, [], pages);

@@ -2,7 +2,7 @@ import type { Clause } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
-import { read_apart } from '../group/apart';
+import { read_rows_apart } from '../group/apart';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
 
@@ -25,26 +25,26 @@ const longest_text = 200;
 const keeps_its_form = (value: unknown) =>
   typeof value !== 'string' || (value !== '' && value.length <= longest_text && value === value.trim());
 
-const session_of = ({ connection }: Screen) => connection.main_screen_group || connection;
-
-/** The newest records that a session has saved, by their models. No list may show them yet. */
-const newest_saved = new WeakMap<object, Map<string, RecordId>>();
-
-export function note_newest({ screen, id }: Record) {
-  const newest = newest_saved.get(session_of(screen)) ?? new Map<string, RecordId>();
-  newest_saved.set(session_of(screen), newest.set(screen.model, Math.max(id, newest.get(screen.model) ?? 0)));
-}
-
 /** The newest record of the kind that the app has shown: what a later creation leaves is newer. */
-export function newest_known(screen: Screen): number {
-  const { model, connection, data } = screen;
+export function newest_known({ model, connection, data }: Screen): number {
   const group = connection.main_screen_group;
-  const lists = group ? [...group.screens.values()].filter(each => each.model === model) : [];
-  const rows = [data, ...lists.map(each => each.data)].flatMap(list => list.records);
-  const saved = newest_saved.get(session_of(screen))?.get(model) ?? 0;
+  const lists = group ? [...group.screens.values()].filter(screen => screen.model === model) : [];
+  const rows = [data, ...lists.map(screen => screen.data)].flatMap(list => list.records);
   // Rows of groups have ids of another kind.
-  return rows.reduce((newest, { id, grouped_by }) => (grouped_by ? newest : Math.max(newest, id)), saved);
+  return rows.reduce((newest, { id, grouped_by }) => (grouped_by ? newest : Math.max(newest, id)), 0);
 }
+
+/** What each session has created: none of it is what another creation has left. */
+const created = new WeakMap<object, Set<string>>();
+const key_of = ({ screen: { model } }: Record, id: RecordId) => `${model},${id}`;
+
+function created_beside({ screen: { connection } }: Record): Set<string> {
+  const session = connection.main_screen_group || connection;
+  const keys = created.get(session) ?? new Set();
+  created.set(session, keys);
+  return keys;
+}
+export const note_created = (record: Record) => created_beside(record).add(key_of(record, record.id));
 
 /** A search for what a creation whose answer got lost may have left on the server. */
 export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
@@ -82,6 +82,8 @@ export async function find_sent(
   search: Clause[],
 ): Promise<RecordValues | undefined | Failure> {
   if (!record.group || !search.length) return new Failure('refused');
-  const newest = { order: [['id', 'DESC']], limit: 1, group_by: [], server_only: true };
-  return read_apart(record.group, search, newest);
+  const others = created_beside(record);
+  const newest = { order: [['id', 'DESC']], limit: others.size + 1, group_by: [], server_only: true };
+  const rows = await read_rows_apart(record.group, search, newest);
+  return rows instanceof Failure ? rows : rows.find(({ id }) => !others.has(key_of(record, id)));
 }

@@ -19,7 +19,7 @@ import { before_save, from_press_on, is_pressed, note_left, stays_behind } from 
 import { drop_deleted_rows } from './deleted-rows';
 import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
-import { note_newest } from './lost-creation';
+import { note_created } from './lost-creation';
 import { is_free_to_save, left_if_lost } from './lost-save';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
@@ -157,7 +157,7 @@ async function post(
     lists_saved(lists, isRecord(row) ? row : undefined);
     const [saved = record] = map_new_records(given_action?.screen ?? screen, [record], [answer]);
     if (saved === record) note_saved(record);
-    note_newest(saved);
+    if (!saved_somewhere(record.id)) note_created(saved);
     return { answer, record: saved };
   };
   // The lost answer of a creation, read later. What was corrected since isn't in it.
