@@ -239,6 +239,28 @@ test('who stays after "Discard" all the same can save again, though the "Save" b
   expect([server.world.db.get('sale', id)!.comment, form.is_dirty]).toEqual(['Wanted', false]);
 });
 
+test('what was given up while "Save" waited is not saved after what was typed anew', async () => {
+  const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const search = { current_search: [['id', '=', id]] as Domain };
+  const form = await open_view(connection, 21, search);
+  const comment = form.get_field_by_name('comment')!;
+  server.world.faults.add({ path: '/data/on_change', delay: 300, times: 1 });
+  comment.set_value('Given up', shown(form));
+  form.get_field_by_name('party')!.set_value({ id: 2, rec_name: 'Customer' }, shown(form));
+  form.get_field_by_name('party')!.custom_on_change({ value: 2, record: shown(form) });
+  const saving = form.default_save_action!.execute();
+  const left = shown(form);
+  ask_before_leaving(form, () => {});
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  add_screen(form.group, form.view, { search });
+  await until(() => shown(form) !== left, 'the stored record');
+  comment.set_value('Typed anew', shown(form));
+  expect(await form.default_save_action!.execute()).toBeTruthy();
+  await saving;
+  expect(server.world.db.get('sale', id)!.comment).toBe('Typed anew');
+});
+
 test('the defaults of a new form are no loss; what is typed there is', async () => {
   const form = await open_view(connection, 21);
   expect(unsaved_in(form)).toEqual([]);

@@ -5,7 +5,7 @@ import { is_same_record } from '../same-record';
 import { next_moment } from './edits';
 import type { PendingRequest } from './on-change';
 import type { Record } from './record';
-import { latest_records } from './replacing';
+import { latest_record } from './replacing';
 import { edit_of_script, embeds } from './values';
 
 /*
@@ -50,8 +50,12 @@ export function from_press_on<T>(records: readonly Record[], work: () => Promise
 }
 export const is_pressed = (record: Record): boolean => presses_on(record).length > 0;
 
+/** Those that are meant for what this very object holds. Reading the record again makes another one of it. */
+const presses_for = (record: Record): Press[] =>
+  [...presses].filter(({ records }) => records.some(each => latest_record(each) === record));
+
 export function note_left(record: Record) {
-  const [press] = presses_on(record);
+  const [press] = presses_for(record);
   if (press) presses.delete(press);
 }
 
@@ -129,10 +133,9 @@ export async function ended(due: () => Pending): Promise<boolean> {
 /** Who has pressed "Save" and then leaves by "Discard" means what still waits, too. A later press counts again. */
 function is_given_up(record: Record): boolean {
   const is_old = ({ discards }: Press) => discards < discards_in(record.screen);
-  const all = [...presses];
-  if (!all.some(is_old)) return false;
-  const on_it = all.filter(({ records }) => latest_records(records).includes(record));
-  return on_it.length > 0 && on_it.every(is_old);
+  if (![...presses].some(is_old)) return false;
+  const all = presses_for(record);
+  return all.length > 0 && all.every(is_old);
 }
 
 /**
