@@ -65,11 +65,12 @@ export const end_scripts = () => end_all(realm => realm.leave());
 
 /** Takes a script out of use, but keeps it for what it may still have to answer. */
 function retire(key: string) {
+  if (retired.length === most_retired) {
+    const unused = retired.findIndex(realm => !realm.in_use);
+    retired.splice(Math.max(0, unused), 1)[0]!.dispose();
+  }
   retired.push(ready.get(key)!);
   ready.delete(key);
-  if (retired.length <= most_retired) return;
-  const unused = retired.findIndex(realm => !realm.in_use);
-  retired.splice(Math.max(0, unused), 1)[0]!.dispose();
 }
 
 async function realm_for(key: string, text: string, parameters: string[]): Promise<Realm> {

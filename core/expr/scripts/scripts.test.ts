@@ -288,6 +288,15 @@ describe('a window that a script has opened', () => {
     runInAction(() => opened.set(false));
   });
 
+  test('takes no place from what a later script leaves to the app, however many are open', async () => {
+    for (let window = 0; window < 25; window++)
+      await run('record.open(); record.press = () => 1', { open: () => new Window() });
+    const app: { press?(): unknown } = {};
+    await run('record.press = () => 5', app);
+    expect(app.press!()).toBe(5);
+    runInAction(() => opened.set(false));
+  });
+
   test.each([
     ['has left something open', ''],
     ['waits for an answer', 'return new Promise(() => {})'],
