@@ -424,6 +424,23 @@ describe('the steps around a run', () => {
       expect([person.notifications.dialog_queue, person.notifications.snack_queue]).toEqual([[], []]);
     });
 
+    test('does not begin when the person has signed out while scripts were being loaded', async () => {
+      const person = await signedIn(server.url);
+      const theirs = await open_view(person, sale_form, { current_search: [['id', '=', a_draft().id]] });
+      const scripts = { validation_function: question(yes), custom_frontend_function: question(yes) };
+      for (const [name, text] of Object.entries(scripts)) {
+        const definition = { id: 903, name, type: 'custom_frontend_method', [name]: text };
+        const action = new Action(definition, theirs);
+        const script = (action.scripts.validation || action.scripts.frontend)!;
+        script.check = () => new Promise(resolve => setTimeout(resolve, 100));
+        const run = action.execute();
+        if (person.status) person.logout();
+        await new Promise(resolve => setTimeout(resolve, 200));
+        expect(person.notifications.dialog_queue).toEqual([]);
+        expect(await run).toBe(false);
+      }
+    });
+
     test.each([true, false])(
       'has ended when the form is closed in which it was pressed, whether it has opened something: %s',
       async has_opened => {

@@ -5,6 +5,7 @@ import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { remove_screen } from '../../session/screen-group';
 import { go_to_route } from '../../session/screen-names';
+import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
@@ -45,7 +46,7 @@ export async function run_validation_script(action: Action, records: readonly Re
   const waiting = [action, ...waiting_actions()];
   try {
     const script = await readable(action, 'validation');
-    return !script || !!(await script.run_for(waiting, records));
+    return !script || (!is_session_over(action.screen) && !!(await script.run_for(waiting, records)));
   } catch (error) {
     const message = `A problem ocurred with the custom validation method on action: ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
@@ -59,7 +60,7 @@ export async function run_frontend_script(action: Action, records: readonly Reco
   const waiting = [action, ...waiting_actions()];
   try {
     const script = await readable(action, 'frontend');
-    return await script?.run_for(waiting, action, records);
+    return !is_session_over(action.screen) && (await script?.run_for(waiting, action, records));
   } catch (error) {
     const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
