@@ -1,3 +1,4 @@
+import { in_background } from '../background';
 import { Failure } from '../failures';
 import { is_done } from '../reading';
 import type { OfflineRequest } from '../services';
@@ -33,6 +34,8 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
   });
   if (!others) return undefined;
   await store.updatePendingTransactionQty();
+  // The server may have made one of them, and have refused only what was changed in it later.
+  if (!store.connection.offline_mode) in_background(store.getDoneTransactions());
   if (!others.length) return { result: null };
   return store.connection.dispatch('POST', '/data/delete', { ...args, ids: others });
 }

@@ -388,6 +388,17 @@ test('a record that the server has, and nobody can name yet, is not said to be d
   expect(snackTexts(phone.connection).at(-1)).toMatch(/^This record has reached the server/);
 });
 
+test('a record that was made offline, and whose later change was refused, is deleted on the server, too', async () => {
+  await ready();
+  phone.network(false);
+  const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+  await save({ id: made.id, reference: '' });
+  phone.network(true);
+  await vi.waitFor(() => expect([named('NEW').length, phone.store.refusals.count]).toEqual([1, 1]), patience);
+  expect(await remove(made.id)).toEqual({ result: null });
+  await vi.waitFor(() => expect(named('NEW')).toEqual([]), patience);
+});
+
 test('who deletes a record without network in the moment in which the server turns out to have it is told', async () => {
   await ready();
   phone.network(false);
