@@ -12,6 +12,7 @@ import { begin_in_session } from '../session-owner';
 import { translated } from '../translated';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
 import { type Getter, path_getters } from './answers';
+import { drop_unsent } from './deletions';
 import {
   type Document,
   type Documents,
@@ -178,6 +179,7 @@ export class Database {
     await this.create_local_db(Database);
     this.create_remote_db(Database);
     await this.pending.read();
+    await drop_unsent(this);
     await this.setLastSync();
     await this.updatePendingTransactionQty();
     this.others_wait = await others_wait(this.connection, this.user);

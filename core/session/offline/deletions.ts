@@ -55,11 +55,19 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   const withdrawn = [...own].map(_id => ({ _id, _rev: notes.get(_id)?._rev, ...pending.withdraw(_id) }));
   // First that they are gone: the server may carry them out meanwhile.
   await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
-  // Those that the server has carried out know which records to delete there, and stay until that is done.
-  const unsent = all.filter(each => own.has(each._id) && !done.includes(each));
-  await store.structure.bulkDocs(unsent.map(document => ({ ...document, _deleted: true })));
+  await drop_unsent(store);
   await store.pool.get(model).delete(await store.copies(copies));
   store.views.forget('pending_transactions');
+}
+
+/**
+ * One that the server has carried out knows which record that has: it stays until that one is deleted. Others would wait
+ * for ever where the app was ended before this: it is done again at the start.
+ */
+export async function drop_unsent(store: Database) {
+  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+  const unsent = all.filter(({ _id, status }) => store.pending.is_withdrawn(_id) && status !== 'done');
+  await store.structure.bulkDocs(unsent.map(document => ({ ...document, _deleted: true })));
 }
 
 /** What was taken back too late is on the server, and is deleted there. */

@@ -87,6 +87,30 @@ test.each([4, 5, 6, 7, 8, 9, 10, 11])(
   },
 );
 
+test.each([4, 5, 6, 7, 8])(
+  'an app that ends at write %i while it deletes what the server has made leaves nothing behind that waits',
+  async at => {
+    const { id } = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+    server.world.faults.add({ path: '/data/get', drop: true });
+    phone.network(true);
+    await vi.waitFor(() => expect(named('NEW')).toHaveLength(1), patience);
+    await vi.waitFor(async () => {
+      const left = await server.sync.documents(eva, 'pending_transactions:');
+      expect(left).toMatchObject([{ status: 'done' }]);
+    }, patience);
+    await phone.store.getDoneTransactions().catch(() => {});
+    phone.network(false);
+    server.world.faults.clear();
+    phone.end_after(at);
+    await save({ id, quantity: 4 });
+    await phone.connection.dispatch('POST', '/data/delete', { ids: [id], view: 50 }).catch(() => {});
+    const has_deleted = !phone.has_ended;
+    await restart(true);
+    await all_settled();
+    expect(named('NEW').length).toBeLessThanOrEqual(has_deleted ? 0 : 1);
+  },
+);
+
 test('work of a version that kept the copies of all companies together is still there', async () => {
   await save({ id: 1, remark: 'typed' });
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
