@@ -52,6 +52,25 @@ test.each([
   expect(await luis('GET', `/ai/sessions/${uuid}`)).toBe(404);
 });
 
+test('prompts that wait for a worker are taken up one after the other, and stored then for some', async () => {
+  const rita = await person('rita@example.com');
+  const { uuid } = await rita('POST', '/ai/sessions', { agent_id: 1 });
+  const ask = (user_prompt: string) =>
+    rita('POST', `/ai/sessions/${uuid}/run`, { inputs: { user_prompt, client_msg_id: user_prompt } });
+  const told = async () => {
+    const { conversation } = await rita('GET', `/ai/sessions/${uuid}`);
+    return conversation.map((row: Values) => row.entry?.content ?? row.runtime_status).filter(Boolean);
+  };
+  server.world.agents.queue = 1000;
+  await ask('one');
+  await rita('POST', `/ai/sessions/${uuid}/cancel`);
+  await ask('two');
+  await ask('three');
+  expect(await told()).toEqual(['idle']);
+  settle();
+  expect(await told()).toEqual(['idle', 'two', 'running', 'idle', 'three', 'running', 'idle']);
+});
+
 test('a room is read by those in it, and each message is stored once', async () => {
   const [ana, ben, nora] = [
     await person('ana@example.com'),

@@ -24,6 +24,8 @@ interface Planned {
   due: number;
   session: Session;
   act(): void;
+  /** The run of a prompt begins. */
+  is_prompt?: boolean;
 }
 
 /**
@@ -141,9 +143,11 @@ export class Agents {
   plan(session: Session, due: number, act: () => void) {
     this.planned.push({ due, session, act });
   }
-  /** When everything that the session has planned is over. */
-  free_at(session: Session): number {
-    const own = this.planned.filter(each => each.session === session).map(each => each.due);
+  /** When everything that the session has planned is over: of its run alone, or with the prompts that wait. */
+  free_at(session: Session, with_prompts = true): number {
+    const own = this.planned
+      .filter(each => each.session === session && (with_prompts || !each.is_prompt))
+      .map(each => each.due);
     return Math.max(this.moment ?? Date.now(), ...own);
   }
   private forget(session: Session) {
@@ -188,7 +192,9 @@ export class Agents {
       });
     }
     if (inputs.plan_mode !== undefined) record.plan_mode = inputs.plan_mode;
-    const start = () => {
+    const start = (): Values => {
+      const free = this.free_at(session, false);
+      if (free > (this.moment ?? Date.now())) return begin_at(free);
       const { next } = session;
       session.next = undefined;
       this.status(session, 'running');
@@ -196,12 +202,14 @@ export class Agents {
       next(prompt);
       return { status: 'queued' };
     };
+    const begin_at = (due: number) => {
+      this.planned.push({ due, session, act: start, is_prompt: true });
+      return { status: 'queued' };
+    };
     // Those who try it out have time to look.
     const wait = /\bqueue\b/i.test(prompt) ? Math.max(this.queue, 5000) : this.queue;
     const due = Math.max(this.free_at(session), Date.now() + wait);
-    if (due <= Date.now()) return start();
-    this.plan(session, due, start);
-    return { status: 'queued' };
+    return due <= Date.now() ? start() : begin_at(due);
   }
 
   cancel(session: Session) {

@@ -33,11 +33,19 @@ function event_for(session: Session) {
   return row;
 }
 
-/** A prompt is stored by the worker that takes it up. */
-const stored = ({ events }: Session): Values[] => {
-  const begun = events.findLastIndex(({ runtime_status }) => runtime_status === 'running');
-  return events.filter(({ type }, place) => type !== 'user_message' || place < begun);
-};
+/** A prompt is stored by the worker that takes it up: not at all when it was stopped before. */
+function stored({ events }: Session): Values[] {
+  let waiting: Values[] = [];
+  return events.flatMap(event => {
+    if (event.type === 'user_message') {
+      waiting.push(event);
+      return [];
+    }
+    if (event.status === 'cancelled') waiting = [];
+    const begun = event.runtime_status === 'running' && waiting.shift();
+    return begun ? [{ ...begun, timestamp: event.timestamp }, event] : [event];
+  });
+}
 
 /** All that happened, as it happened: a call is there twice, once begun and once done, and so is what passes. */
 const history = (session: Session): Values[] =>
@@ -55,9 +63,10 @@ export const agents: OtherWays = {
   'GET /ai/sessions': ({ sessions }) => ({ sessions: sessions.map(record) }),
   'POST /ai/sessions': record,
   'PATCH /ai/sessions/:uuid': record,
-  'GET /ai/sessions/:uuid': (answer, call) => {
+  'GET /ai/sessions/:uuid': (_answer, call) => {
+    // Time has passed since the answer was given.
     const session = session_of(call);
-    return { session: record(answer.session), conversation: history(session).map(event_for(session)) };
+    return { session: record(session.record), conversation: history(session).map(event_for(session)) };
   },
   'GET /ai/sessions/:uuid/events': (_answer, call) => ({
     events: stored(session_of(call))
