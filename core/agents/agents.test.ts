@@ -539,7 +539,7 @@ test.each(['ana@example.com', 'rita@example.com'])(
     const again = make({ session_uuid: first.session_uuid }, person);
     await again.start_session();
     expect([again.generating, last(again).content]).toEqual([true, 'hello']);
-    await until(() => again.run.status === 'working', 'the run to begin');
+    await until(() => again.state === 'working', 'the run to begin');
     await idle(again);
     expect(last(again).content).toContain('Shall I go through them');
     expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);

@@ -91,11 +91,16 @@ export class ScreenAgentManager extends AgentManager {
 
   // Turns: a pause for an answer ends one, the answer begins the next.
   private watch_turns() {
+    let is_turn = false;
     this.stop_watching ??= reaction(
-      // While a prompt waits for a worker, people may go on with the record.
-      () => this.run.status === 'working',
-      working => (working ? this.begin_turn() : this.end_turn()),
-      { fireImmediately: this.run.status === 'working' },
+      // Where a prompt waits for a worker, people may go on with the record; one that was just sent is part of the turn.
+      () => this.state === 'working' || (is_turn && this.state === 'queued'),
+      working => {
+        is_turn = working;
+        if (working) this.begin_turn();
+        else this.end_turn();
+      },
+      { fireImmediately: this.state === 'working' },
     );
   }
   private begin_turn() {

@@ -66,6 +66,25 @@ test('an agent is asked nothing when the edits could not be saved; closed at wor
   expect(form.agent_working_on(1)).toBe(false);
 });
 
+test('a turn on a record is one turn, also while its prompt waits; one that waits already leaves the record free', async () => {
+  const manager = await agent_of(form);
+  const turns: boolean[] = [];
+  form.set_agent_turn = (_id, _manager, on) => turns.push(on);
+  await manager.submit('now');
+  server.world.agents.queue = 200;
+  await manager.submit('hello');
+  await until(() => !manager.loading);
+  expect(turns).toEqual([true, false, true, false]);
+
+  server.world.agents.queue = 1e6;
+  await manager.submit('hello');
+  manager.dispose();
+  turns.length = 0;
+  await manager.start_session();
+  expect([manager.generating, turns]).toEqual([true, []]);
+  manager.dispose();
+});
+
 test('a build answer says that plan mode ends', async () => {
   const manager = await agent_of(form);
   await manager.set_session_plan_mode(true);

@@ -37,49 +37,8 @@ export function isSessionRunStale(session?: AgentSessionRecord | null, threshold
   return Date.now() - time_of(session.last_activity_at) > threshold;
 }
 
-/** Whether it tells that a run has begun, or how it ended. An "idle" alone may be that of the run before. */
-export const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boolean => {
-  if (type === 'status_change')
-    return isWorkingStatus(runtime_status) || (isEndStatus(runtime_status) && runtime_status !== 'idle');
-  if (type === 'feedback') return status !== 'background_notice';
-  return type === 'turn_result' || role === 'assistant';
-};
-
-const is_prompt = ({ type, role, content_type }: SessionEvent) =>
-  type === 'user_message' || (!type && role === 'user' && content_type !== 'attachment');
-/** The server may have given the prompt another id. */
-export const shows_prompt = (
-  conversation: readonly SessionEvent[],
-  text?: string | null,
-  since?: string | null,
-): boolean =>
-  conversation.some(
-    row =>
-      is_prompt(row) &&
-      !(row.timestamp && row.timestamp <= (since ?? '')) &&
-      text_of(row.entry ?? row) === text_of({ content: text }),
-  );
-
-/** What has waited for a worker for so long is given up. */
-export const day = 86_400_000;
-
-/**
- * Whether the newest prompt still waits for a worker. Its session can't say that: until then it tells of the run
- * before. The end of one that was `stopped` before may never be told.
- */
-export function is_queued({ session, conversation }: AgentSessionDetail, stopped?: string): boolean {
-  const newest = conversation.findLastIndex(is_prompt);
-  const { timestamp = session?.last_activity_at, id, entry } = conversation[newest] ?? {};
-  if (Date.now() - time_of(timestamp) > day || (stopped && stopped === (entry?.id ?? id))) return false;
-  const has_begun = newest < 0 || conversation.slice(newest).some(tells_of_run);
-  return session?.runtime_status === 'queued' || !has_begun;
-}
-
-export const is_under_way = (detail: AgentSessionDetail): boolean =>
-  isWorkingStatus(detail.session?.runtime_status) || is_queued(detail);
-
 const is_stored_prompt = (item: SessionEvent) => !item.type && item.role === 'user';
-const text_of = (entry?: { content?: string | null }) => String(entry?.content ?? '').trim();
+export const text_of = (entry?: { content?: string | null }) => String(entry?.content ?? '').trim();
 
 interface OrphanIndex {
   byContent: Map<string, number[]>;

@@ -1,8 +1,8 @@
-import { action, observable } from 'mobx';
 import type { Connection } from '../session/connection/connection';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
-import type { AgentDefinition, AgentSessionDetail, AgentSessionRecord } from './types';
+import { no_session } from './reading';
+import type { AgentDefinition, AgentSessionDetail } from './types';
 
 export interface StandaloneOptions {
   /** The session to open; else the one bound to the record, else a fresh conversation. */
@@ -14,7 +14,6 @@ export interface StandaloneOptions {
 
 /** A conversation with an agent that no screen owns. */
 export class StandaloneAgentManager extends AgentManager {
-  @observable accessor _preset_session_uuid: string | null;
   readonly bound_model: string | null;
   readonly bound_record_id: number | null;
   readonly bound_view_id: number | string | null;
@@ -31,25 +30,15 @@ export class StandaloneAgentManager extends AgentManager {
     return !!this.bound_model && this.bound_record_id !== null;
   }
 
-  override get wanted_session() {
-    return this._preset_session_uuid ?? super.wanted_session;
-  }
   override get_session_query(): SessionQuery {
     const { bound_model, bound_record_id } = this;
     return this.is_bound ? { bound_model, bound_record_id } : {};
   }
   override async get_session(): Promise<AgentSessionDetail | false> {
-    if (this._preset_session_uuid) return this._get_session_detail(this._preset_session_uuid);
-    return this.is_bound ? super.get_session() : { session: null, conversation: [] };
-  }
-  /** The first load that succeeds uses the preset up. */
-  @action override set_session(detail: AgentSessionDetail | AgentSessionRecord | null) {
-    this._preset_session_uuid = null;
-    super.set_session(detail);
+    return this.is_bound || !this.is_new ? super.get_session() : no_session;
   }
 
   start_new_session() {
-    this._preset_session_uuid = null;
     this.detach_session();
   }
 

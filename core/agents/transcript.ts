@@ -1,4 +1,5 @@
 import { time_of } from './clock';
+import { is_stop } from './entries';
 import type {
   ActivityStep,
   ChatDisplayItem,
@@ -45,7 +46,7 @@ function find_delegations(entries: readonly ConversationEntry[]) {
   for (const row of entries) {
     if (!row || !is_feedback(row)) continue;
     // Whoever stops a run stops the teammates, too: they may not get to say so.
-    if (row.status === 'cancelled' && !row.tool && !row.delegated)
+    if (is_stop(row))
       for (const open of current.values()) open.close ??= { ...row, error: row.error ?? true };
     const uuid = row.child_session_uuid ?? '';
     const run = current.get(uuid);

@@ -6,12 +6,13 @@ import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { is_pending } from '../entries';
+import { read_state } from '../course';
+import { is_pending, is_stop } from '../entries';
 import { no_session } from '../reading';
 import { as_followed, path_of } from '../sessions';
 import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction } from '../view-links';
-import { awaits_worker, take_over } from './binding';
+import { take_over } from './binding';
 import { has_server_id } from './events';
 import type { AgentManager } from './manager';
 import { answer_id, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
@@ -103,7 +104,9 @@ async function reply(
   let answer: unknown = false;
   try {
     const prompt = { is_answer: true, ...read_prompt(given) };
-    if (prompt.is_answer) prompt.id = answer_id({ ...click, ...question }, prompt.prompt);
+    // After a stop it is another one: the server has done with the first.
+    const stops = detail.conversation.filter(is_stop).length;
+    if (prompt.is_answer) prompt.id = answer_id({ ...click, ...question }, prompt.prompt, stops);
     if (prompt.custom_inputs?.exit_plan_and_build) {
       manager.set_selected_plan_mode(false);
       in_background(change_session(manager, { plan_mode: false }));
@@ -125,7 +128,7 @@ function was_answered(manager: AgentManager, click: ConversationEntry, detail: A
   const shown = new Set(manager.entries.map(({ id }) => id));
   return (
     !is_same ||
-    awaits_worker(manager, detail) ||
+    read_state(detail, manager.unsent) === 'queued' ||
     rows.slice(place).some(({ role, id }) => role === 'user' && !shown.has(id))
   );
 }

@@ -5,19 +5,21 @@ import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
+import { course_of, fate_of } from '../course';
 import { is_pending } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session, no_session } from '../reading';
-import { as_followed, day, is_queued, path_of, shows_prompt } from '../sessions';
+import { as_followed, path_of } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
 import { session_key } from '../unsent/keys';
-import type { OwnMessage } from '../unsent/written';
 import { AgentRun } from './agent-run';
 import type { AgentManager, SessionQuery } from './manager';
 import { chosen_settings, restore_choices, send_later_choices } from './settings';
 
-/** The newest active session of the agent and binding. */
+/** The chosen session, else the newest active one of the agent and binding. */
 export async function find_session(manager: AgentManager): Promise<AgentSessionDetail | false> {
+  const { wanted_session: chosen } = manager;
+  if (chosen) return manager._get_session_detail(chosen);
   const answer = await manager._list_sessions(manager.get_session_query());
   if (!answer) return false;
   const [first] = answer.sessions;
@@ -28,14 +30,14 @@ export async function find_session(manager: AgentManager): Promise<AgentSessionD
  * Reads a session and binds the manager to it. What can't be read is no empty conversation: `load_failed` stays set,
  * and no prompt starts another session meanwhile.
  */
-async function load(manager: AgentManager, read: () => Promise<AgentSessionDetail | false>): Promise<void> {
+async function load(manager: AgentManager): Promise<void> {
   const is_current = manager._bindings();
   manager._closed = false;
   runInAction(() => {
     manager.loading_session = true;
     manager.load_failed = false;
   });
-  const answer = await read();
+  const answer = await manager.get_session();
   if (!is_current()) return;
   const detail = answer && answer.session === null ? no_session : is_detail(answer) && answer;
   runInAction(() => {
@@ -49,9 +51,7 @@ async function load(manager: AgentManager, read: () => Promise<AgentSessionDetai
 /** A second call while the first is under way waits for it. */
 export function start_session(manager: AgentManager): Promise<void> {
   if (manager.loading_session && manager._load) return manager._load;
-  const { _chosen_session: chosen } = manager;
-  const read = () => (chosen ? manager._get_session_detail(chosen) : manager.get_session());
-  manager._load = load(manager, read);
+  manager._load = load(manager);
   return manager._load;
 }
 
@@ -59,9 +59,9 @@ export function switch_session(manager: AgentManager, uuid?: string | null): Pro
   if (!uuid || uuid === manager.session_uuid) return Promise.resolve();
   runInAction(() => {
     leave(manager);
-    manager._chosen_session = uuid;
+    manager._preset_session_uuid = uuid;
   });
-  manager._load = load(manager, () => manager._get_session_detail(uuid));
+  manager._load = load(manager);
   return manager._load;
 }
 
@@ -72,7 +72,7 @@ export function leave(manager: AgentManager) {
   manager._disconnect();
   manager._cursor = null;
   manager.run = new AgentRun();
-  manager._chosen_session = null;
+  manager._preset_session_uuid = null;
   manager._first_prompt = '';
   manager._creation = undefined;
   manager._last_change = undefined;
@@ -158,7 +158,7 @@ async function make_session(manager: AgentManager, prompt: string): Promise<stri
 function bind(manager: AgentManager, session: AgentSessionRecord) {
   const written = manager.is_new ? manager.unsent : undefined;
   manager.session_uuid = session.uuid;
-  manager._chosen_session = session.uuid;
+  manager._preset_session_uuid = null;
   manager.session_metadata = session;
   if (written) manager.unsent.take_over(written);
   // From now on the session knows.
@@ -173,8 +173,11 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
   if (read.length) {
     manager.transcript = read;
     manager.unsent.arrived(read);
-    for (const own of manager.unsent.messages)
-      if (own.status === 'sent' && !is_awaited(own, detail)) own.drop();
+    for (const own of manager.unsent.messages.filter(({ status }) => status === 'sent')) {
+      const fate = fate_of(own, detail.conversation);
+      if (fate === 'over') own.drop();
+      if (fate === 'lost') own.give_up();
+    }
   } else manager.set_welcome_message();
   manager._sync_selected_team();
   manager._sync_selected_plan_mode();
@@ -189,14 +192,14 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
   runInAction(() => {
     if (!session) return begin_anew(manager);
     manager.set_session(detail);
+    manager.run.course = course_of(detail, manager.unsent.stopped);
     follow_from(manager, max_timestamp(conversation) ?? session.last_activity_at);
-    manager.run.follow(session.runtime_status, awaits_worker(manager, detail));
   });
   const { run, unsent } = manager;
   const is_sending = () => unsent.messages.some(({ status }) => status === 'sending');
   // By a view that was closed.
-  if (!run.in_flight && is_sending())
-    in_background(when(() => !is_sending()).then(() => look_again(manager)));
+  if (!run.latest && is_sending()) in_background(when(() => !is_sending()).then(() => look_again(manager)));
+  else if (manager.generating) in_background(look_again(manager, 60_000));
 }
 /** What shows as open may have been answered on another device. */
 export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
@@ -207,24 +210,17 @@ export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
   });
 }
 
-/**
- * The server doesn't show it yet: it is on its way, maybe from a view that was closed, or stored only once a worker
- * takes it up.
- */
-const is_awaited = ({ status, entries, since, made }: OwnMessage, { conversation }: AgentSessionDetail) =>
-  status !== 'failed' && Date.now() - made < day && !shows_prompt(conversation, entries[0]?.content, since);
-
-/** The run of the newest prompt has not begun, and nobody has stopped it. */
-export const awaits_worker = ({ unsent }: AgentManager, detail: AgentSessionDetail): boolean =>
-  is_queued(detail, unsent.stopped) || unsent.messages.some(own => is_awaited(own, detail));
-
 /** Takes over how the session stands in a moment, unless something is heard of it until then. */
-export async function look_again(manager: AgentManager) {
+export async function look_again(manager: AgentManager, first = 2000) {
   const { run, session_uuid } = manager;
-  const { news } = run;
+  const { course } = run;
   const is_wanted = () =>
-    manager.run === run && run.news === news && !manager._closed && !is_session_over(manager);
-  for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
+    manager.run === run &&
+    run.course === course &&
+    !run.latest &&
+    !manager._closed &&
+    !is_session_over(manager);
+  for (let delay = first; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     await pause(manager.clock, delay, manager.connection);
     const detail = is_wanted() && (await manager._get_session_detail(session_uuid!));
     if (!detail || !is_wanted()) continue;
@@ -249,10 +245,11 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
   manager.event_bus = bus.on('event', event => manager._on_event(event));
 }
 
+export const newest_heard = ({ event_bus, _cursor }: AgentManager) =>
+  event_bus?.last_event_timestamp ?? _cursor;
 /** A view that closed and opened again may have ended the polling. */
 export function keep_following(manager: AgentManager) {
-  if (manager.session_uuid && !manager.event_bus?.is_connected)
-    follow_from(manager, manager.event_bus?.last_event_timestamp ?? manager._cursor);
+  if (manager.session_uuid && !manager.event_bus?.is_connected) follow_from(manager, newest_heard(manager));
 }
 
 function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {

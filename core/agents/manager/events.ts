@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
-import { change_entry, client_id, merge_entry } from '../entries';
-import { at_rest, without_passing } from '../sessions';
+import { client_id, is_stop, merge_entry } from '../entries';
+import { at_rest, isEndStatus, without_passing } from '../sessions';
 import type { ConversationEntry, SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import { look_again } from './binding';
@@ -14,7 +14,11 @@ export const has_server_id = ({ id }: ConversationEntry): boolean =>
   !!id && !id.startsWith(`${local_prefix}_`);
 
 export function on_event(manager: AgentManager, event: SessionEvent) {
-  manager.run.note(event);
+  const { run, unsent } = manager;
+  // The late word for a stop of one's own says nothing of what was sent since.
+  if (is_stop(event) && run.course.told === 'over')
+    for (const own of unsent.messages) own.heard &&= event.timestamp;
+  run.hear(event);
   if (event.type === 'status_change') manager._handle_runtime_status_event(event);
   else if (event.type === 'user_message') take_user_message(manager, event.entry);
   else if (event.type === 'background_task') {
@@ -29,10 +33,13 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
 function take_user_message(manager: AgentManager, entry?: ConversationEntry) {
   if (!entry) return;
   const own = find_own(manager.unsent.messages, entry);
-  const known = own?.id ?? entry.id;
-  own?.drop();
-  if (!known || !manager.transcript.some(({ id }) => id === known)) manager.add_entry_object(entry);
-  else if (own) manager.transcript = change_entry(manager.transcript, known, entry);
+  if (own) {
+    // Its place is where the server has it: other devices may have asked before.
+    manager.withdraw(own);
+    const [text, ...files] = own.entries;
+    for (const each of [{ ...text, ...entry }, ...files]) manager.add_entry_object(each);
+  } else if (!entry.id || !manager.transcript.some(({ id }) => id === entry.id))
+    manager.add_entry_object(entry);
 }
 function find_own(messages: readonly OwnMessage[], entry: ConversationEntry): OwnMessage | undefined {
   if (is_client_prompt(entry)) return messages.find(({ id }) => id === entry.id);
@@ -61,12 +68,11 @@ export function remove_transient_entries(manager: AgentManager) {
 
 export function handle_runtime_status(manager: AgentManager, { type, runtime_status }: SessionEvent) {
   if (type !== 'status_change') return;
+  // While a prompt is on its way, its request decides.
+  const has_ended = isEndStatus(runtime_status) && !manager.run.latest;
   if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
-  const has_ended = manager.run.hear(runtime_status);
-  // That may be the end of the run before.
-  const is_awaited =
-    manager.run.is_unheard || manager.unsent.messages.some(({ status }) => status === 'sent');
-  if (has_ended && is_awaited) return in_background(look_again(manager));
+  // That was told of the run before.
+  if (manager.is_queued) return in_background(look_again(manager));
   if (has_ended) end_run(manager);
   if (has_ended || manager.awaiting_human) in_background(manager._refresh_task_session());
 }
@@ -83,7 +89,7 @@ export function note_activity(manager: AgentManager) {
 export function end_run(manager: AgentManager) {
   runInAction(() => {
     manager.transcript = at_rest(manager.transcript);
-    manager.run.status = 'idle';
+    manager.run.end();
     manager.unsent.end();
   });
 }

@@ -7,6 +7,7 @@ import { latestOnly } from '../../session/latest';
 import { ask } from '../../session/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
+import { type AgentState, is_open, state_of } from '../course';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
 import {
@@ -90,13 +91,13 @@ export class AgentManager extends Conversation implements ChatController {
   _sessions_store: AgentSessionsStore | undefined;
 
   // Bookkeeping of the modules beside this class.
-  /** The session that was chosen, also while it could not be read. */
-  @observable accessor _chosen_session: string | null = null;
+  /** The session to open, until it could be read. */
+  @observable accessor _preset_session_uuid: string | null = null;
   /** While the first prompt makes the session: its id. */
   @observable accessor _first_prompt = '';
   _load: Promise<void> | undefined;
   _creation: Promise<string | undefined> | undefined;
-  /** Set by `dispose`: nothing polls until the manager is used again. */
+  /** Set by `dispose`: nothing polls until the session is opened again. */
   _closed = false;
   readonly _bindings = latestOnly();
   /** Of what the server knows of the open session. */
@@ -137,7 +138,7 @@ export class AgentManager extends Conversation implements ChatController {
   // What follows from the state.
   /** The session that the conversation belongs to, also while it is being read. */
   get wanted_session(): string | null {
-    return this.session_uuid ?? this._chosen_session;
+    return this.session_uuid ?? this._preset_session_uuid;
   }
   get is_new(): boolean {
     return !this.wanted_session;
@@ -184,20 +185,26 @@ export class AgentManager extends Conversation implements ChatController {
       clear: true,
     };
   }
+  /** What the agent does: whoever wants to know whether an answer is due asks here. */
+  @computed get state(): AgentState {
+    if (this.run.latest) return 'working';
+    const is_due = !!this.session_uuid && this.unsent.messages.some(own => is_open(own, this.transcript));
+    return state_of(this.run.course, is_due);
+  }
   get loading(): boolean {
-    return this.run.status !== 'idle';
+    return this.state !== 'idle';
   }
   get generating(): boolean {
-    return this.run.status === 'working' || this.run.status === 'queued';
+    return this.state === 'working' || this.state === 'queued';
   }
   get is_queued(): boolean {
-    return this.run.is_unheard;
+    return this.state === 'queued';
   }
   get awaiting_human(): boolean {
-    return this.run.status === 'waiting';
+    return this.state === 'waiting';
   }
   get _run_in_flight(): boolean {
-    return this.run.in_flight;
+    return !!this.run.latest;
   }
   get _run_abort(): AbortController | null {
     return this.run.latest?.abort ?? null;
@@ -250,10 +257,12 @@ export class AgentManager extends Conversation implements ChatController {
     events.remove_transient_entries(this);
   }
   @action set_loading(loading: boolean) {
-    if (loading !== this.loading) this.run.status = loading ? 'working' : 'idle';
+    if (loading === this.loading) return;
+    if (loading) this.run.follow('running');
+    else this.run.end();
   }
   @action set_awaiting_human(waiting: boolean) {
-    if (!!waiting !== this.awaiting_human) this.run.status = waiting ? 'waiting' : 'working';
+    if (!!waiting !== this.awaiting_human) this.run.follow(waiting ? 'waiting_for_human' : 'running');
   }
   @action set_loading_session(loading: boolean) {
     this.loading_session = loading;

@@ -37,9 +37,13 @@ export const is_client_prompt = ({ id }: ConversationEntry): boolean => !!id?.st
  * The same answer to the same question has the same id, from whatever device and however often it is given: the server
  * stores it once.
  */
-export function answer_id({ id, content, timestamp }: ConversationEntry, answer?: string): string {
+export function answer_id(
+  { id, content, timestamp }: ConversationEntry,
+  answer: string | undefined,
+  stops: number,
+): string {
   let hash = 0;
-  for (const letter of JSON.stringify([id, content, answer]))
+  for (const letter of JSON.stringify([id, content, answer, stops]))
     hash = (Math.imul(hash, 31) + letter.charCodeAt(0)) >>> 0;
   return `${own_prefix}_${time_of(timestamp) || 0}_${hash.toString(36)}`;
 }

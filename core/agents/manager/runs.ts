@@ -7,12 +7,13 @@ import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { is_under_way, isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
+import { read_state, state_of, stopped_after } from '../course';
+import { isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
 import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
 import type { OwnMessage } from '../unsent/written';
 import { type Attempt, settle } from './agent-run';
-import { awaits_worker, keep_following, look_again, session_for_run, take_over } from './binding';
+import { keep_following, look_again, newest_heard, session_for_run, take_over } from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
 import { own_prompt, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
@@ -20,9 +21,10 @@ import { own_prompt, type RunPrompt, read_prompt, refusal, run_failed } from './
 /** A session that is being read is waited for; one that could not be read is read again first. */
 async function is_ready(manager: AgentManager): Promise<boolean> {
   const { run } = manager;
-  if (manager.loading_session || manager.load_failed) await manager.start_session();
-  // The user has gone on to another session, to which this prompt says nothing.
-  if (run !== manager.run || is_session_over(manager)) return false;
+  const is_known = !manager.loading_session && !manager.load_failed;
+  if (!is_known) await manager.start_session();
+  // The user has gone on to another session, to which this prompt says nothing, or has left before this one was read.
+  if (run !== manager.run || is_session_over(manager) || (!is_known && manager._closed)) return false;
   if (!manager.load_failed && !manager.loading_session) return true;
   tell_failure(manager, 'unreachable');
   return false;
@@ -34,7 +36,7 @@ export async function get_agent_response(
 ): Promise<unknown> {
   const prompt = read_prompt(input);
   const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
-  const own = known ?? own_prompt(prompt, manager.event_bus?.last_event_timestamp ?? manager._cursor);
+  const own = known ?? own_prompt(prompt, newest_heard(manager));
   // At once: a second press finds nothing to send again.
   runInAction(() => (own.status = 'sending'));
   manager.unsent.add(own);
@@ -43,10 +45,9 @@ export async function get_agent_response(
     else own.drop();
     return refusal;
   }
-  manager._closed = false;
   const attempt = runInAction(() => {
     keep_following(manager);
-    // It keeps its place among what the agent does meanwhile.
+    // It keeps its place among what the agent does meanwhile, until the server tells another one.
     for (const entry of own.entries) manager.add_entry_object(entry);
     return manager.run.begin(own);
   });
@@ -66,9 +67,10 @@ export async function get_agent_response(
     // What was kept from before stands nowhere else.
     if (!known && (answer === refusal || (failed && prompt.is_answer))) manager.withdraw(own);
     else settle(attempt, failed ? 'failed' : 'sent');
-    await finish(manager, attempt, answer);
-    // It may still arrive.
-    if (failed && attempt.is_lost && manager.session_uuid) in_background(look_again(manager));
+    finish(manager, attempt, answer);
+    // It may still arrive, or go on in spite of the stop.
+    if ((signal.aborted || (failed && attempt.is_lost)) && manager.session_uuid)
+      in_background(look_again(manager));
   }
 }
 
@@ -78,9 +80,18 @@ const is_cancellation = (error: unknown) =>
 
 async function send(manager: AgentManager, attempt: Attempt, uuid: string): Promise<unknown> {
   const { agent, foreign_session } = manager;
-  const { id, body: prompt } = attempt.own;
+  const { own } = attempt;
+  const { id, body: prompt } = own;
   if (attempt.number > 1) {
     const found = await look_for_run(manager, attempt, uuid);
+    if (found === 'stopped') {
+      // The server may have done with it: it goes out as another one.
+      const { place } = own;
+      manager.withdraw(own);
+      const answer = await get_agent_response(manager, { ...prompt, id: undefined });
+      if (answer === refusal) place?.add(own);
+      return answer;
+    }
     if (found !== 'missing') return found;
   }
   const path = (!foreign_session && agent?.run_endpoint) || `${path_of(uuid)}/run`;
@@ -97,12 +108,15 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const options = { if_lost: 'caller', patience: long_patience } as const;
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
+    attempt.heard = newest_heard(manager);
     const found = await look_for_run(manager, attempt, uuid);
-    if (found !== 'missing') return found;
+    if (typeof found !== 'string') return found;
     tell_failure(manager, 'repeat');
     return answer;
   }
-  if (manager.session_uuid === uuid) await manager.event_bus?.flush();
+  if (manager.session_uuid !== uuid) return answer;
+  await manager.event_bus?.flush();
+  if (!manager.is_behind) attempt.heard = manager.event_bus?.last_event_timestamp;
   return answer;
 }
 
@@ -114,12 +128,8 @@ async function look_for_run(
   manager: AgentManager,
   attempt: Attempt,
   uuid: string,
-): Promise<{ status: string } | Failure | 'missing'> {
-  const is_wanted = () =>
-    manager.run.latest === attempt &&
-    !attempt.abort.signal.aborted &&
-    !manager._closed &&
-    !is_session_over(manager);
+): Promise<{ status: string } | Failure | 'missing' | 'stopped'> {
+  const is_wanted = () => manager.run.latest === attempt && !manager._closed && !is_session_over(manager);
   attempt.is_lost = true;
   for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     const detail = await manager._get_session_detail(uuid);
@@ -129,9 +139,12 @@ async function look_for_run(
         take_over(manager, detail);
         break;
       }
-      if (!holds_prompt(detail, attempt.own.id)) return 'missing';
+      if (!holds_prompt(detail, attempt.own.id))
+        return stopped_after(detail.conversation, attempt.own.heard ?? attempt.own.since)
+          ? 'stopped'
+          : 'missing';
       take_over(manager, detail);
-      return { status: is_under_way(detail) ? 'queued' : 'done' };
+      return { status: state_of(manager.run.course) === 'idle' ? 'done' : 'queued' };
     }
     if (delay === 2000) tell_failure(manager, 'unreachable');
     await pause(manager.clock, delay, manager.connection);
@@ -142,39 +155,19 @@ const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
   !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
 
 /** A later prompt decides about the run in place of this one. */
-async function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
-  const is_latest = () => manager.run.latest === attempt;
-  if (!is_latest()) return;
-  const goes_on =
-    isRecord(answer) &&
-    answer.status === 'queued' &&
-    !attempt.abort.signal.aborted &&
-    !(await has_ended(manager, attempt));
-  if (!is_latest()) return;
-  manager.run.latest = undefined;
-  if (goes_on) return;
-  end_run(manager);
-  // A refusal may mean that the session was deleted.
-  if (!attempt.is_lost) in_background(manager._refresh_task_session());
-}
-
-/**
- * A short run can be over before its request is, and a prompt that had arrived before starts none; an end that was told
- * meanwhile may also be that of the run before.
- */
-async function has_ended(manager: AgentManager, attempt: Attempt): Promise<boolean> {
-  const uuid = manager.session_uuid;
-  if (!uuid || (!attempt.end_told && attempt.number === 1)) return false;
-  const detail = await manager._get_session_detail(uuid);
-  if (!detail) in_background(look_again(manager));
-  if (!detail) return false;
-  const told = detail.session?.runtime_status;
-  const is_queued = awaits_worker(manager, detail);
-  manager.run.follow(told, is_queued);
-  if (is_queued || isWorkingStatus(told)) return false;
-  // What a poll still brings of the run must not begin it again.
-  await manager.event_bus?.flush();
-  return true;
+function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
+  const { run } = manager;
+  if (run.latest !== attempt) return;
+  runInAction(() => (run.latest = undefined));
+  // Whoever opens the conversation next follows it.
+  if (manager._closed) return;
+  // A short run can be over before its request is.
+  const goes_on = isRecord(answer) && answer.status === 'queued' && manager.loading;
+  if (!goes_on) {
+    end_run(manager);
+    // A refusal may mean that the session was deleted.
+    if (!attempt.is_lost) in_background(manager._refresh_task_session());
+  } else if (manager.is_queued) in_background(look_again(manager));
 }
 
 export async function cancel_current_run(manager: AgentManager): Promise<void> {
@@ -186,21 +179,23 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   // Whether a run that nobody has confirmed has begun is not known: nobody has to wait for that.
   const { run } = manager;
   const unheard = run.latest;
-  const is_stopped = succeeded(answer);
-  if (!is_stopped && !unheard && (await is_still_running(manager, uuid))) return;
-  if (unheard && (unheard.is_lost || !is_stopped)) settle(unheard, 'failed');
+  if (!succeeded(answer) && !unheard && (await is_still_running(manager, uuid))) return;
   // The last rows come along, unless that takes too long for somebody who pressed "stop".
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
   if (manager.session_uuid !== uuid || (run.latest && run.latest !== unheard)) return;
-  run.stop();
-  manager.unsent.end(manager.entries.findLast(({ role }) => role === 'user')?.id);
+  const { latest } = run;
+  latest?.abort.abort();
+  runInAction(() => {
+    if (latest) settle(latest, latest.is_lost ? 'failed' : 'stopped');
+    manager.unsent.end(run.course.newest);
+    run.end();
+  });
   // An agent may need a moment to stop, or go on in spite of it: then it is followed again.
-  if (unheard || isWorkingStatus(manager.session_metadata?.runtime_status))
-    in_background(look_again(manager));
+  if (isWorkingStatus(manager.session_metadata?.runtime_status)) in_background(look_again(manager));
 }
 
 /** Without an answer nobody knows, so the run is followed as before. */
 async function is_still_running(manager: AgentManager, uuid: string): Promise<boolean> {
   const detail = await manager._get_session_detail(uuid);
-  return manager.session_uuid !== uuid || !detail || is_under_way(detail);
+  return manager.session_uuid !== uuid || !detail || read_state(detail, manager.unsent) !== 'idle';
 }

@@ -101,11 +101,11 @@ async function write_change(
 ): Promise<void> {
   await former?.catch(() => {});
   const { run } = manager;
-  const { news } = run;
+  const { course } = run;
   const answer = await write(manager, 'PATCH', path_of(uuid), changes, is_session);
   if (answer instanceof Failure || manager.session_uuid !== uuid) return;
   // The run's own status comes with its events.
-  const { runtime_status } = news === run.news ? answer : manager.session_metadata!;
+  const { runtime_status } = course === run.course ? answer : manager.session_metadata!;
   manager.set_session_metadata({ ...answer, runtime_status });
 }
 

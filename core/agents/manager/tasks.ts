@@ -12,14 +12,14 @@ import type { AgentManager } from './manager';
 export async function fetch_background_tasks(manager: AgentManager): Promise<TasksAnswer | false | null> {
   const { session_uuid, run } = manager;
   if (!session_uuid) return null;
-  const { news } = run;
+  const { course } = run;
   const answer = or_false(await ask(manager.connection, '/ai/background-tasks', { session_uuid }, is_tasks));
   // An event that came meanwhile knows better whether the session runs.
   return (
     answer && {
       ...answer,
       tasks: read_tasks(answer.tasks),
-      ...(news !== run.news && { session_runtime_status: undefined }),
+      ...(course !== run.course && { session_runtime_status: undefined }),
     }
   );
 }
@@ -64,7 +64,7 @@ const rereads = 5;
 export async function refresh_task_session(manager: AgentManager, attempt = 0): Promise<void> {
   const { session_uuid: uuid, run } = manager;
   if (!uuid || manager._closed || is_session_over(manager)) return;
-  const { news } = run;
+  const { course } = run;
   const { transcript } = manager;
   const is_latest = manager._refreshes();
   if (!attempt) in_background(manager._sessions_store?.refresh_shown(uuid));
@@ -77,7 +77,7 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
   const { runtime_status, last_activity_at } = manager.session_metadata ?? {};
   if (session)
     manager.set_session_metadata(
-      news === run.news ? session : { ...session, runtime_status, last_activity_at },
+      course === run.course ? session : { ...session, runtime_status, last_activity_at },
     );
   if (detail && transcript === manager.transcript) settle_rows(manager, detail);
   const status = (session ? session.background_task : manager.background_task_info)?.status;

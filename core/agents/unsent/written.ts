@@ -68,8 +68,9 @@ export class OwnMessage<Body extends object = object> {
    * - `waiting`: no answer came; it is looked for and sent again by itself.
    * - `failed`: it is offered to the user again.
    * - `sent`: the server has it.
+   * - `stopped`: on its way, and nobody waits for it any more.
    */
-  @observable accessor status: 'sending' | 'waiting' | 'failed' | 'sent' = 'sending';
+  @observable accessor status: 'sending' | 'waiting' | 'failed' | 'sent' | 'stopped' = 'sending';
   /** As it shows: its text, and its files. */
   @observableRef accessor entries: readonly ConversationEntry[];
   /** What it was written in; nothing once the server shows it, or it was taken back. */
@@ -86,14 +87,21 @@ export class OwnMessage<Body extends object = object> {
     readonly since?: string | null,
     /** When, by the device's clock. */
     readonly made = Date.now(),
+    /** What had been read of the conversation when its request was over: a stop that is told later stopped it, too. */
+    public heard?: string | null,
   ) {
     this.entries = entries;
   }
 
   get shown(): ConversationEntry[] {
     const { status } = this;
-    const delivery = status === 'sent' ? undefined : status;
+    const delivery = status === 'sent' || status === 'stopped' ? undefined : status;
     return this.entries.map((entry, index) => (delivery && !index ? { ...entry, delivery } : entry));
+  }
+  /** Nothing has come of it: its author may send it again. */
+  @action give_up() {
+    this.heard = undefined;
+    this.status = 'failed';
   }
   /** It has arrived, or its text belongs to the composer again. */
   @action drop() {
@@ -110,7 +118,7 @@ export interface KeptWritten {
   files?: { key: string; name: string; type: string; id?: number }[];
   choices?: Choices;
   cards?: { readonly [entry: string]: CardDraft };
-  messages?: Pick<OwnMessage, 'id' | 'status' | 'body' | 'entries' | 'since' | 'made'>[];
+  messages?: Pick<OwnMessage, 'id' | 'status' | 'body' | 'entries' | 'since' | 'made' | 'heard'>[];
 }
 
 /** What a person has written in one conversation, and the server doesn't show yet. */
@@ -216,13 +224,14 @@ export class Written {
       ...(choices && { choices }),
       ...(has_cards && { cards }),
       ...(messages.length && {
-        messages: messages.map(({ id, status, body, entries, since, made }) => ({
+        messages: messages.map(({ id, status, body, entries, since, made, heard }) => ({
           id,
           status,
           body,
           entries,
           since,
           made,
+          heard,
         })),
       }),
     };
@@ -243,8 +252,8 @@ export class Written {
     this.cards = { ...cards, ...this.cards };
     // A room shows what it has got.
     const open = messages.filter(({ status }) => !goes_on || status !== 'sent');
-    const earlier = open.map(({ id, status, body, entries, since, made }) => {
-      const message = new OwnMessage(id, body, entries, since, made);
+    const earlier = open.map(({ id, status, body, entries, since, made, heard }) => {
+      const message = new OwnMessage(id, body, entries, since, made, heard);
       if (status === 'sent') message.status = status;
       else message.status = goes_on && status !== 'failed' ? 'waiting' : 'failed';
       message.tries = 1;

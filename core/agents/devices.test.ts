@@ -1,0 +1,152 @@
+import { runInAction } from 'mobx';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { server, until, with_server } from '../screens/testing';
+import { signedIn } from '../session/testing';
+import { StandaloneAgentManager } from './standalone-manager';
+import { fast_clock, texts } from './testing';
+import { OwnMessage } from './unsent/written';
+
+with_server();
+beforeEach(() => {
+  server.world.agents.pace = 20;
+});
+const managers: StandaloneAgentManager[] = [];
+afterEach(() => {
+  for (const made of managers.splice(0)) made.dispose();
+});
+
+/** Another device, or the same one later on. */
+async function open(session_uuid?: string | null, email = 'ana@example.com', of?: StandaloneAgentManager) {
+  const connection = of?.connection ?? (await signedIn(server.url, email));
+  const made = new StandaloneAgentManager({ id: 1, name: 'Operations' }, connection, { session_uuid });
+  made.clock = fast_clock;
+  managers.push(made);
+  await made.start_session();
+  return made;
+}
+const idle = (of: StandaloneAgentManager) => until(() => !of.loading, 'the run to end');
+const answer = 'Shall I go through them';
+const file = { id: 1, name: 'a.csv', type: 'text/csv' };
+
+test.each(['ana@example.com', 'rita@example.com'])(
+  'a plan is approved again after a stop (%s)',
+  async email => {
+    const first = await open(null, email);
+    await first.submit('a plan, please');
+    await until(() => first.awaiting_human);
+    const approve = (of: StandaloneAgentManager) =>
+      of.on_entry_click({
+        ...of.entries.find(entry => entry.content_type === 'hitl_approval')!,
+        hitl_action: 'approve',
+      });
+    server.world.agents.queue = 1e6;
+    await approve(first);
+    await first.cancel_current_run();
+    first.dispose();
+    server.world.agents.queue = 0;
+    const again = await open(first.session_uuid, email, first);
+    await approve(again);
+    await idle(again);
+    expect(texts(again).at(-1)).toContain(answer);
+  },
+);
+
+test('a prompt that was stopped before it arrived is answered when it goes out again', async () => {
+  const first = await open();
+  await first.submit('now');
+  server.world.faults.add({ path: '*', drop: 'before' });
+  const sent = first.submit('hello');
+  await until(() => first.run.latest?.is_lost);
+  await first.cancel_current_run();
+  server.world.faults.clear();
+  await sent;
+  server.world.agents.queue = 400;
+  await first.resend_entry(first.entries.at(-1)!);
+  first.dispose();
+  const again = await open(first.session_uuid, undefined, first);
+  expect(again.generating).toBe(true);
+  await idle(again);
+  expect(texts(again).at(-1)).toContain(answer);
+});
+
+test('a prompt with a file that was stopped stays so, though the server says nothing of it', async () => {
+  const first = await open();
+  await first.submit('now');
+  server.world.agents.queue = 1e6;
+  await first.submit('hello', { attachment_ids: [1], attachments: [file] });
+  server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
+  await first.cancel_current_run();
+  first.dispose();
+  expect((await open(first.session_uuid, undefined, first)).generating).toBe(false);
+});
+
+test('prompts of two devices stand in the order in which the server has them', async () => {
+  const phone = await open();
+  await phone.submit('now');
+  const tablet = await open(phone.session_uuid);
+  await phone.submit('now, please');
+  await tablet.submit('hello', { attachment_ids: [1], attachments: [file] });
+  await idle(tablet);
+  const said = texts(tablet);
+  expect(said.slice(0, 6)).toEqual(['now', 'Done.', 'now, please', 'Done.', 'hello', 'a.csv']);
+  expect(said.at(-1)).toContain(answer);
+});
+
+test('what is written for a new conversation stays there when another one is opened', async () => {
+  const known = await open();
+  await known.submit('now');
+  const fresh = await open(null, undefined, known);
+  runInAction(() => (fresh.unsent.text = 'Half a thou'));
+  const opened = await open(known.session_uuid, undefined, known);
+  expect([fresh.unsent.text, opened.unsent.text]).toEqual(['Half a thou', '']);
+});
+
+test('a prompt that another device stops before a worker has stored it is no longer waited for', async () => {
+  const phone = await open(null, 'rita@example.com');
+  await phone.submit('now');
+  const tablet = await open(phone.session_uuid, 'rita@example.com');
+  server.world.agents.queue = 1e6;
+  await phone.submit('hello');
+  expect(phone.generating).toBe(true);
+  await tablet.cancel_current_run();
+  await idle(phone);
+});
+
+test('a lost prompt that was stopped where nobody saw it goes out as another one', async () => {
+  const phone = await open(null, 'rita@example.com');
+  await phone.submit('now');
+  const tablet = await open(phone.session_uuid, 'rita@example.com');
+  server.world.agents.queue = 1e6;
+  server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
+  await phone.submit('hello');
+  await tablet.cancel_current_run();
+  server.world.agents.queue = 0;
+  await phone.resend_entry(phone.entries.at(-1)!);
+  await idle(phone);
+  expect(texts(phone).filter(text => text === 'hello')).toHaveLength(1);
+  expect(texts(phone).at(-1)).toContain(answer);
+});
+
+test('a prompt that was waited for in vain is offered again', async () => {
+  const first = await open();
+  await first.submit('now');
+  const days_ago = Date.now() - 2e8;
+  const own = new OwnMessage('own', {}, [{ id: 'own', role: 'user', content: 'hello' }], '2999', days_ago);
+  own.status = 'sent';
+  first.unsent.add(own);
+  expect(first.generating).toBe(true);
+  await first.start_session();
+  expect([first.generating, first.entries.at(-1)!.delivery]).toEqual([false, 'failed']);
+});
+
+test('who leaves before the conversation could be read begins no other one with what was written', async () => {
+  const first = await open();
+  await first.submit('now');
+  server.world.faults.add({ path: `/ai/sessions/${first.session_uuid}`, drop: true });
+  const again = await open(first.session_uuid, undefined, first);
+  expect(again.load_failed).toBe(true);
+  server.world.faults.clear();
+  const sent = again.submit('hello');
+  again.dispose();
+  expect(await sent).toEqual({ refused: true });
+});
