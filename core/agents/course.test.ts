@@ -3,11 +3,17 @@ import { type AgentState, read_state } from './course';
 import type { SessionEvent } from './types';
 import { OwnMessage } from './unsent/written';
 
-/** A minute apart, the last one `ago` minutes ago. "p1" is a prompt, "=p1" the same as a stored message. */
+/**
+ * A second apart, an hour where "..." stands, the last one `ago` minutes ago. "p1" is a prompt, "=p1" the same as a
+ * stored message.
+ */
 function rows_of(words: string, ago: number): SessionEvent[] {
   const rows = words.split(' ').filter(Boolean);
-  return rows.map((word, place): SessionEvent => {
-    const timestamp = new Date(Date.now() - (ago + rows.length - 1 - place) * 60_000).toISOString();
+  const after = (place: number) => rows.slice(place + 1).map(word => (word === '...' ? 3600 : 1));
+  return rows.flatMap((word, place): SessionEvent | [] => {
+    if (word === '...') return [];
+    const seconds = after(place).reduce((sum, each) => sum + each, ago * 60);
+    const timestamp = new Date(Date.now() - seconds * 1000).toISOString();
     if (/^p\d/.test(word))
       return { type: 'user_message', timestamp, entry: { id: word, role: 'user', content: word } };
     if (word.startsWith('='))
@@ -36,7 +42,9 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
   ['idle', 'a run fails before it begins', `${asked} p2 error`],
   ['idle', 'somebody stops a run, and what waits behind it', 'p1 running p2 stop idle'],
   ['queued', 'a run that was stopped here says so late', 'p1 running p2 stop idle', { stopped: 'p1' }],
+  ['idle', 'the newest prompt was stopped here, behind a run', 'p1 running p2 stop idle', { stopped: 'p2' }],
   ['idle', 'nobody tells that a waiting prompt was stopped', `${asked} p2`, { stopped: 'p2' }],
+  ['queued', 'one that was stopped on its way comes behind it', `${asked} p2 p3`, { stopped: 'p3' }],
   ['queued', 'the one before was stopped', `${asked} p2 p3`, { stopped: 'p2' }],
   ['idle', 'a server tells no statuses', 'p1 answer', { told: 'idle' }],
   ['queued', 'the same with another prompt', 'p1 answer p2', { told: 'idle' }],
@@ -44,6 +52,8 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
   ['queued', 'a prompt has waited for hours', `${asked} p2`, { ago: 600 }],
   ['idle', 'a prompt has waited for days', `${asked} p2`, { ago: 3000 }],
   ['idle', 'others were at work, and nothing has followed', 'p1 p2 running answer idle', { ago: 10 }],
+  ['idle', 'the next one is answered', 'p1 p2 running answer idle ... p3 running answer idle'],
+  ['queued', 'two have waited for hours, and one is answered', 'p1 ... p2 running answer idle'],
 ])('%s: %s', (expected, _case, words, { stopped, ago = 0, told } = {}) => {
   const conversation = rows_of(words, ago);
   const runtime_status = told ?? conversation.findLast(row => row.runtime_status)?.runtime_status ?? 'idle';

@@ -51,15 +51,16 @@ export function hear(course: Course, row: SessionEvent): Course {
 
 const day = 86_400_000;
 const minutes = 300_000;
-/** How long a prompt is waited for: until a worker is free, less when others have been at work `since`. */
-const is_given_up = (since: readonly SessionEvent[], last: number) =>
-  Date.now() - last > (since.some(tells_of_run) ? minutes : day);
+/** Nothing was told for too long `since` a prompt came. Workers may take hours, but not once others were at work. */
+const is_given_up = (since: readonly SessionEvent[], now = Date.now(), made?: number) =>
+  now - (time_of(since.at(-1)?.timestamp) || made!) > (since.some(tells_of_run) ? minutes : day);
 
 /** The same of a whole session. The end of a prompt that was `stopped` here may be told late, or never. */
 export function course_of({ session, conversation }: AgentSessionDetail, stopped?: string): Course {
   let course = not_begun;
   const announced: string[] = [];
-  for (const row of conversation) {
+  let newest = 0;
+  for (const [place, row] of conversation.entries()) {
     if (is_prompt(row)) {
       const text = text_of(prompt_of(row));
       if (row.type) announced.push(text);
@@ -68,14 +69,17 @@ export function course_of({ session, conversation }: AgentSessionDetail, stopped
         announced.splice(announced.indexOf(text), 1);
         continue;
       }
+      if (is_given_up(conversation.slice(newest, place), time_of(row.timestamp)))
+        course = { ...course, waiting: [] };
+      newest = place;
       if (stopped && course.newest === stopped && is_at_work(course.told))
         course = { ...course, told: 'over' };
     }
     course = hear(course, row);
-    if (stopped && prompt_of(row).id === stopped) course = { ...course, waiting: [] };
+    if (stopped && prompt_of(row).id === stopped)
+      course = { ...course, waiting: course.waiting.slice(0, -1) };
   }
-  const since = conversation.slice(conversation.findLastIndex(is_prompt));
-  const is_late = is_given_up(since, time_of(since.at(-1)?.timestamp ?? session?.last_activity_at));
+  const is_late = is_given_up(conversation.slice(newest));
   return { ...course, told: session?.runtime_status ?? course.told, ...(is_late && { waiting: [] }) };
 }
 
@@ -99,7 +103,7 @@ export function fate_of(own: OwnMessage, conversation: readonly SessionEvent[]):
     conversation.some(row => prompt_of(row).id === own.id) ||
     later.some(row => is_prompt(row) && text_of(prompt_of(row)) === text);
   if (is_shown || !is_open(own, conversation)) return 'over';
-  return is_given_up(later, time_of(later.at(-1)?.timestamp) || own.made) ? 'lost' : 'awaited';
+  return is_given_up(later, undefined, own.made) ? 'lost' : 'awaited';
 }
 
 /** What the agent does. An own prompt that the server doesn't show yet `is_due`, too. */

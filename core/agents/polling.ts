@@ -40,9 +40,10 @@ export class Polling {
     this.request?.abort();
     page()?.removeEventListener('visibilitychange', this.on_visibility);
   }
-  /** A question that begins now: it sees what has happened since the one under way was asked. */
-  async flush(): Promise<void> {
+  /** A question that begins now, after `before`: it sees what has happened since the one under way was asked. */
+  async flush(before?: () => void): Promise<void> {
     await this.under_way;
+    before?.();
     await this.poll();
   }
 

@@ -49,6 +49,7 @@ export async function get_agent_response(
     keep_following(manager);
     // It keeps its place among what the agent does meanwhile, until the server tells another one.
     for (const entry of own.entries) manager.add_entry_object(entry);
+    if (manager.unsent.stopped === own.id) manager.unsent.stopped = undefined;
     return manager.run.begin(own);
   });
   const { signal } = attempt.abort;
@@ -115,8 +116,11 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
     return answer;
   }
   if (manager.session_uuid !== uuid) return answer;
-  await manager.event_bus?.flush();
-  if (!manager.is_behind) attempt.heard = manager.event_bus?.last_event_timestamp;
+  // What had happened before it was sent is known by then.
+  const heard = () => {
+    if (!manager.is_behind) attempt.heard = manager.event_bus?.last_event_timestamp;
+  };
+  await manager.event_bus?.flush(heard);
   return answer;
 }
 
@@ -187,7 +191,7 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   latest?.abort.abort();
   runInAction(() => {
     if (latest) settle(latest, latest.is_lost ? 'failed' : 'stopped');
-    manager.unsent.end(run.course.newest);
+    manager.unsent.end(latest?.own.id ?? run.course.newest);
     run.end();
   });
   // An agent may need a moment to stop, or go on in spite of it: then it is followed again.
