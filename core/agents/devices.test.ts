@@ -110,6 +110,15 @@ test('a prompt that another device stops before a worker has stored it is no lon
   expect(phone.generating).toBe(true);
   await tablet.cancel_current_run();
   await idle(phone);
+
+  // Also where the conversation was left at once, and opened again.
+  const sent = phone.submit('hello again');
+  phone.dispose();
+  await sent;
+  const again = await open(phone.session_uuid, undefined, phone);
+  expect(again.generating).toBe(true);
+  await tablet.cancel_current_run();
+  await idle(again);
 });
 
 test('a lost prompt that was stopped where nobody saw it goes out as another one', async () => {

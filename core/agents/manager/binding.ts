@@ -176,7 +176,9 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
     for (const own of manager.unsent.messages.filter(({ status }) => status === 'sent')) {
       const fate = fate_of(own, detail.conversation);
       if (fate === 'over') own.drop();
-      if (fate === 'lost') own.give_up();
+      else if (fate === 'lost') own.give_up();
+      // The view that sent it was closed before it knew that.
+      else own.heard ??= max_timestamp(detail.conversation);
     }
   } else manager.set_welcome_message();
   manager._sync_selected_team();
