@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { Action } from '../records/action/action';
+import { from_press_on } from '../records/record/before-save';
 import type { Record as DataRecord } from '../records/record/record';
 import { is_under_way, one_run } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
@@ -49,7 +50,8 @@ export class Button extends Field {
     }
     if (this.action_type === 'workflow') {
       if (!workflow) throw new Error(`The button ${this.name} has no workflow`);
-      return records => screen?.run_actions_workflow(workflow, records);
+      return records =>
+        screen && from_press_on(records, () => screen.run_actions_workflow(workflow, records));
     }
     return () => {};
   }

@@ -337,6 +337,27 @@ test('a save that waits leaves out the line that is opened meanwhile, until its 
   ]);
 });
 
+test('a button that waits for a save leaves out the line that is opened meanwhile', async () => {
+  const { sale, form, field } = await open_draft();
+  const { quantity } = stored(sale.id)[0]!;
+  const record = form.active_record as Record;
+  const comment = form.get_field_by_name('comment')!;
+  await add_line(field, 1, '2');
+  server.world.faults.add({ path: '/data/save', drop: 'before', delay: 300, times: 1 });
+  const saves = [1, 2].map(() => form.default_save_action!.execute([record]));
+  await until(() => server.world.requests.some(({ path }) => path === '/data/save'), 'the request');
+  comment.set_value('typed since', record);
+  const marking = form.run_method('mark_urgent', record);
+  const { type } = await open_line(field, field.getRecords()[0]);
+  type('quantity', '77');
+  expect(await Promise.all(saves)).toEqual([false, false]);
+  expect(await marking).toBeTruthy();
+  expect([stored(sale.id)[0]!.quantity, server.world.db.get('sale', sale.id)!.comment]).toEqual([
+    quantity,
+    'typed since',
+  ]);
+});
+
 test('what is given up in a line goes also when the list was read again meanwhile', async () => {
   const { form, field } = await open_draft();
   const record = form.active_record as Record;

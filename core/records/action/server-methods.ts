@@ -5,6 +5,7 @@ import { Failure, plain_answer } from '../../session/failures';
 import type { WriteMethod } from '../../session/writing';
 import { own } from '../by-name';
 import { dialog_parent, saved_parent } from '../parent';
+import { from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
 import { map_new_records, note_unsaved, replace_named } from '../record/replacing';
 import type { RecordValues } from '../types';
@@ -20,18 +21,22 @@ export async function run_method(
 ): Promise<readonly Record[] | false> {
   screen.set_processing(true);
   try {
-    const run = await run_on_records(screen, given, {
-      type: 'method',
-      path: `/actions/method/${encodeURIComponent(method_name)}`,
-      body: records => ({ ids: records.map(({ id }) => id), method_name, view_id: screen.id }),
-    });
-    if (!run) return false;
-    const replaced = replace_named(screen, run.records, run.result);
-    reload_around(screen);
-    return replaced;
+    return await from_press_on(given, () => save_and_call(screen, method_name, given));
   } finally {
     screen.set_processing(false);
   }
+}
+
+async function save_and_call(screen: Screen, method_name: string, given: readonly Record[]) {
+  const run = await run_on_records(screen, given, {
+    type: 'method',
+    path: `/actions/method/${encodeURIComponent(method_name)}`,
+    body: records => ({ ids: records.map(({ id }) => id), method_name, view_id: screen.id }),
+  });
+  if (!run) return false;
+  const replaced = replace_named(screen, run.records, run.result);
+  reload_around(screen);
+  return replaced;
 }
 
 function class_method_values(
