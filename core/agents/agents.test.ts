@@ -367,6 +367,27 @@ test('an automatic action runs once, however often it arrives', () => {
   expect(count).toBe(1);
 });
 
+test('what an agent asks the app to do is done, also when it begins a moment after the prompt', async () => {
+  manager.clock = { ...fast_clock, setTimer: (callback, delay) => setTimeout(callback, delay / 5) };
+  await manager.submit('now');
+  let count = 0;
+  manager.client_actions.set('apply_smart_filter', async () => !!++count);
+  server.world.agents.queue = 100;
+  await manager.submit('filter them');
+  await idle();
+  expect(count).toBe(1);
+});
+
+test('a long run is followed by its news alone', async () => {
+  await manager.submit('hang');
+  const again = await reopen();
+  await until(() => again.state === 'working');
+  const before = asked(manager.session_uuid!);
+  // More than a minute.
+  await new Promise(resolve => setTimeout(resolve, 1500));
+  expect(asked(manager.session_uuid!)).toBe(before);
+});
+
 test('steps that are numbered anew, calls that are stored twice and times without a zone change nothing', async () => {
   const rita = await signedIn(server.url, 'rita@example.com');
   const of_rita = make({}, rita);

@@ -50,10 +50,10 @@ export function hear(course: Course, row: SessionEvent): Course {
 }
 
 const day = 86_400_000;
-const minutes = 300_000;
+export const patience = 300_000;
 /** Nothing was told for too long `since` a prompt came. Workers may take hours, but not once others were at work. */
 const is_given_up = (since: readonly SessionEvent[], now = Date.now(), made?: number) =>
-  now - (time_of(since.at(-1)?.timestamp) || made!) > (since.some(tells_of_run) ? minutes : day);
+  now - (time_of(since.at(-1)?.timestamp) || made!) > (since.some(tells_of_run) ? patience : day);
 
 /** The same of a whole session. The end of a prompt that was `stopped` here may be told late, or never. */
 export function course_of({ session, conversation }: AgentSessionDetail, stopped?: string): Course {

@@ -5,7 +5,7 @@ import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { course_of, fate_of } from '../course';
+import { course_of, fate_of, patience } from '../course';
 import { is_pending } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session, no_session } from '../reading';
@@ -201,7 +201,8 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
   const is_sending = () => unsent.messages.some(({ status }) => status === 'sending');
   // By a view that was closed.
   if (!run.latest && is_sending()) in_background(when(() => !is_sending()).then(() => look_again(manager)));
-  else if (manager.generating) in_background(look_again(manager, 60_000));
+  // Nobody may ever take it up.
+  else if (manager.is_queued) in_background(look_again(manager, patience));
 }
 /** What shows as open may have been answered on another device. */
 export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
@@ -224,6 +225,8 @@ export async function look_again(manager: AgentManager, first = 2000) {
     !is_session_over(manager);
   for (let delay = first; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
     await pause(manager.clock, delay, manager.connection);
+    // News may say it all, and what an agent asks the app to do is done only when it comes as news.
+    if (is_wanted()) await manager.event_bus?.flush();
     const detail = is_wanted() && (await manager._get_session_detail(session_uuid!));
     if (!detail || !is_wanted()) continue;
     take_over(manager, detail);
