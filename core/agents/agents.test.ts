@@ -1,5 +1,5 @@
 import { autorun } from 'mobx';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../screens/testing';
 import { signedIn, snackTexts } from '../session/testing';
 import type { AgentManager } from './manager/manager';
@@ -376,6 +376,29 @@ test('what an agent asks the app to do is done, also when it begins a moment aft
   await manager.submit('filter them');
   await idle();
   expect(count).toBe(1);
+});
+
+test('on a server that tells only how runs end, each answer shows', async () => {
+  const { agents } = server.world;
+  const post = agents.post.bind(agents);
+  const telling = vi.spyOn(agents, 'post').mockImplementation((session, event) => {
+    if (event.runtime_status !== 'running') return post(session, event);
+    session.record.runtime_status = 'running';
+    return event;
+  });
+  for (const text of ['hello', 'hello again']) {
+    await manager.submit(text);
+    await idle();
+    expect(last().content).toContain('Shall I go through them');
+  }
+  telling.mockRestore();
+});
+
+test('a status that says neither that a run goes on nor that it has ended changes nothing', async () => {
+  await manager.submit('hang');
+  await until(() => manager.session_metadata?.runtime_status === 'running');
+  manager._on_event({ type: 'status_change', runtime_status: 'waiting_for_parent' });
+  expect(manager.state).toBe('working');
 });
 
 test('a long run is followed by its news alone', async () => {

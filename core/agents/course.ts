@@ -9,14 +9,18 @@ export type AgentState = 'idle' | 'queued' | 'working' | 'waiting';
 
 /** How far a session has come with its prompts. */
 export interface Course {
-  /** Its status, as it was told last. "over": ended by this device; the server's word for it is still to come. */
+  /**
+   * Its status, as it was told last; nothing where only the ends of runs are told. "over": ended by this device; the
+   * server's word for it is still to come.
+   */
   readonly told?: string;
   /** The prompts whose runs have not begun, by their ids. */
   readonly waiting: readonly string[];
   /** The prompt that came last. */
   readonly newest?: string;
+  /** A run has just begun for which nobody waited: servers may tell its prompt after that. */
+  readonly lacks_prompt?: boolean;
 }
-export const not_begun: Course = { waiting: [] };
 
 export const is_at_work = (status?: string) => isWorkingStatus(status) && status !== 'waiting_for_human';
 
@@ -34,19 +38,26 @@ const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boo
 
 /** What a row that is stored, or has just come, says of it. Runs take up one prompt after the other. */
 export function hear(course: Course, row: SessionEvent): Course {
-  const { told, waiting } = course;
+  const { told, waiting, lacks_prompt } = course;
   if (is_prompt(row)) {
     const { id = '' } = prompt_of(row);
-    return waiting.includes(id) ? course : { told, waiting: [...waiting, id], newest: id };
+    if (waiting.includes(id)) return course;
+    const has_begun = lacks_prompt && is_at_work(told);
+    return { told, waiting: has_begun ? [] : [...waiting, id], newest: id };
   }
   // Whoever stops a session stops all that waits in it.
   if (is_stop(row)) return told === 'over' ? course : { ...course, waiting: [] };
-  // Where the status is told, other rows may be the last ones of the run before.
-  if (row.type !== 'status_change') return told || !tells_of_run(row) ? course : { ...course, waiting: [] };
+  if (row.type !== 'status_change') {
+    if (lacks_prompt) return { ...course, lacks_prompt: false };
+    // Where the beginning of runs is told, other rows may be the last ones of the run before.
+    return told || !tells_of_run(row) ? course : { ...course, waiting: [] };
+  }
   const now = row.runtime_status;
+  if (!isWorkingStatus(now) && !isEndStatus(now)) return course;
   if (is_at_work(told)) return { ...course, told: now };
-  if (is_at_work(now)) return { ...course, told: now, waiting: waiting.slice(1) };
-  return { ...course, told: now, waiting: told !== 'over' && tells_of_run(row) ? [] : waiting };
+  if (is_at_work(now))
+    return { ...course, told: now, waiting: waiting.slice(1), lacks_prompt: !waiting.length };
+  return { ...course, told: told && now, waiting: told !== 'over' && tells_of_run(row) ? [] : waiting };
 }
 
 const day = 86_400_000;
@@ -57,7 +68,7 @@ const is_given_up = (since: readonly SessionEvent[], now = Date.now(), made?: nu
 
 /** The same of a whole session. The end of a prompt that was `stopped` here may be told late, or never. */
 export function course_of({ session, conversation }: AgentSessionDetail, stopped?: string): Course {
-  let course = not_begun;
+  let course: Course = { waiting: [] };
   const announced: string[] = [];
   let newest = 0;
   for (const [place, row] of conversation.entries()) {

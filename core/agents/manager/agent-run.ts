@@ -1,5 +1,5 @@
 import { action, observableRef } from 'mobx';
-import { type Course, hear, is_at_work, not_begun } from '../course';
+import { type Course, hear, is_at_work } from '../course';
 import type { SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import type { RunPrompt } from './prompts';
@@ -19,7 +19,7 @@ export interface Attempt {
 /** What is known of the agent of one session. */
 export class AgentRun {
   /** Another one with each word about it: what was asked for before knows less. */
-  @observableRef accessor course: Course = not_begun;
+  @observableRef accessor course: Course = { told: 'idle', waiting: [] };
   /** The prompt that was sent last, until its request is over or stopped. It decides how the run goes on. */
   @observableRef accessor latest: Attempt | undefined;
 
