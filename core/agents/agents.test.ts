@@ -683,6 +683,18 @@ test('the late end of a stopped run does not end the next one', async () => {
   expect(last().content).toContain('Shall I go through them');
 });
 
+test('the late end of a run that was stopped by two presses does not end the next one', async () => {
+  await manager.submit('hang');
+  await until(() => manager.session_metadata?.runtime_status === 'running');
+  server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 2 });
+  await Promise.all([manager.cancel_current_run(), manager.cancel_current_run()]);
+  server.world.agents.queue = 400;
+  await manager.submit('hello');
+  manager._on_event({ type: 'feedback', status: 'cancelled', thought: 'Stopped' });
+  manager._on_event({ type: 'status_change', runtime_status: 'idle' });
+  expect(manager.generating).toBe(true);
+});
+
 test('a plan that was approved on another device is not approved again', async () => {
   await manager.submit('a plan, please');
   await until(() => manager.awaiting_human);

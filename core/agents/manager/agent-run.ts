@@ -39,7 +39,11 @@ export class AgentRun {
   @action end() {
     const { told } = this.course;
     this.latest = undefined;
-    this.course = { ...this.course, told: is_at_work(told) ? 'over' : 'idle', waiting: [] };
+    this.course = {
+      ...this.course,
+      told: told === 'over' || is_at_work(told) ? 'over' : 'idle',
+      waiting: [],
+    };
   }
 }
 
