@@ -666,6 +666,18 @@ test('a prompt that waits for a worker is stopped, and stays so', async () => {
   expect(again.generating).toBe(false);
 });
 
+test('a prompt that was stopped on its way, and never arrived, is offered again', async () => {
+  await manager.submit('now');
+  server.world.faults.add({ path: '*/run', method: 'POST', delay: 200, status: 500, times: 1 });
+  const sent = manager.submit('hello');
+  const delivery = () => manager.entries.find(({ content }) => content === 'hello')!.delivery;
+  await until(() => runs() === 2);
+  await manager.cancel_current_run();
+  expect([manager.generating, delivery()]).toEqual([false, undefined]);
+  await sent;
+  expect(delivery()).toBe('failed');
+});
+
 test('the late end of a stopped run does not end the next one', async () => {
   await manager.submit('hang');
   await until(() => manager.session_metadata?.runtime_status === 'running');

@@ -42,6 +42,7 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
   ['idle', 'a run fails before it begins', `${asked} p2 error`],
   ['idle', 'somebody stops a run, and what waits behind it', 'p1 running p2 stop idle'],
   ['queued', 'a run that was stopped here says so late', 'p1 running p2 stop idle', { stopped: 'p1' }],
+  ['queued', 'the same, as a failure', 'p1 running p2 error', { stopped: 'p1' }],
   ['idle', 'the newest prompt was stopped here, behind a run', 'p1 running p2 stop idle', { stopped: 'p2' }],
   ['idle', 'nobody tells that a waiting prompt was stopped', `${asked} p2`, { stopped: 'p2' }],
   ['queued', 'one that was stopped on its way comes behind it', `${asked} p2 p3`, { stopped: 'p3' }],
@@ -51,6 +52,7 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
   ['idle', 'a server tells only how runs end', 'p1 answer idle p2 answer idle'],
   ['idle', 'a prompt is told after its run has begun', `${asked} running p2 answer idle`],
   ['queued', 'a prompt comes while the agent works on its own', `${asked} running row p2 answer idle`],
+  ['idle', 'everything is told twice', 'p1 p1 running running answer answer idle idle'],
   ['idle', 'a prompt is told and stored', 'p1 running =p1 answer idle'],
   ['queued', 'a prompt has waited for hours', `${asked} p2`, { ago: 600 }],
   ['idle', 'a prompt has waited for days', `${asked} p2`, { ago: 3000 }],
@@ -78,4 +80,14 @@ test.each<[AgentState, string, string, OwnMessage['status']]>([
   own.status = status;
   const detail = { session: { uuid: 's', runtime_status: 'idle' }, conversation };
   expect(read_state(detail, { messages: [own], stopped: undefined })).toBe(expected);
+});
+
+test('a prompt without a time is given up by that of its session', () => {
+  const conversation = rows_of('p1', 0).map(row => ({ ...row, timestamp: undefined }));
+  const state_after = (days: number) => {
+    const last_activity_at = new Date(Date.now() - days * 86_400_000).toISOString();
+    const detail = { session: { uuid: 's', runtime_status: 'idle', last_activity_at }, conversation };
+    return read_state(detail, { messages: [], stopped: undefined });
+  };
+  expect([state_after(0), state_after(2)]).toEqual(['queued', 'idle']);
 });

@@ -62,36 +62,40 @@ export function hear(course: Course, row: SessionEvent): Course {
 
 const day = 86_400_000;
 export const patience = 300_000;
-/** Nothing was told for too long `since` a prompt came. Workers may take hours, but not once others were at work. */
-const is_given_up = (since: readonly SessionEvent[], now = Date.now(), made?: number) =>
-  now - (time_of(since.at(-1)?.timestamp) || made!) > (since.some(tells_of_run) ? patience : day);
+/**
+ * Nothing was told for too long `since` a prompt came. Workers may take hours, but not once others were at work. `last`
+ * stands for times that are not told.
+ */
+const is_given_up = (since: readonly SessionEvent[], last: number, now = Date.now()) =>
+  now - (time_of(since.at(-1)?.timestamp) || last) > (since.some(tells_of_run) ? patience : day);
 
 /** The same of a whole session. The end of a prompt that was `stopped` here may be told late, or never. */
 export function course_of({ session, conversation }: AgentSessionDetail, stopped?: string): Course {
+  const last = time_of(session?.last_activity_at);
   let course: Course = { waiting: [] };
-  const announced: string[] = [];
   let newest = 0;
+  /** Of prompts that were told as events: they may be stored as messages, too. */
+  const texts: string[] = [];
   for (const [place, row] of conversation.entries()) {
-    if (is_prompt(row)) {
-      const text = text_of(prompt_of(row));
-      if (row.type) announced.push(text);
-      else if (announced.includes(text)) {
-        // It is stored as a message, too.
-        announced.splice(announced.indexOf(text), 1);
-        continue;
-      }
-      if (is_given_up(conversation.slice(newest, place), time_of(row.timestamp)))
-        course = { ...course, waiting: [] };
-      newest = place;
-      if (stopped && course.newest === stopped && is_at_work(course.told))
-        course = { ...course, told: 'over' };
+    if (!is_prompt(row)) {
+      course = hear(course, row);
+      continue;
     }
+    const text = text_of(prompt_of(row));
+    if (row.type) texts.push(text);
+    else if (texts.includes(text)) {
+      texts.splice(texts.indexOf(text), 1);
+      continue;
+    }
+    if (is_given_up(conversation.slice(newest, place), last, time_of(row.timestamp)))
+      course = { ...course, waiting: [] };
+    newest = place;
+    if (stopped && course.newest === stopped && is_at_work(course.told)) course = { ...course, told: 'over' };
     course = hear(course, row);
-    if (stopped && prompt_of(row).id === stopped)
-      course = { ...course, waiting: course.waiting.slice(0, -1) };
+    if (course.newest === stopped) course = { ...course, waiting: course.waiting.slice(0, -1) };
   }
-  const is_late = is_given_up(conversation.slice(newest));
-  return { ...course, told: session?.runtime_status ?? course.told, ...(is_late && { waiting: [] }) };
+  const waiting = is_given_up(conversation.slice(newest), last) ? [] : course.waiting;
+  return { ...course, told: session?.runtime_status ?? course.told, waiting };
 }
 
 // Prompts of this device that the server doesn't show yet: they are on their way, maybe from a view that was closed, or
@@ -114,7 +118,7 @@ export function fate_of(own: OwnMessage, conversation: readonly SessionEvent[]):
     conversation.some(row => prompt_of(row).id === own.id) ||
     later.some(row => is_prompt(row) && text_of(prompt_of(row)) === text);
   if (is_shown || !is_open(own, conversation)) return 'over';
-  return is_given_up(later, undefined, own.made) ? 'lost' : 'awaited';
+  return is_given_up(later, own.made) ? 'lost' : 'awaited';
 }
 
 /** What the agent does. An own prompt that the server doesn't show yet `is_due`, too. */
