@@ -678,6 +678,17 @@ test('a prompt that was stopped on its way, and never arrived, is offered again'
   expect(delivery()).toBe('failed');
 });
 
+test('a prompt that was stopped on its way, and arrives after that, is followed all the same', async () => {
+  await manager.submit('now');
+  server.world.faults.add({ path: '*/run', method: 'POST', delay: 200, times: 1 });
+  const sent = manager.submit('hello');
+  await until(() => runs() === 2);
+  await manager.cancel_current_run();
+  expect(manager.generating).toBe(false);
+  await sent;
+  await until(() => texts(manager).some(text => text.includes('Shall I go through them')));
+});
+
 test('the late end of a stopped run does not end the next one', async () => {
   await manager.submit('hang');
   await until(() => manager.session_metadata?.runtime_status === 'running');
@@ -705,6 +716,20 @@ test('the late end of a run that was stopped by two presses does not end the nex
   manager._on_event({ type: 'feedback', status: 'cancelled', thought: 'Stopped' });
   manager._on_event({ type: 'status_change', runtime_status: 'idle' });
   expect(manager.generating).toBe(true);
+});
+
+test('nor does it where the server stores a prompt only with its run', async () => {
+  const of_rita = make({}, await signedIn(server.url, 'rita@example.com'));
+  await of_rita.submit('hang');
+  await until(() => of_rita.session_metadata?.runtime_status === 'running');
+  server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
+  await of_rita.cancel_current_run();
+  server.world.agents.queue = 400;
+  await of_rita.submit('hello');
+  const timestamp = new Date().toISOString();
+  of_rita._on_event({ type: 'feedback', status: 'cancelled', thought: 'Stopped', timestamp });
+  of_rita._on_event({ type: 'status_change', runtime_status: 'idle', timestamp });
+  expect(of_rita.generating).toBe(true);
 });
 
 test('a plan that was approved on another device is not approved again', async () => {
