@@ -64,6 +64,7 @@ export class Loads {
   }
   /** The changes of a row that the latest load doesn't give up. */
   kept_changes(record: Record): string[] {
+    if (record.is_untouched) return [];
     const names = Object.keys(record._changed);
     return this.keeps_edits ? names : names.filter(name => record.work.edits.edit_of(name) > this.began);
   }

@@ -94,6 +94,10 @@ export abstract class RecordData extends watched_members {
   /** Reads what the server says of the record's state. */
   abstract set_record_status(): void;
 
+  /** Nobody has typed into it, and nothing is under way: so are most of ten thousand rows. */
+  get is_untouched(): boolean {
+    return !this.running;
+  }
   get work(): RecordWork {
     this.running ??= { edits: new EditLog() };
     return this.running;
