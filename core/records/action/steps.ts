@@ -9,7 +9,7 @@ import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
-import { go_on_to } from '../record/replacing';
+import { go_on_to, typed_since } from '../record/replacing';
 import { is_same_record } from '../same-record';
 import type { Action } from './action';
 
@@ -131,10 +131,6 @@ function has_moved_on(screen: Screen, record: Record): boolean {
   const { active_screen } = screen.group;
   return (!!shown && !is_same_record(shown, record)) || (!!active_screen && active_screen !== screen);
 }
-
-/** What somebody has typed into a record since it was sent. Its answer may have made another object of it. */
-export const typed_since = (record: Record) =>
-  record.work.sent_at === undefined ? Object.keys(record._changed) : record.changed_since_sent();
 
 /**
  * A blank record with the server's defaults takes the active one's place. It keeps the named values, and gets what was

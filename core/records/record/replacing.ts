@@ -195,6 +195,10 @@ export function name_record(record: Record, id: RecordId) {
   record.store({ id });
 }
 
+/** What somebody has typed into a record since it was sent. Its answer may have made another object of it. */
+export const typed_since = (record: Record): string[] =>
+  record.work.sent_at === undefined ? Object.keys(record._changed) : record.changed_since_sent();
+
 /** The server has the record as it was sent. What was typed since is still to be saved. */
 export function note_saved(record: Record) {
   record._changed = Object.fromEntries(record.changed_since_sent().map(name => [name, true as const]));

@@ -1,8 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
-import { typed_since } from '../../records/action/steps';
 import type { Record } from '../../records/record/record';
-import { shown_record } from '../../records/record/replacing';
+import { shown_record, typed_since } from '../../records/record/replacing';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { is_selector } from '../screen/derived';

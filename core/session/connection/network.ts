@@ -109,9 +109,10 @@ export class ServerSearch {
 async function answers(connection: Connection): Promise<boolean> {
   const abort = new AbortController();
   const asked_at = uptime();
+  const give_up = () => abort.abort();
   let timer = setTimeout(() => {
-    const is_behind = last_large_move() > asked_at - patience_behind_large;
-    timer = setTimeout(() => abort.abort(), is_behind ? patience_behind_large - probe_patience : 0);
+    if (last_large_move() <= asked_at - patience_behind_large) return give_up();
+    timer = setTimeout(give_up, patience_behind_large - probe_patience);
   }, probe_patience);
   try {
     const address = `${connection.getPath('/auth/login_view')}?lang=en`;
