@@ -32,12 +32,12 @@ export function seedsActiveRecord(view: TypedView): boolean {
   return view.type === 'html' || isSingleRecordView(view);
 }
 
-type Searched = {
+interface Searched {
   singleton?: unknown;
-  current_search: readonly unknown[];
-  action_params: readonly unknown[];
-};
+  current_search?: readonly unknown[];
+  action_params?: readonly unknown[];
+}
 
 /** Whether a search brings a form its record. Without one it begins a new one. */
 export const is_searched = ({ singleton, current_search, action_params }: Searched): boolean =>
-  !!singleton || current_search.length > 0 || action_params.length > 0;
+  !!(singleton || current_search?.length || action_params?.length);

@@ -14,7 +14,7 @@ import { reload_rows, take_row } from '../record/reload';
 import { keep_rows_in_saving } from '../record/runs';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
-import { seedsActiveRecord } from '../single-record';
+import { is_searched, seedsActiveRecord } from '../single-record';
 import type { LoadedRows, LoadFailure, LoadOptions, RecordId, StoredRow } from '../types';
 
 /** The loads of one group that are under way. */
@@ -191,7 +191,9 @@ function read_rows_again(group: RecordGroup): unknown {
 /** A form without a search shows a new record: there is nothing to ask for. */
 function is_asked({ screen, single_record }: RecordGroup, { search, action_params }: SearchArgs): boolean {
   if (screen.data_origin === 'none') return false;
-  return !single_record || Boolean(screen.singleton || search?.length || action_params?.length);
+  return (
+    !single_record || is_searched({ singleton: screen.singleton, current_search: search, action_params })
+  );
 }
 
 /** The one record that the search is for, if the server has it, or had it. */

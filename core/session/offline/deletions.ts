@@ -65,8 +65,10 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
  * for ever where the app was ended before this: it is done again at the start.
  */
 export async function drop_unsent(store: Database) {
+  const { pending } = store;
+  if (!pending.own.some(id => pending.is_withdrawn(id))) return;
   const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
-  const unsent = all.filter(({ _id, status }) => store.pending.is_withdrawn(_id) && status !== 'done');
+  const unsent = all.filter(({ _id, status }) => pending.is_withdrawn(_id) && status !== 'done');
   await store.structure.bulkDocs(unsent.map(document => ({ ...document, _deleted: true })));
 }
 
