@@ -55,7 +55,11 @@ function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
 /** How often what was typed into a screen was given up: a save that still waits for something then isn't wanted any more. */
 const discards = new WeakMap<Screen, number>();
 export const discards_in = (screen: Screen): number => discards.get(screen) ?? 0;
-export const note_discarded = (screen: Screen) => discards.set(screen, discards_in(screen) + 1);
+export function note_discarded(screen: Screen) {
+  discards.set(screen, discards_in(screen) + 1);
+  // To the answer of a save that is under way it is nothing new, which would be typed into the record once more.
+  for (const record of screen.loaded_records) if (!record.is_untouched) record.note_sent();
+}
 
 const with_opened = (screen: Screen): Screen[] => [
   screen,

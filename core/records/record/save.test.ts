@@ -11,8 +11,20 @@ import {
   until,
   with_server,
 } from '../../screens/testing';
+import { ask_before_leaving } from '../../session/unsaved-work';
+import { maybe_update_navigation_session } from '../action/links';
 import { map_new_records } from './replacing';
-import { a_draft, active, messages, new_sale, open_sale, sale_list, sales, stored } from './testing';
+import {
+  a_draft,
+  active,
+  messages,
+  new_sale,
+  open_sale,
+  sale_form,
+  sale_list,
+  sales,
+  stored,
+} from './testing';
 
 type Json = any;
 
@@ -183,6 +195,34 @@ test.each([
     ]);
     // What others have changed since comes as well.
     await until(() => row().get_value('party') === 3, 'the row of now');
+  },
+);
+
+test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
+  'the answer to a save brings back nothing that was given up by "%s"',
+  async choice => {
+    const { id } = a_draft();
+    const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+    maybe_update_navigation_session(list, sale_form, false);
+    const screen = choice === 'Discard & refresh' ? list : await open_sale(id);
+    const row = () => screen.data.get_record_by_id(id)!;
+    row().set_value('priority', 'urgent');
+    const save = hold_answer('/data/save');
+    const saving = row().save();
+    await save.done();
+    row().set_value('priority', 'low');
+    if (screen === list) await screen.request_reload();
+    else if (choice === 'Discard') ask_before_leaving(screen, () => {});
+    else screen.request_flip('next');
+    const [question] = connection.notifications.dialog_queue;
+    await question!.actions.find(({ name }) => name === choice.split(',')[0])!.callback!();
+    if (choice.includes('next')) await until(() => !row(), 'the next record');
+    if (screen !== list) await screen.do_search({ current_search: [['id', '=', id]] });
+    await settled(screen);
+    row().set_value('salesperson', 2);
+    save.arrive();
+    expect(await saving).toBeTruthy();
+    expect([row().get_value('priority'), row()._changed]).toEqual(['urgent', { salesperson: true }]);
   },
 );
 

@@ -11,6 +11,7 @@ import { in_background } from '../../session/background';
 import { ask_person } from '../../session/questions';
 import { remove_screen } from '../../session/screen-group';
 import { return_to_route } from '../../session/screen-names';
+import { note_discarded } from '../../session/unsaved-work';
 import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
 import type { Screen } from './screen';
@@ -178,12 +179,16 @@ export function request_flip(screen: Screen, direction: FlipDirection): void {
   const save_and_flip = async (is_wanted: () => boolean) => {
     if ((await screen.save_before_reload()) && is_wanted()) flip();
   };
+  const discard_and_flip = () => {
+    note_discarded(screen);
+    flip();
+  };
   ask_person(
     screen.connection,
     'You have unsaved changes. Save before moving to the next record?',
     [
       ['Save', 'primary', save_and_flip],
-      ['Discard', 'secondary', flip],
+      ['Discard', 'secondary', discard_and_flip],
       ['Cancel', ''],
     ],
     { html: true, back: true, once: true },
