@@ -59,11 +59,15 @@ export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   });
 }
 
-/** The same by the texts alone that a person has typed: a colleague may have changed the rest. Empty without any. */
+/**
+ * The same by the texts that a person has typed, and by the dates, as many records have the same remark: a colleague may
+ * have changed the rest. Empty without such a text.
+ */
 export function search_for_typed(record: Record, search: Clause[]): Clause[] {
-  const is_typed = ([name]: Clause) =>
-    ['char', 'text'].includes(record.get_field(name)?.type ?? '') && record.work.edits.is_typed(name);
-  return search.some(is_typed) ? search.filter(clause => clause[0] === 'id' || is_typed(clause)) : [];
+  const is_a = (name: string, ...types: string[]) => types.includes(record.get_field(name)?.type ?? '');
+  const texts = search.filter(([name]) => is_a(name, 'char', 'text') && record.work.edits.is_typed(name));
+  const others = search.filter(([name]) => name === 'id' || is_a(name, 'date', 'datetime'));
+  return texts.length ? [...texts, ...others] : [];
 }
 
 /** Whether a row of the server may have come from these values. */

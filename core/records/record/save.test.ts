@@ -402,6 +402,17 @@ test('a new record with the text of the one before is not taken for that', async
   expect(sales().slice(before)).toMatchObject([{ party: 1 }, { party: 2 }]);
 });
 
+test('a new record is not taken for an older one with the same text', async () => {
+  Object.assign(a_draft(), { comment: 'Urgent', date: '2026-03-02' });
+  const before = sales().length;
+  const form = await new_sale();
+  form.get_field_by_name('comment')!.set_value('Urgent', active(form));
+  server.world.faults.add({ path: '/data/save', drop: 'before', times: 1 });
+  expect(await form.default_save_action!.execute([active(form)])).toBe(false);
+  expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
+  expect(sales()).toHaveLength(before + 1);
+});
+
 test.each(['refused', 'answered late and refused', 'lost'])(
   'what a button answers takes away no comment whose save was %s',
   async how => {
