@@ -14,7 +14,7 @@ import { drop_deleted_rows } from '../record/deleted-rows';
 import { is_record_dirty } from '../record/edits';
 import { name_of } from '../record/name';
 import type { Record } from '../record/record';
-import { latest_records } from '../record/replacing';
+import { latest_record, latest_records } from '../record/replacing';
 import { saves_ended } from '../record/runs';
 import { type SavedRecord, save_record } from '../record/save';
 import { known_to_server, saved_somewhere } from '../record-ids';
@@ -28,7 +28,9 @@ export async function create_update(action: Action, given: readonly Record[]): P
   const stored = saved.flatMap(each => (each ? each.record : []));
   if (stored.length < saved.length) {
     note_ready(stored);
-    const refused = given.filter((record, place) => saved[place] === false && !record.work.lost);
+    const refused = latest_records(given).filter(
+      (record, place) => saved[place] === false && !record.work.lost,
+    );
     in_background(drop_deleted_rows(action.screen.data, refused));
     return false;
   }
@@ -56,7 +58,7 @@ async function save_all(
   const progress = notifications.addSnack({ message: message(), persistant: true });
   const save = async (record: Record) => {
     const saved = is_cut_off ? undefined : await save_record(record, action);
-    is_cut_off ||= !saved && (connection.offline_mode || !!record.work.lost);
+    is_cut_off ||= !saved && (connection.offline_mode || !!latest_record(record).work.lost);
     if (++count % Math.ceil(all / 100) === 0) progress.set_message(message());
     return saved;
   };

@@ -19,7 +19,7 @@ import { type WriteMethod, write } from '../../session/writing';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
-import { note_unsaved, server_id } from '../record/replacing';
+import { latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
 import { is_ready, note_ready } from './change-data';
@@ -134,7 +134,7 @@ export async function run_on_records(
   const answer = await run_on_server(screen, type, 'POST', path, sent, records);
   if (answer instanceof Failure) {
     if (!were_saved) records.forEach(note_unsaved);
-    apply_refusal(records, answer);
+    apply_refusal(latest_records(records), answer);
     note_ready(records);
     if (!is_lost(answer)) in_background(drop_deleted_rows(screen.data, records));
   }

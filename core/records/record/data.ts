@@ -34,7 +34,7 @@ export interface RecordWork extends Coming {
   readonly edits: EditLog;
   /** Edits whose answer was lost. */
   unanswered?: PendingRequest['asked'];
-  /** What the latest save has left to find out, if its answer never came. */
+  /** What the latest save has left to find out, if its answer never came. Goes on with the latest record. */
   lost?: LostSave;
   /** Whoever saves takes the edit back when that fails: nobody is told that it is kept. */
   takes_back?: boolean;

@@ -10,6 +10,7 @@ import type { RecordValues } from '../types';
 import { find_sent, newest_known, search_for_sent, search_for_typed } from './lost-creation';
 import type { Record } from './record';
 import { read_row } from './reload';
+import { latest_record } from './replacing';
 import { saves_ended } from './runs';
 import { find_rows, has_created_rows, type SentList } from './sent-lists';
 
@@ -83,7 +84,7 @@ async function is_free_to_create(
 /** Of a record that may itself be unknown to the server, the next save has to say. */
 export async function find_lost_rows(record: Record): Promise<boolean> {
   await saves_ended(record);
-  return name_lost_rows(record);
+  return name_lost_rows(latest_record(record));
 }
 
 /** The rows that the lost save has created must not be created again. False while nobody can say which they are. */

@@ -60,6 +60,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   const places = new Map<RecordGroup, Map<Record, Record>>();
   const give_place = (former: Record, saved: Record) => {
     successors.set(former, saved);
+    if (!former.is_untouched && former.work.lost) saved.work.lost = former.work.lost;
     const group = screen.group_of(former);
     places.set(group, (places.get(group) ?? new Map()).set(former, saved));
   };

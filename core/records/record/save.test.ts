@@ -422,7 +422,8 @@ test.each(['refused', 'answered late and refused', 'lost'])(
     const marking = form.run_method('mark_urgent', active(form));
     await answer.done();
     form.get_field_by_name('comment')!.set_value('typed', active(form));
-    const fault = how === 'lost' ? { drop: 'before' as const } : { status: 400, error: 'Closed' };
+    const body = { error: 'Closed', invalid_fields: { [id]: { comment: 'closed' } } };
+    const fault = how === 'lost' ? { drop: 'before' as const } : { status: 400, body };
     const is_late = how === 'answered late and refused';
     server.world.faults.add({ path: '/data/save', ...fault, delay: is_late ? 100 : 0, times: 1 });
     const saving = form.save_active_record();
@@ -433,8 +434,34 @@ test.each(['refused', 'answered late and refused', 'lost'])(
     await saving;
     const { priority } = active(form)._values;
     expect([priority, active(form).get_value('comment'), form.is_dirty]).toEqual(['urgent', 'typed', true]);
+    if (is_late) expect(active(form)._errors).toEqual({ comment: 'closed' });
     expect(await form.save_active_record()).toBeTruthy();
     expect(stored(id).comment).toBe('typed');
+  },
+);
+
+test.each(['before', 'after'])(
+  'a line whose save got no answer is stored once, though a button is answered %s that is known',
+  async when => {
+    const form = await open_sale(a_draft().id);
+    const { id } = active(form);
+    const lines = form.get_field_by_name('lines') as One2ManyField;
+    lines.initialize(active(form));
+    await until(() => lines.getRecords().length, 'the lines');
+    const button = hold_answer('/actions/method');
+    const marking = form.run_method('mark_urgent', active(form));
+    await button.done();
+    lines.addRecord({ values: { product: 1, quantity: 71, price: 3 } });
+    server.world.faults.add({ path: '/data/save', drop: 'after', delay: 50, times: 1 });
+    const saving = form.save_active_record({ with_childs: true });
+    await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+    if (when === 'after') expect(await saving).toBeFalsy();
+    button.arrive();
+    await marking;
+    expect(await saving).toBeFalsy();
+    expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+    const added = server.world.db.children('sale', stored(id), 'lines').filter(line => line.quantity === 71);
+    expect(added).toHaveLength(1);
   },
 );
 

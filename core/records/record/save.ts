@@ -24,7 +24,7 @@ import { is_free_to_save, left_if_lost } from './lost-save';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { take_row } from './reload';
-import { map_new_records, note_saved, note_unsaved, server_id } from './replacing';
+import { latest_record, map_new_records, note_saved, note_unsaved, server_id } from './replacing';
 import { in_turn, type Takes } from './runs';
 import { lists_saved, type SentList, sent_lists } from './sent-lists';
 import { embedded_list, embeds, names_to_save } from './values';
@@ -196,7 +196,7 @@ async function post(
   // Of a creation, only what was typed since is to be saved if it turns out to be done.
   if (saved_somewhere(record.id)) note_unsaved(record);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
-    work.lost = left;
+    latest_record(record).work.lost = left;
     // The network went away meanwhile: the device takes the record instead.
     if (!is_session_over(screen) && !custom_path && keeps_on_device(screen))
       return post(record, given_action, takes);
@@ -205,7 +205,7 @@ async function post(
   if (is_lost(answer)) {
     tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
   } else {
-    take_refusal(record, answer, lists);
+    take_refusal(latest_record(record), answer, lists);
     for (const { list } of lists) in_background(drop_deleted_rows(list));
   }
   return false;
