@@ -9,6 +9,7 @@ import { Failure, is_lost, type Refusal, tell_failure, Unsent } from '../../sess
 import { object_with, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
+import { discards_in } from '../../session/unsaved-work';
 import { write } from '../../session/writing';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
@@ -178,6 +179,7 @@ async function post(
   takes([record]);
   note_left(record);
   const left = left_if_lost(record, lists, !custom_path && sent);
+  const discards = discards_in(screen);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
     ? write(screen, 'POST', custom_path, body, is_row, {
@@ -197,9 +199,10 @@ async function post(
   if (saved_somewhere(record.id)) note_unsaved(record);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     latest_record(record).work.lost = left;
-    // The network went away meanwhile: the device takes the record instead.
-    if (!is_session_over(screen) && !custom_path && keeps_on_device(screen))
-      return post(record, given_action, takes);
+    // The network went away meanwhile: the device takes the record instead, unless it has been given up.
+    const is_wanted = !is_session_over(screen) && discards_in(screen) === discards;
+    if (is_wanted && !custom_path && keeps_on_device(screen))
+      return post(latest_record(record), given_action, takes);
   }
   if (is_session_over(screen)) return false;
   if (is_lost(answer)) {

@@ -6,6 +6,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../screen-group';
 import { snackTexts } from '../testing';
+import { ask_before_leaving } from '../unsaved-work';
 import { Phone } from './testing';
 
 let server: DevServer;
@@ -475,6 +476,27 @@ test('a record whose answer got lost is kept on the device, and asked for before
   await all_sent();
   expect(named('LOST')).toMatchObject([{ quantity: 1, remark: 'typed since' }]);
   await vi.waitFor(() => expect(record().id).toBe(named('LOST')[0]!.id), patience);
+});
+
+test('what was given up while a save was on its way is not kept on the device when the network goes', async () => {
+  await ready();
+  const view = (await phone.connection.ensureRouteDefinition(51)) as ViewDefinition;
+  const screen = new ScreenGroup(phone.connection).addScreen(view, false, {
+    current_search: [['id', '=', 1]],
+  }) as Screen;
+  await vi.waitFor(() => expect(screen.active_record && screen.default_save_action).toBeTruthy());
+  const record = screen.active_record as DataRecord;
+  record.set_values({ remark: 'saved' });
+  server.world.faults.add({ path: '/data/save', drop: 'after', delay: 200, times: 1 });
+  server.world.faults.add({ path: '*', drop: 'before' });
+  const saving = screen.default_save_action!.execute([record]);
+  await vi.waitFor(() => expect(saves()).toBe(1));
+  record.set_values({ remark: 'given up' });
+  ask_before_leaving(screen, () => {});
+  await phone.connection.notifications.dialog_queue[0]!.actions.find(({ name }) => name === 'Discard')!
+    .callback!();
+  await saving;
+  expect([phone.connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 0]);
 });
 
 test('rows of a list that come with a save are no copies of such records', async () => {
