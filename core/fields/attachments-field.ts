@@ -10,6 +10,7 @@ import { sameId } from '../session/answers';
 import { Failure } from '../session/failures';
 import { few_at_once } from '../session/few-at-once';
 import { is_done, is_id, list_of, object_with } from '../session/reading';
+import { discards_in } from '../session/unsaved-work';
 import { new_uuid } from '../session/uuid';
 import { write } from '../session/writing';
 import { MultiLinkField } from './multi-link';
@@ -159,9 +160,11 @@ export class AttachmentsField extends MultiLinkField {
     return upload;
   }
   private async upload_all(record: DataRecord, files: GivenFile[], entries: Upload[]): Promise<StoredFile[]> {
+    const discards = discards_in(record.screen);
     const answers = await few_at_once(files, (file, at) => this._upload_one(record, file, entries[at]));
     const added = answers.filter(answer => answer !== false);
-    if (!added.length) return added;
+    // What was given up on its way belongs to no record, also where the same one has been opened again.
+    if (!added.length || discards_in(record.screen) !== discards) return added;
     const holder = shown_record(record);
     this.hold(holder, [...this._current_value_ids(holder), ...added.map(({ id }) => id)], added);
     for (const { id } of added) this.joined.set(id, { record: holder, at: holder.work.edits.position });

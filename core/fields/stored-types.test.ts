@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
-import { connection, open_view, server, until, with_server } from '../screens/testing';
+import { connection, hold_answer, open_view, server, until, with_server } from '../screens/testing';
 import { ScreenGroup } from '../session/screen-group';
+import { ask_before_leaving } from '../session/unsaved-work';
 import type { AttachmentsField } from './attachments-field';
 import type { DynamicOne2Many } from './dynamic-one2many';
 import type { Field } from './field/field';
@@ -100,4 +101,37 @@ test('a file that arrives after the save joins the record that was saved', async
   expect(saved._changed.files).toBe(true);
   files.remove_file(saved, id);
   await until(() => server.world.requests.some(({ method }) => method === 'DELETE'), 'the file to go');
+});
+
+test('the next save waits for a file that was added while the one before was on its way', async () => {
+  const screen = await open();
+  const record = screen.active_record as Record;
+  const files = screen.get_field_by_name('files') as AttachmentsField;
+  const before = files.get_files(record).length;
+  screen.get_field_by_name('name')!.set_value('Without it', record);
+  const save = hold_answer('/data/save');
+  const saving = screen.save_active_record();
+  await save.done();
+  server.world.faults.add({ path: '/attachment/field_upload', delay: 200, times: 1 });
+  void files.upload_files(record, [picked('late.txt')]);
+  save.arrive();
+  await saving;
+  expect(await screen.default_save_action!.execute()).toBeTruthy();
+  expect(server.world.db.get('specimen', 1)!.files).toHaveLength(before + 1);
+});
+
+test('a file that was given up on its way does not join the record that is opened again', async () => {
+  const screen = await open();
+  const files = screen.get_field_by_name('files') as AttachmentsField;
+  screen.get_field_by_name('name')!.set_value('Given up', screen.active_record as Record);
+  const answer = hold_answer('/attachment/field_upload');
+  const upload = files.upload_files(screen.active_record as Record, [picked('late.txt')]);
+  await answer.done();
+  ask_before_leaving(screen, () => {});
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  await screen.do_search(screen.search_state);
+  answer.arrive();
+  await upload;
+  expect(screen.is_dirty).toBe(false);
 });

@@ -60,7 +60,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   const places = new Map<RecordGroup, Map<Record, Record>>();
   const give_place = (former: Record, saved: Record) => {
     successors.set(former, saved);
-    if (!former.is_untouched && former.work.lost) saved.work.lost = former.work.lost;
+    if (!former.is_untouched) hand_on_work(former, saved);
     const group = screen.group_of(former);
     places.set(group, (places.get(group) ?? new Map()).set(former, saved));
   };
@@ -103,6 +103,13 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     if (overtaken.has(record)) keep_saved(saved, twin, Object.keys(record._changed));
   }
   return replaced;
+}
+
+/** What the next save has to find out first, or to wait for. */
+function hand_on_work({ work }: Record, saved: Record) {
+  if (work.lost) saved.work.lost = work.lost;
+  if (work.late) saved.note_coming('late', work.late);
+  if (work.uploads) saved.note_coming('uploads', work.uploads);
 }
 
 function keep_saved(record: Record, { _values }: Record, typed: readonly string[]) {
