@@ -130,7 +130,7 @@ export function confirm(
   const ids = field.is_multi_link
     ? [...kept, ...chosen.filter(id => !kept.some(other => sameId(other, id)))]
     : chosen.slice(-1);
-  if (field.is_linked(ids, record)) return;
+  if (field.is_linked(ids, record)) return record.ask_again();
   field.set_value(field.is_multi_link && ids.length ? ids : (ids[0] ?? null), record);
   field._picker_notify_change(record);
 }

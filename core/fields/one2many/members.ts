@@ -3,6 +3,7 @@ import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
 import { answers_due } from '../../records/record/before-save';
 import { field_of, has_changes, next_moment, now } from '../../records/record/edits';
+import { note_unanswered } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
@@ -188,7 +189,7 @@ export function stash(field: One2ManyField, form_record: DataRecord): DataRecord
       row.work.edits.take_over(form_record.work.edits, Object.keys(all));
     }
     field.flushed.set(form_record, form_record.work.edits.position);
-    row.work.unanswered ??= form_record.work.unanswered;
+    note_unanswered(row, form_record.work.unanswered);
     if (form_record.is_answer_due) row.note_coming('late', pass_on_answer(field, form_record, row));
     return row;
   });
@@ -239,7 +240,7 @@ async function pass_on_answer(field: One2ManyField, form_record: DataRecord, row
   const target = shown_record(row);
   if (field.getRecords().includes(target) && field.flushed.get(form_record) !== given_up) {
     runInAction(() => pass_on(field, form_record, target));
-    target.work.unanswered ??= form_record.work.unanswered;
+    note_unanswered(target, form_record.work.unanswered);
   }
   return is_answered;
 }

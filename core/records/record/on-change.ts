@@ -1,9 +1,14 @@
+import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost, tell_failure } from '../../session/failures';
 import { object_with } from '../../session/reading';
+import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
+import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
+import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import { now } from './edits';
+import { is_one2many } from './field-index';
 import type { Record } from './record';
 import { edits_behind, unread_lists } from './values';
 
@@ -63,9 +68,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     const unread = unread_lists(record).filter(name => asked.has(name));
     if (unread.length) {
       // Nobody can tell what follows from a part of a list. Before a save it is asked once more.
-      work.unanswered = new Map(
-        [...(work.unanswered ?? []), ...asked].filter(([name]) => unread.includes(name)),
-      );
+      note_unanswered(record, new Map([...asked].filter(([name]) => unread.includes(name))));
       asked = less(asked, unread);
       if (asked.size) continue;
       work.on_change = undefined;
@@ -103,33 +106,48 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
 function fail(record: Record, { asked, silent }: PendingRequest, failure: Failure): boolean {
   const { screen, work } = record;
   work.on_change = undefined;
-  // Offline nobody expects an answer, and saving works on the device.
-  if (screen.connection.offline_mode) return true;
   // Whoever signs in again and goes on gets the answer then.
   const has_ended = failure.kind === 'ended';
-  if (has_ended || (is_lost(failure) && !silent))
-    work.unanswered = new Map([...(work.unanswered ?? []), ...asked]);
-  if (silent || has_ended) return true;
+  if (has_ended || is_lost(failure)) note_unanswered(record, asked);
+  // Offline nobody expects an answer at once, and saving works on the device.
+  if (silent || has_ended || screen.connection.offline_mode) return true;
   if (is_lost(failure)) tell_failure(screen, 'repeat');
   return false;
 }
 
-/**
- * Before a save, edits are asked about once more whose answer was lost. What can't be answered then either is saved as it
- * is shown, which the user has been told.
- */
-export function ask_again(record: Record) {
-  const { work } = record;
-  if (work.unanswered?.size) void ask(record, work.unanswered, true);
+/** The server is asked about these edits once more: as soon as it answers again, and before a save. */
+export function note_unanswered(record: Record, asked: Asked = new Map()) {
+  const { screen, work } = record;
+  if (!asked.size) return;
+  work.unanswered = new Map([...(work.unanswered ?? []), ...asked]);
+  const ask_now = () => is_loaded(record) && !is_session_over(screen) && ask_again(record);
+  screen.connection.recovery.read_later(missing_in(screen, 'on_change', ask_now, record));
+}
+
+/** What can't be answered before a save either is saved as it is shown. */
+export async function ask_again(record: Record) {
+  const { screen, work } = record;
+  // What was given up or saved meanwhile needs no answer.
+  const is_changed = ([name]: [string, number]) =>
+    own(record._changed, name) || record.get_field(name)?.type === 'one2many';
+  work.unanswered = new Map([...(work.unanswered ?? [])].filter(is_changed));
+  const asked = less(work.unanswered, [...(work.on_change?.asked.keys() ?? [])]);
+  if (!asked.size) return;
+  await ask(record, asked, true);
+  // What follows from the rows of a list has waited for this.
+  const { field_instance: list } = screen;
+  if (!work.unanswered.size && list && is_one2many(list))
+    list._notify_parent_on_change(Math.max(...asked.values()));
 }
 
 /** Edits up to this one have been given up, and with them what the server still has to say about them. */
 export function drop_requests(record: Record, until: number) {
   const { work } = record;
   const open = work.on_change;
-  work.unanswered = undefined;
+  const later = (asked: Asked = new Map()) => new Map([...asked].filter(([, edit]) => edit > until));
+  work.unanswered = later(work.unanswered);
   work.on_change = undefined;
-  const asked = new Map([...(open?.asked ?? [])].filter(([, edit]) => edit > until));
+  const asked = later(open?.asked);
   if (open && asked.size) void ask(record, asked, open.silent);
 }
 
@@ -149,9 +167,8 @@ export function adopt_edits(record: Record, former: Record, names: readonly stri
   const { on_change: open, unanswered } = former.work;
   const of_these = (asked: Asked = new Map()) => new Map([...asked].filter(([name]) => names.includes(name)));
   const due = of_these(open?.asked);
-  const lost = of_these(unanswered);
+  note_unanswered(record, of_these(unanswered));
   if (open && due.size) void ask(record, due, open.silent);
-  else if (lost.size) record.work.unanswered ??= lost;
 }
 
 /** What the server was asked, and the latest edit that its answer belongs to. */

@@ -25,3 +25,10 @@ export async function open_sale(id: number): Promise<Screen> {
   return form;
 }
 export const a_draft = () => sales().find(sale => sale.state === 'draft')!;
+
+/** As the field's widget does. */
+export function type(form: Screen, name: string, value: unknown, record = active(form)) {
+  const field = form.get_field_by_name(name)!;
+  field.set_value(value, record);
+  field.custom_on_change({ value, record });
+}

@@ -45,7 +45,9 @@ export const AsyncSelectField = observer(
       : [];
     const choose = (choice: Target | Target[]) => {
       const as_named = (target: Target) => (target.rec_name === name_by_id(target.id) ? target.id : target);
-      if (!field.is_linked(choice, record)) {
+      if (field.is_linked(choice, record)) {
+        record.ask_again();
+      } else {
         onChange(Array.isArray(choice) ? choice.map(as_named) : choice);
         onBlur(undefined, choice);
       }

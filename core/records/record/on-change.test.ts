@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import type { Many2OneField } from '../../fields/many2one';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+import type { Screen } from '../../screens/screen/screen';
+import { connection, server, until, with_server } from '../../screens/testing';
+import type { Record } from './record';
+import { a_draft, active, open_sale, stored, type } from './testing';
+
+with_server();
+
+const all = (model: string) => server.world.db.all(model);
+const linked = ({ id }: { id: number }) => ({ id, rec_name: `Number ${id}` });
+
+function leave_network() {
+  server.world.faults.add({ path: '*', drop: 'before' });
+  connection.setOfflineMode(true);
+}
+function come_back() {
+  server.world.faults.clear();
+  // An answer that was on its way may have said that the network is there.
+  connection.setOfflineMode(true);
+  connection.setOfflineMode(false);
+}
+
+/** A sale whose customer was changed without network to one with another address, and that address. */
+async function with_new_customer() {
+  const { id, party } = a_draft();
+  const form = await open_sale(id);
+  const address = all('address').find(each => each.delivery && each.party !== party)!;
+  leave_network();
+  type(form, 'party', linked({ id: address.party }));
+  await active(form).answered();
+  return { id, form, address: address.id, party: address.party };
+}
+
+test('what follows from a choice without network comes with it, and leaves what was typed since', async () => {
+  const { form, address } = await with_new_customer();
+  type(form, 'contact', linked({ id: 3 }));
+  come_back();
+  await until(() => active(form).get_value('address') === address, 'the address');
+  expect(active(form).get_value('contact')).toBe(3);
+});
+
+test('a save at once after the network is back takes along what follows from a choice', async () => {
+  const { id, form, address, party } = await with_new_customer();
+  come_back();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party, address });
+});
+
+/** The form of a line, whose product is then changed without network. */
+async function with_new_product(is_new = false) {
+  const form = await open_sale(a_draft().id);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  const [line] = lines.getRecords() as [Record];
+  const member = lines.openFormView(is_new ? undefined : line) as Screen;
+  await until(() => member.initialized && member.default_save_action && active(member), 'the form of a line');
+  await until(() => active(member).get_value('quantity'), 'the defaults');
+  const { id, price } = all('product').find(each => each.price !== line.get_value('price'))!;
+  leave_network();
+  if (is_new) type(member, 'price', '1');
+  type(member, 'product', linked({ id }));
+  await active(member).answered();
+  return { form, lines, line, member, price };
+}
+
+test.each([false, true])(
+  'a line whose product was chosen without network gets its price, though its form is gone: new %s',
+  async is_new => {
+    const { form, lines, member, price } = await with_new_product(is_new);
+    const confirm = () => member.default_save_action!.execute();
+    expect((await confirm()) || (await confirm())).toBeTruthy();
+    // What the sale makes of its lines follows from the price.
+    const totals: unknown[] = [];
+    lines.on_change_method = true;
+    const prices = () => lines.getRecords().map(row => row.get_value('price'));
+    active(form).server_on_change = async names => void totals.push([names, prices()]);
+    come_back();
+    await until(() => prices().includes(price), 'the price');
+    await until(() => totals.length, 'the total');
+    expect(totals.at(-1)).toEqual([['lines'], prices()]);
+  },
+);
+
+test('a line whose changes are given up is not asked about', async () => {
+  const { lines, line, member } = await with_new_product();
+  const { product } = line._values;
+  lines.flush_open_form();
+  expect(line.get_value('product')).not.toBe(product);
+  member._on_modal_close?.();
+  line.ask_again();
+  expect([line.get_value('product'), line.is_answer_due]).toEqual([product, false]);
+});
+
+test('choosing the same customer again asks for what is still to be answered', async () => {
+  const { form, address, party } = await with_new_customer();
+  // The server answers again, and nobody has noticed yet.
+  server.world.faults.clear();
+  const field = form.get_field_by_name('party') as Many2OneField;
+  field._confirm_picker(active(form), [{ id: party } as never], form);
+  expect(active(form).is_answer_due).toBe(true);
+  await until(() => active(form).get_value('address') === address, 'the address');
+});
