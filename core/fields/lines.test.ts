@@ -758,3 +758,16 @@ test('lines that are not on the device come once there is a network', async () =
   connection.setOfflineMode(false);
   await until(() => field.getRecords().length, 'the lines');
 });
+
+test.each(['of the lines in sight', 'of lines that are not on the device'])(
+  'without network a press on "New line" %s says why nothing opens',
+  async place => {
+    const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
+    const field = place.includes('not') ? lines_of(form) : await shown_lines(form);
+    connection.setOfflineMode(true);
+    field.initialize(form.active_record as Record);
+    expect(snackTexts(connection)).toEqual([]);
+    expect(field.openFormView()).toBe(false);
+    expect(snackTexts(connection).join()).toContain('You are offline');
+  },
+);

@@ -15,6 +15,7 @@ import { sameId } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import type { CustomViewEntry, CustomViewRegistry } from './custom-views';
+import { tell_failure } from './failures';
 import { type ScreenClass, screenClassOf } from './screen-types';
 import { given_search } from './search-state';
 import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
@@ -79,7 +80,11 @@ export class ScreenGroup {
   ): Screen | false {
     // A form that comes whole asks nothing of the server.
     const asks = initialize_fields || initialize_actions || initialize_data;
-    if (asks && this.connection.offline_mode && !this.connection.offlineAvailable(view.id)) return false;
+    if (asks && this.connection.offline_mode && !this.connection.offlineAvailable(view.id)) {
+      // A dialog is what somebody has pressed for.
+      if (modal && set_active) tell_failure(this, 'offline');
+      return false;
+    }
 
     const key = view.custom_id || view.id;
     const type = type_override || view.type;

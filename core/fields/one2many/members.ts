@@ -14,6 +14,7 @@ import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { isRecord, sameId } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { tell_failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
 import { remove_screen } from '../../session/screen-group';
 import type { One2ManyField } from './one2many';
@@ -70,7 +71,11 @@ export function open_form_view(
   const { on_confirm, actions_map = {}, inline = false } = options;
   const owner = options.owner || field.list_screen;
   const definition = options.definition ?? resolve_form_view(field, !row);
-  if (!definition || !owner) return false;
+  if (!definition || !owner) {
+    // The list itself may not be on this device.
+    if (field.parent?.connection.offline_mode) tell_failure(field.parent, 'offline');
+    return false;
+  }
   // A form that is still open keeps what was typed into it, and makes room.
   field.flush_open_form();
   field.unconfirmed = undefined;
