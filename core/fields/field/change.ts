@@ -1,6 +1,7 @@
 import { at_most } from '../../expr/common/at-most';
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
+import { until_it_saves } from '../../records/record/before-save';
 import { now } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import { latest_record, shown_record } from '../../records/record/replacing';
@@ -53,16 +54,20 @@ export async function run_script(field: Field, value: unknown, record: Changed):
   const { on_change } = field;
   if (!on_change) return;
   const edit = is_one(record) ? record.work.edits.edit_of(field.name, now()) : now();
-  try {
-    if (on_change.ready) await on_change.ready();
-    // A save may have put another record in its place.
-    const changed = is_one(record) ? latest_record(record) : record;
-    await at_most(longest_wait, on_change({ value, record: changed }, edit));
-  } catch (error) {
+  const tell = (error: unknown) => {
     // A script that can't be read has been switched off and reported.
     if (!field.on_change) return;
     const reason = `${field.name}  =>  ${error}`;
     error_snack(field, `A problem ocurred with the custom on_change method of the field: ${reason}`);
+  };
+  try {
+    if (on_change.ready) await on_change.ready();
+    // A save may have put another record in its place.
+    const changed = is_one(record) ? latest_record(record) : record;
+    const script = Promise.resolve(on_change({ value, record: changed }, edit)).catch(tell);
+    await until_it_saves(edit, at_most(longest_wait, script));
+  } catch (error) {
+    tell(error);
   }
 }
 
@@ -74,7 +79,7 @@ export function custom_on_change(
   if (!record || record.is_scratch) return;
   const edit = record.work.edits.edit_of(field.name, now());
   const done = follow_up(field, value, record, edit);
-  if (field.on_change) record.note_script(edit, done);
+  if (field.on_change) record.note_coming('scripts', done);
 }
 
 /** False when the server could not be asked. */

@@ -258,7 +258,7 @@ export class One2ManyField extends Many2OneField {
   override custom_on_change(edit: Parameters<ChangeScript>[0]) {
     const made_at = now();
     const done = run_script(this, edit.value, edit.record).then(() => this._notify_parent_on_change(made_at));
-    if (this.current_record) this.current_record.note_script(made_at, done);
+    if (this.current_record) this.current_record.note_coming('scripts', done);
   }
   /** With the edit of a row that the record is asked about: people go on typing before it is its turn. */
   _notify_parent_on_change(edit = now()) {

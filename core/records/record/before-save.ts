@@ -39,10 +39,6 @@ export function from_press_on<T>(records: readonly Record[], work: () => Promise
   const discards = records[0] ? discards_in(records[0].screen) : 0;
   const press = { records, at: next_moment(), discards };
   presses.add(press);
-  // A script that saves its own record waits for the save: from here on, nobody waits for the script.
-  const edit = edit_of_script();
-  if (edit !== undefined)
-    for (const { work } of records) work.scripts = work.scripts?.filter(script => script.edit !== edit);
   const running = work();
   const end = () => presses.delete(press);
   running.then(end, end);
@@ -78,12 +74,26 @@ function going_along(record: Record): Record[] {
   return [...forms, ...childs].flatMap(each => [each, ...going_along(each)]);
 }
 
+/** What ends the waiting for a script, by the edit that it answers to. */
+const scripts = new Map<number, () => void>();
+
+/** A script that saves waits for the save, which waits for scripts: from there on, nobody waits for this one. */
+export const until_it_saves = (edit: number, script: Promise<unknown>): Promise<unknown> =>
+  Promise.race([script, new Promise<void>(resolve => scripts.set(edit, resolve))]).finally(() =>
+    scripts.delete(edit),
+  );
+
+export function let_script_go() {
+  const edit = edit_of_script();
+  if (edit !== undefined) scripts.get(edit)?.();
+}
+
 /** What may still change a record's values. */
 export interface Coming {
   /** The server's answer to the latest edits: without it a line would be stored at the price of another product. */
   on_change?: PendingRequest;
   /** What scripts do after an edit. Nobody waits longer than seconds for one of them. */
-  scripts?: readonly { edit: number; done: Promise<unknown> }[];
+  scripts?: Promise<unknown>;
   /** Values from elsewhere: defaults, answers to edits in another record of this row, the stored ones after "Discard". */
   late?: Promise<unknown>;
   /** Files on their way to the server, whose ids will join the values. */
@@ -91,7 +101,11 @@ export interface Coming {
 }
 
 /** Joins those that are there. */
-export function note_coming({ work }: Record, what: 'late' | 'uploads', coming: Promise<unknown>) {
+export function note_coming(
+  { work }: Record,
+  what: 'scripts' | 'late' | 'uploads',
+  coming: Promise<unknown>,
+) {
   const all = Promise.all([work[what], coming])
     .then(answers => !answers.includes(false))
     .finally(() => {
@@ -100,19 +114,10 @@ export function note_coming({ work }: Record, what: 'late' | 'uploads', coming: 
   work[what] = all;
 }
 
-export function note_script({ work }: Record, edit: number, done: Promise<unknown>) {
-  const script = { edit, done };
-  work.scripts = [...(work.scripts ?? []), script];
-  const end = () => {
-    work.scripts = work.scripts?.filter(each => each !== script);
-  };
-  done.then(end, end);
-}
-
 type Pending = Promise<unknown>[];
 
-export const answers_due = ({ on_change, scripts = [], late }: Coming): Pending =>
-  [on_change?.done, ...scripts.map(({ done }) => done), late].flatMap(each => each ?? []);
+export const answers_due = ({ on_change, scripts, late }: Coming): Pending =>
+  [on_change?.done, scripts, late].flatMap(each => each ?? []);
 
 /** Files that are chosen are read first. */
 const unfinished = (records: readonly Record[]): Pending =>

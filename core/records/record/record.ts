@@ -11,7 +11,7 @@ import type { BinaryValue } from '../holders/binary-value';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import { StateAttrs } from '../holders/state-attrs';
 import type { ChangeCallback, ErrorMap, GroupingOptions, RecordContext, RecordValues } from '../types';
-import { answers_due, ended, note_coming, note_script } from './before-save';
+import { answers_due, ended, note_coming } from './before-save';
 import { RecordData } from './data';
 import * as defaults from './defaults';
 import { field_index } from './field-index';
@@ -166,12 +166,8 @@ export class Record extends RecordData {
     return !!this.running && answers_due(this.running).length > 0;
   }
   /** Something may still change the values: a save waits for it. */
-  note_coming(what: 'late' | 'uploads', coming: Promise<unknown>) {
+  note_coming(what: 'scripts' | 'late' | 'uploads', coming: Promise<unknown>) {
     note_coming(this, what, coming);
-  }
-  /** The same of the script that answers to this edit. */
-  note_script(edit: number, done: Promise<unknown>) {
-    note_script(this, edit, done);
   }
   /** About edits whose answer was lost. */
   ask_again() {

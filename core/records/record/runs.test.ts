@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import type { Button } from '../../fields/button';
 import { compile_change_script } from '../../fields/field/change';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { Action } from '../action/action';
-import { a_draft, active, messages, open_sale, sale_list, stored } from './testing';
+import { a_draft, active, messages, open_sale, sale_list, stored, type } from './testing';
 
 type Json = any;
 
@@ -200,4 +201,31 @@ test('a save by one script waits for what another one still writes', async () =>
   write();
   await until(() => stored(id).comment === 'typed', 'the save');
   expect(stored(id).salesperson).toBe(2);
+});
+
+test.each<[string, string, Json]>([
+  ['the record itself', 'return record.save()', { priority: 'urgent', comment: 'typed' }],
+  ['that around it', 'return record.screen.parent.active_record.save()', { discount: 7, note: 'typed' }],
+])('scripts that save %s do not wait for each other', async (_case, script, values) => {
+  let form = await open_sale(a_draft().id);
+  if ('note' in values) {
+    const lines = form.get_field_by_name('lines') as One2ManyField;
+    lines.initialize(active(form));
+    await until(() => lines.getRecords().length, 'the lines');
+    form = lines.openFormView(lines.getRecords()[0]) as Screen;
+    await until(() => form.initialized && active(form), 'the form of a line');
+  }
+  for (const name of Object.keys(values)) compile_change_script(form.get_field_by_name(name)!, script);
+  // Nobody is left behind as it takes too long.
+  const timer = globalThis.setTimeout;
+  const patient = (work: () => void, time = 0) => timer(work, time >= 1000 ? 60_000 : time);
+  const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(patient as typeof setTimeout);
+  try {
+    for (const [name, value] of Object.entries(values)) type(form, name, value);
+    const rows = server.world.db.all(form.model);
+    const is_saved = (row: Json) => Object.entries(values).every(([name, value]) => row[name] === value);
+    await until(() => rows.some(is_saved), 'the save');
+  } finally {
+    clock.mockRestore();
+  }
 });

@@ -3,6 +3,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { discards_in } from '../../session/unsaved-work';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
+import { let_script_go } from './before-save';
 import { is_record_dirty } from './edits';
 import type { Record } from './record';
 import { latest_record, latest_records, server_id } from './replacing';
@@ -101,6 +102,7 @@ function join<Result>(
   work: (takes: Takes) => Promise<Result>,
   saves: Saves,
 ): Promise<Result> {
+  let_script_go();
   const runs = runs_in(place);
   const former = find_run(place, what, records);
   if (former && !leaves_out(former, records)) return former.done as Promise<Result>;
