@@ -72,6 +72,27 @@ journey('a person finds sales by date and customer, and sorts them', async ({ pa
   await page.getByText(`${of_all.length} Results`).waitFor();
 });
 
+journey(
+  'a list that was read on shows what another search has found from its top',
+  async ({ page, server }) => {
+    await open_sales(page, server);
+    const top = cards(page).first();
+    const is_at_top = async () => ((await top.boundingBox())?.y ?? -1) > 100;
+    const read_on = async () => {
+      await button(page, 'Next page').scrollIntoViewIfNeeded();
+      expect(await is_at_top()).toBe(false);
+    };
+    await read_on();
+    await page.getByRole('tab', { name: 'Done' }).click();
+    await expect.poll(is_at_top).toBe(true);
+    await read_on();
+    await button(page, 'Filters').click();
+    await pick(page, 'Ordenar Por', 'Largest first');
+    await button(page, 'Search').click();
+    await expect.poll(is_at_top).toBe(true);
+  },
+);
+
 journey('sales are grouped by two fields, and the groups opened', async ({ page, server }) => {
   await open_sales(page, server);
   await button(page, 'Filters').click();

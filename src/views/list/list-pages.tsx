@@ -6,13 +6,12 @@ import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
 
 /** At the end of a page of records: where it stands in the whole, and the way to the pages beside it. */
-export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_turn(): void }) => {
+export const ListPages = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const { data } = screen;
   const { current_page, page_qty, count, limit, is_counted } = data;
   if (page_qty < 2 || !limit || (!data.records.length && current_page <= 1)) return null;
-  const turn = (page: Promise<void>) => in_background(page.then(() => data.turn || on_turn()));
   const first = data.page_start + 1;
   // Groups come in pages too, but the server counts their records: a page that isn't full is the last.
   const groups = screen.group_by.length
@@ -33,7 +32,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         label={translate('Previous page')}
         disabled={waits || current_page <= 1}
         repeats="step"
-        onPress={() => turn(data.prevPage())}
+        onPress={() => in_background(data.prevPage())}
       />
       <Text style={[typography.caption, { color: colors.text.muted }]}>
         {`${first} – ${last}${groups === undefined && is_counted ? ` / ${count}` : ''}`}
@@ -45,7 +44,7 @@ export const ListPages = observer(({ screen, on_turn }: { screen: Screen; on_tur
         label={translate('Next page')}
         disabled={waits || is_last}
         repeats="step"
-        onPress={() => turn(data.nextPage())}
+        onPress={() => in_background(data.nextPage())}
       />
     </View>
   );

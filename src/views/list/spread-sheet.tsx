@@ -1,6 +1,6 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { type FlatList, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { record_actions } from '../../../core/screens/screen/view-group';
@@ -50,6 +50,13 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   const { records } = data;
   const first_rows = useFirstRows(screen);
   const list = useRef<FlatList<DataRecord>>(null);
+  // The rows of another search, or page, begin at their top.
+  const shown = useRef('');
+  useEffect(() => {
+    const asked = JSON.stringify([screen.get_search_args(), data.current_page]);
+    if (shown.current !== asked) list.current?.scrollToOffset({ offset: 0, animated: false });
+    shown.current = asked;
+  }, [screen, data, records]);
   const menu = useMemo(
     () => computed(() => [...record_actions(screen), ...screen.visible_button_actions]),
     [screen],
@@ -84,12 +91,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         empty={<Placeholder screen={screen} />}
         initialNumToRender={first_rows}
         ItemSeparatorComponent={Gap}
-        ListFooterComponent={
-          <ListPages
-            screen={screen}
-            on_turn={() => list.current?.scrollToOffset({ offset: 0, animated: false })}
-          />
-        }
+        ListFooterComponent={<ListPages screen={screen} />}
         onRefresh={() => refresh(screen)}
         refreshing={data.loading && records.length > 0}
         scrollEnabled={scrollEnabled}
