@@ -1,5 +1,5 @@
 import type { Page, Route } from 'playwright-core';
-import { button, expect, field, journey, open_route, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_menu, open_route, sign_in } from './harness.ts';
 
 /** The calendar names its days in Spanish, the pickers in the user's language. */
 const day = (page: Page, number: number, place: Page | ReturnType<Page['getByRole']> = page) =>
@@ -170,6 +170,21 @@ journey('a calendar that is only read lists its month, and leads to others', asy
   await button(page, 'Try again').click();
   await page.getByText(`Goods of ${next}`).waitFor();
   expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
+});
+
+journey('screen readers find each control apart: none lies in another', async ({ page, server }) => {
+  const start = await stored(page, 15, 9);
+  server.world.db.insert('task', { company: 1, title: 'Call', state: 'open', start, end: null });
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await day(page, 15).click();
+  await page.getByRole('checkbox', { name: /Call$/ }).waitFor();
+  expect(await page.locator('button [role]').count()).toBe(0);
+  await open_menu(page);
+  // A "menu" may hold no buttons, and knows no chosen entry.
+  const menu = page.getByRole('navigation');
+  await menu.getByRole('button', { name: 'Work', expanded: true }).waitFor();
+  expect(await menu.locator('[aria-current=page]').allTextContents()).toEqual(['Calendar']);
 });
 
 journey('a phone on its side reaches the last days of a month', async ({ page, server }) => {

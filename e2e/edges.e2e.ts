@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { button, expect, field, journey, open_menu, open_route, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_menu, open_route, sign_in, tablet } from './harness.ts';
 
 interface Bars {
   top: number;
@@ -72,7 +72,7 @@ journey(
     await open_menu(page);
     await all_clear('the menu');
     // The app paints the status bar: nothing below leaves its height out again.
-    const menu = page.getByRole('menu');
+    const menu = page.getByRole('navigation');
     const logo = await menu.evaluate(node => node.closest('[style*="padding"]')!.getBoundingClientRect().top);
     expect(logo).toBe(bars.top);
 
@@ -149,6 +149,27 @@ journey('a phone on its side keeps its buttons beside the app', async ({ open, s
   await button(page, 'Take photo').waitFor();
   await all_clear('the camera');
 });
+
+journey(
+  'Escape closes the menu alone, and the Tab key passes the closed one by',
+  async ({ open, server }) => {
+    const page = await open({ viewport: tablet });
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0001 -').click();
+    const number = field(page, 'Number');
+    await number.waitFor();
+    await open_menu(page);
+    await page.keyboard.press('Escape');
+    const menu = page.getByLabel('Menu', { exact: true });
+    const holds_focus = () => menu.evaluate(node => node.parentElement!.contains(document.activeElement));
+    for (let stops = 0; stops < 30; stops++) {
+      await page.keyboard.press('Tab');
+      expect(await holds_focus()).toBe(false);
+    }
+    expect(await number.isVisible()).toBe(true);
+  },
+);
 
 journey('who is in a room is seen and changed on a phone on its side', async ({ open, server }) => {
   const page = await open({ viewport: { width: 740, height: 360 } });

@@ -1,5 +1,6 @@
 import { users } from '../devserver/data/users.ts';
 import {
+  button,
   connect,
   enter,
   expect,
@@ -38,7 +39,7 @@ journey('from the sign-in form to the menu, and out again', async ({ page, serve
   await open_menu(page);
   await page.getByRole('button', { name: 'Food business' }).waitFor();
   expect(await page.getByRole('button', { name: 'Warehouse' }).count()).toBe(0);
-  await page.getByRole('menuitem', { name: 'Parties', exact: true }).click();
+  await button(page, 'Parties').click();
   const parties = server.world.db.all('party').filter(({ company }) => company === 2);
   const [first] = parties.map(({ name }) => name).sort();
   await page.getByText(first).first().waitFor();

@@ -51,7 +51,7 @@ export async function open_route(page: Page, name: string, ...categories: string
     const row = page.getByRole('button', { name: category, exact: true });
     if ((await row.getAttribute('aria-expanded')) !== 'true') await row.click();
   }
-  await page.getByRole('menuitem', { name, exact: true }).click();
+  await page.getByRole('navigation').getByRole('button', { name, exact: true }).click();
 }
 
 /** The form with a field of every kind. */

@@ -3,14 +3,18 @@ const handlers: (() => boolean)[] = [];
 const is_window_open = () => !!document.querySelector('[aria-modal="true"]');
 const go_back = () => handlers.toReversed().some(handler => handler());
 
-/** An open window closes by the release of the same key: what lies below stays, and one that opens now does, too. */
+/**
+ * An open window closes by the release of the same key: what lies below stays. Nobody else hears of one that goes back:
+ * the menu would close by itself as well, and so would a window that opens now.
+ */
 let is_pressed = false;
 function key_down(event: KeyboardEvent) {
   if (event.key === 'Escape') is_pressed = !event.defaultPrevented && !is_window_open();
 }
-function key_up({ key }: KeyboardEvent) {
-  if (key !== 'Escape' || !is_pressed) return;
+function key_up(event: KeyboardEvent) {
+  if (event.key !== 'Escape' || !is_pressed) return;
   is_pressed = false;
+  event.stopPropagation();
   go_back();
 }
 
@@ -33,7 +37,7 @@ function back_pressed() {
 export function on_back(handler: () => boolean): () => void {
   if (!handlers.length) {
     addEventListener('keydown', key_down);
-    addEventListener('keyup', key_up);
+    addEventListener('keyup', key_up, true);
     addEventListener('popstate', back_pressed);
     if (!history.state?.inside) stand_guard();
   }
@@ -43,7 +47,7 @@ export function on_back(handler: () => boolean): () => void {
     if (place >= 0) handlers.splice(place, 1);
     if (handlers.length) return;
     removeEventListener('keydown', key_down);
-    removeEventListener('keyup', key_up);
+    removeEventListener('keyup', key_up, true);
     removeEventListener('popstate', back_pressed);
   };
 }

@@ -83,9 +83,11 @@ export const ListItem = observer(({ item, level, navigation, state }: ListItemPr
   const active = place === state.index;
   return (
     <Pressable
-      role="menuitem"
+      role="button"
       aria-label={route.name}
-      aria-selected={active}
+      aria-current={active ? 'page' : undefined}
+      // The same for phones.
+      accessibilityState={{ selected: active }}
       onPress={() => (active ? navigation.closeDrawer() : navigation.navigate(name))}
       style={({ pressed }) => [
         styles.entry,

@@ -4,6 +4,7 @@ import { Fragment, type ReactNode, useContext, useEffect, useState } from 'react
 import { Image, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, ThemeContext } from '../../../core';
 import { sign_out } from '../../../core/session/unsaved-work';
+import { on_back } from '../../host/back';
 import { palette, SafeArea, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { note_foreign_press } from '../../ui/second-press';
@@ -20,8 +21,15 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   // The navigator's own backdrop closes the menu: a second press there would hit the record below.
   const is_open = useDrawerStatus() === 'open';
   useEffect(() => {
-    if (!is_open) note_foreign_press();
+    if (!is_open) return note_foreign_press();
+    // Before what the page does on the way back.
+    return on_back(() => {
+      props.navigation.closeDrawer();
+      return true;
+    });
   }, [is_open]);
+  const { routes, index } = props.state;
+  const stands_open = props.descriptors[routes[index].key].options.drawerType === 'permanent';
 
   const toggle = (id: MenuCategory['id']) =>
     set_expanded(ids => (ids.includes(id) ? ids.filter(other => other !== id) : [...ids, id]));
@@ -43,14 +51,15 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
 
   const { offline_mode, db_handler } = connection;
   return (
-    <SafeArea beside>
+    // A closed one is only out of sight: the Tab key would lead through it.
+    <SafeArea beside {...{ inert: !is_open && !stands_open }}>
       <View style={[styles.header, { borderColor: colors.border.subtle }]}>
         {theme.logo ? (
           <Image source={{ uri: theme.logo }} style={styles.logo} resizeMode="contain" aria-hidden />
         ) : null}
       </View>
       <ScrollView contentContainerStyle={styles.content}>
-        <View role="menu" aria-label="Menu">
+        <View role="navigation" aria-label="Menu">
           {(connection.menu_tree as MenuNode[]).map((node, i) => draw(node, 0, i))}
         </View>
         <View style={[styles.foot, { borderColor: colors.border.subtle }]}>

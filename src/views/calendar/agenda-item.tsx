@@ -43,20 +43,26 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
   const select = () => screen.changeSelection({ id });
   const selecting = () => screen.selected_records.length > 0;
   return (
-    <Pressable
-      role="button"
-      aria-label={title}
-      delayLongPress={300}
-      repeats={() => (selecting() ? 'checkbox' : undefined)}
-      onPress={() => (selecting() ? select() : screen.view_event_detail([record]))}
-      onLongPress={() => (selecting() ? select() : screen.changeSelection({ id, toogle: true }))}
-      style={({ pressed }) => [
+    <View
+      style={[
         styles.row,
         { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
-        (pressed || selected) && { backgroundColor: colors.lightSelected },
-        selected && { borderColor: colors.primary },
+        selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
       ]}
     >
+      {/* Behind the others: a button can hold none. */}
+      <Pressable
+        role="button"
+        aria-label={title}
+        delayLongPress={300}
+        repeats={() => (selecting() ? 'checkbox' : undefined)}
+        onPress={() => (selecting() ? select() : screen.view_event_detail([record]))}
+        onLongPress={() => (selecting() ? select() : screen.changeSelection({ id, toogle: true }))}
+        style={({ pressed }) => [
+          StyleSheet.absoluteFill,
+          pressed && { backgroundColor: colors.lightSelected },
+        ]}
+      />
       <View style={[styles.stripe, { backgroundColor: color }]} />
       <Pressable
         role="checkbox"
@@ -71,7 +77,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
           color={selected ? colors.primary : colors.text.muted}
         />
       </Pressable>
-      <View style={styles.words}>
+      <View aria-hidden pointerEvents="none" style={styles.words}>
         <Text numberOfLines={2} style={[typography.titleSmall, { color: colors.text.primary }]}>
           {title}
         </Text>
@@ -86,7 +92,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
           onPress={() => onMove(record)}
         />
       ) : null}
-    </Pressable>
+    </View>
   );
 });
 
