@@ -208,12 +208,16 @@ journey(
   },
 );
 
-journey('what nobody can edit shows whole on a small phone', async ({ page, server }) => {
+journey('what nobody can edit shows whole on a small phone', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 390, height: 740 } });
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0001 -').click();
   const phone_number = field(page, 'Customer phone');
   await expect.poll(() => phone_number.inputValue()).toMatch(/\d{4}$/);
+  const kind = () => phone_number.evaluate(box => box.tagName);
+  // A second line that it doesn't need would lift it above its neighbours.
+  await expect.poll(kind).toBe('INPUT');
   const hidden = () =>
     phone_number.evaluate(box =>
       Math.max(box.scrollWidth - box.clientWidth, box.scrollHeight - box.clientHeight),
@@ -224,7 +228,7 @@ journey('what nobody can edit shows whole on a small phone', async ({ page, serv
   }
   // No size of letters would do there: it takes two lines.
   await page.setViewportSize({ width: 320, height: 568 });
-  await expect.poll(() => phone_number.evaluate(box => box.tagName)).toBe('TEXTAREA');
+  await expect.poll(kind).toBe('TEXTAREA');
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
 

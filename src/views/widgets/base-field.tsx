@@ -35,7 +35,8 @@ const small = 13;
 /** About, in points. Digits are wider than letters on some phones: a number that lacks its last one is another. */
 const width_of = (text: string, size: number) => {
   const count = (kind: RegExp) => text.match(kind)?.length ?? 0;
-  return size * (0.51 * text.length + 0.13 * count(/\d/g) + 0.2 * count(/[\p{Lu}mw@%]/gu));
+  const more = 0.13 * count(/\d/g) + 0.2 * count(/[\p{Lu}mw@%]/gu) - 0.23 * count(/\s/g);
+  return size * (0.51 * text.length + more);
 };
 
 const as_text = (value: unknown) =>
