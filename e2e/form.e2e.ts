@@ -101,6 +101,16 @@ journey(
   },
 );
 
+journey('an error that has no room beside its field is told by a press on it', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Parties', 'Sales and customers');
+  await page.getByText('Almeida Bakery').click();
+  await field(page, 'Credit limit').fill('5.495');
+  await field(page, 'Phone').click();
+  await page.getByText('Write 5495 or 5,495').click();
+  await page.getByRole('alert', { name: 'Write 5495 or 5,495' }).waitFor();
+});
+
 journey(
   'edits stay when a person looks something up elsewhere, or opens another record',
   async ({ page, server }) => {

@@ -5,7 +5,7 @@ import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import { holds_focus } from '../../host/keys';
-import { elevation, Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { elevation, Icon, is_toast_shown, radii, show_toast, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { FieldMetadataIndicators } from './field-metadata';
 import { error_of } from './types';
@@ -50,6 +50,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const focused = !readonly && (field.focused || has_keyboard);
   const fault = error_of(field, record);
   const has_error = !!fault;
+  const words = typeof fault === 'string' && fault !== 'required' && fault;
   const { error } = colors.state;
   const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
   const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;
@@ -78,13 +79,16 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
       ) : null}
       <View style={styles.main}>
         <View style={styles.row}>
-          {/* A tap on the label means the field; screen readers find the input itself. */}
+          {/* A tap on the label means the field, and tells an error whole; screen readers find the input itself. */}
           <Pressable
             aria-hidden
             tabIndex={-1}
-            disabled={!!readonly}
+            disabled={!!readonly && !words}
             style={styles.words}
-            onPress={() => field.set_focus?.(true)}
+            onPress={() => {
+              if (!readonly) field.set_focus?.(true);
+              if (words && !is_toast_shown(words)) show_toast({ type: 'error', text: words });
+            }}
           >
             {noLabel ? null : (
               <Text numberOfLines={1} style={[typography.labelSmall, styles.label, { color: label }]}>
@@ -100,9 +104,9 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
               <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
             ) : null}
             {/* The notice is soon gone; what the server has against a value stays beside it. */}
-            {typeof fault === 'string' && fault !== 'required' ? (
+            {words ? (
               <Text numberOfLines={1} style={[typography.labelSmall, styles.fault, { color: error.fg }]}>
-                {fault}
+                {words}
               </Text>
             ) : null}
           </Pressable>
