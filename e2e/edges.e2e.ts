@@ -232,6 +232,23 @@ journey('what nobody can edit shows whole on a small phone', async ({ open, serv
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
 
+journey('what is missing is told beside the field to fill in, and only briefly', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').click();
+  const form = page.getByRole('dialog');
+  const title = form.getByLabel('Title', { exact: true });
+  await title.waitFor();
+  await page.clock.install();
+  await form.getByRole('button', { name: 'Save' }).click();
+  const notice = page.getByRole('alert', { name: /complete the required fields/ });
+  await notice.waitFor();
+  expect(await in_sight(title)).toBe(true);
+  // Nobody has filled it in and saved by then.
+  await page.clock.runFor(2500);
+  await expect.poll(() => notice.count()).toBe(0);
+});
+
 journey('what is typed, and its button, stay in sight above the keyboard', async ({ page, server }) => {
   await sign_in(page, server.url);
   const phone = page.viewportSize()!;

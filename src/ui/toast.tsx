@@ -127,9 +127,6 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
 /** As high as a header with the bar of a list or a form below it. */
 const below_bars = 120;
 
-/** The height of a short one, with the gap around it. */
-const one_toast = 64;
-
 /** Where what stands below those bars ends, in points of the window. */
 const kept_clear = observable.map<object, number>([], { deep: false });
 
@@ -157,7 +154,8 @@ export function useKeptClear(active: boolean) {
 /**
  * Draws the toasts above its siblings, below the bars with the menu, the way back and "Save": people press these next.
  * At the foot are the keyboard and what they type in.
- * The root of the app and every overlay hold one. An overlay says how much `room` there is above its content.
+ * The root of the app and every overlay hold one. An overlay says how much `room` there is above its content: where
+ * there is some, toasts rather cover the head of a card than its first field.
  */
 export const ToastLayer = observer(({ room }: { room?: number }) => {
   const [me] = useState(() => ({}));
@@ -167,9 +165,8 @@ export const ToastLayer = observer(({ room }: { room?: number }) => {
     return () => runInAction(() => void layers.remove(me));
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
-  const above = room !== undefined && room >= one_toast;
   const below = room === undefined ? [...kept_clear.values()] : [];
-  const top = above ? insets.top : Math.max(insets.top + below_bars, ...below);
+  const top = room ? insets.top : Math.max(insets.top + below_bars, ...below);
   return (
     <View style={[styles.layer, { top: top + spacing.xs }]}>
       {toasts.map(toast => (

@@ -15,8 +15,8 @@ const looks: Record<SnackLevel, [type: ToastType, prefix: string]> = {
 const soon = 400;
 
 /**
- * Turns one queued snack into one toast, and draws nothing itself. An equal message joins the snack that is still
- * queued: once its toast has gone, that is news again, such as a second wrong password.
+ * Turns one queued snack into one toast, and draws nothing itself. The toast goes with the snack at the latest. An equal
+ * message joins the snack that is still queued, and is news again, such as a second wrong password.
  */
 export const SnackBarNative = observer(({ snack }: SnackProps) => {
   const { restart_key } = snack;
@@ -24,7 +24,7 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
   useEffect(() => {
     if (snack.persistant || (restart_key && is_toast_shown(snack.message))) return;
     const [type, prefix] = looks[snack.level] ?? ['info', ''];
-    show_toast({ type, text: prefix + snack.message });
+    return show_toast({ type, text: prefix + snack.message }).hide;
   }, [snack, restart_key]);
   return null;
 });
