@@ -87,6 +87,17 @@ journey(
     await expect.poll(is_at_top).toBe(true);
     await read_on();
     await button(page, 'Filters').click();
+    // So does a pick list, with each letter.
+    await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
+    const customers = page.getByRole('dialog', { name: 'Customer' });
+    const first = customers.getByRole('checkbox').first();
+    const search = customers.getByRole('searchbox');
+    const is_in_sight = async () => (await first.boundingBox())!.y > (await search.boundingBox())!.y;
+    await customers.getByRole('checkbox').last().scrollIntoViewIfNeeded();
+    expect(await is_in_sight()).toBe(false);
+    await search.fill('r');
+    await expect.poll(is_in_sight).toBe(true);
+    await button(page, 'OK').click();
     await pick(page, 'Ordenar Por', 'Largest first');
     await button(page, 'Search').click();
     await expect.poll(is_at_top).toBe(true);

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { Platform, StyleSheet, Text, TextInput, View } from 'react-native';
+import { type FlatList, Platform, StyleSheet, Text, TextInput, View } from 'react-native';
 import { arrow_keys, focus_within } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import {
@@ -72,6 +72,7 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
 
   const role = multi ? 'checkbox' : 'option';
   const list = useRef<View>(null);
+  const scroller = useRef<FlatList<O>>(null);
   const searchable = options.length >= worth_searching;
   useEffect(() => {
     if (!searchable) focus_within(list.current, role);
@@ -94,7 +95,10 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
               placeholder={translate('Search')}
               placeholderTextColor={colors.text.muted}
               value={search}
-              onChangeText={set_search}
+              onChangeText={text => {
+                set_search(text);
+                scroller.current?.scrollToOffset({ offset: 0, animated: false });
+              }}
               // On the phone the keyboard would cover the entries.
               autoFocus={Platform.OS === 'web'}
               autoCorrect={false}
@@ -110,6 +114,7 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
         ) : null}
         {props.notice}
         <VirtualList
+          ref={scroller}
           rows={rows}
           row_key={(_item, place) => place}
           extraData={picks}
