@@ -28,28 +28,37 @@ const idle = (of: StandaloneAgentManager) => until(() => !of.loading, 'the run t
 const answer = 'Shall I go through them';
 const file = { id: 1, name: 'a.csv', type: 'text/csv' };
 
-test.each(['ana@example.com', 'rita@example.com'])(
-  'a plan is approved again after a stop (%s)',
-  async email => {
-    const first = await open(null, email);
-    await first.submit('a plan, please');
-    await until(() => first.awaiting_human);
-    const approve = (of: StandaloneAgentManager) =>
-      of.on_entry_click({
-        ...of.entries.find(entry => entry.content_type === 'hitl_approval')!,
-        hitl_action: 'approve',
-      });
-    server.world.agents.queue = 1e6;
+test.each([
+  ['a stop', 'ana@example.com'],
+  ['a stop', 'rita@example.com'],
+  ['a failure', 'ana@example.com'],
+])('a plan is approved again after %s (%s)', async (end, email) => {
+  const first = await open(null, email);
+  await first.submit('a plan, please');
+  await until(() => first.awaiting_human);
+  const approve = (of: StandaloneAgentManager) =>
+    of.on_entry_click({
+      ...of.entries.find(entry => entry.content_type === 'hitl_approval')!,
+      hitl_action: 'approve',
+    });
+  const { agents } = server.world;
+  if (end === 'a failure') {
+    const session = agents.find({ id: 1 } as never, first.session_uuid);
+    session.next = () => agents.status(session, 'error');
+    await approve(first);
+    await idle(first);
+  } else {
+    agents.queue = 1e6;
     await approve(first);
     await first.cancel_current_run();
-    first.dispose();
-    server.world.agents.queue = 0;
-    const again = await open(first.session_uuid, email, first);
-    await approve(again);
-    await idle(again);
-    expect(texts(again).at(-1)).toContain(answer);
-  },
-);
+  }
+  first.dispose();
+  agents.queue = 0;
+  const again = await open(first.session_uuid, email, first);
+  await approve(again);
+  await idle(again);
+  expect(texts(again).at(-1)).toContain(answer);
+});
 
 test('a prompt that was stopped before it arrived is answered when it goes out again', async () => {
   const first = await open();

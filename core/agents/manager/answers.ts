@@ -9,7 +9,7 @@ import { pause } from '../clock';
 import { read_state } from '../course';
 import { is_pending, is_stop } from '../entries';
 import { no_session } from '../reading';
-import { as_followed, path_of } from '../sessions';
+import { as_followed, isEndStatus, path_of } from '../sessions';
 import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction } from '../view-links';
 import { take_over } from './binding';
@@ -104,9 +104,9 @@ async function reply(
   let answer: unknown = false;
   try {
     const prompt = { is_answer: true, ...read_prompt(given) };
-    // After a stop it is another one: the server has done with the first.
-    const stops = detail.conversation.filter(is_stop).length;
-    if (prompt.is_answer) prompt.id = answer_id({ ...click, ...question }, prompt.prompt, stops);
+    // Once a run was stopped, has failed or is over it is another one: the server has done with the first.
+    const ends = detail.conversation.filter(row => is_stop(row) || isEndStatus(row.runtime_status)).length;
+    if (prompt.is_answer) prompt.id = answer_id({ ...click, ...question }, prompt.prompt, ends);
     if (prompt.custom_inputs?.exit_plan_and_build) {
       manager.set_selected_plan_mode(false);
       in_background(change_session(manager, { plan_mode: false }));

@@ -40,10 +40,10 @@ export const is_client_prompt = ({ id }: ConversationEntry): boolean => !!id?.st
 export function answer_id(
   { id, content, timestamp }: ConversationEntry,
   answer: string | undefined,
-  stops: number,
+  ends: number,
 ): string {
   let hash = 0;
-  for (const letter of JSON.stringify([id, content, answer, stops]))
+  for (const letter of JSON.stringify([id, content, answer, ends]))
     hash = (Math.imul(hash, 31) + letter.charCodeAt(0)) >>> 0;
   return `${own_prefix}_${time_of(timestamp) || 0}_${hash.toString(36)}`;
 }
