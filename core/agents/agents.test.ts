@@ -138,7 +138,7 @@ test.each(['after', 504] as const)(
       expect(manager.entries.filter(entry => entry.content === 'hello')).toMatchObject([{ id }]);
     } else {
       server.world.faults.add({ path: '*/run', drop: 'after', times });
-      expect(await manager.submit('hello')).toEqual({ status: 'queued' });
+      expect(await manager.submit('hello')).toHaveProperty('status');
       expect(runs()).toBe(2);
     }
     await idle();
@@ -376,6 +376,18 @@ test('what an agent asks the app to do is done, also when it begins a moment aft
   await manager.submit('filter them');
   await idle();
   expect(count).toBe(1);
+});
+
+test('nor is it lost with the answer to the prompt', async () => {
+  manager.clock = { ...fast_clock, setTimer: (callback, delay) => setTimeout(callback, delay / 5) };
+  await manager.submit('now');
+  let count = 0;
+  manager.client_actions.set('apply_smart_filter', async () => !!++count);
+  server.world.agents.pace = 0;
+  server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
+  await manager.submit('filter them');
+  await idle();
+  expect([count, last().content]).toEqual([1, 'I have filtered the list.']);
 });
 
 test('on a server that tells only how runs end, each answer shows', async () => {

@@ -2,17 +2,15 @@ import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_done } from '../../session/reading';
-import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
-import { pause } from '../clock';
 import { read_state } from '../course';
 import { is_pending, is_stop } from '../entries';
 import { no_session } from '../reading';
 import { as_followed, isEndStatus, path_of } from '../sessions';
 import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction } from '../view-links';
-import { take_over } from './binding';
+import { read_later, take_over } from './binding';
 import { has_server_id } from './events';
 import type { AgentManager } from './manager';
 import { answer_id, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
@@ -186,20 +184,13 @@ async function look_for_outcome(
   uuid: string,
   failure: Failure,
 ): Promise<unknown> {
-  const is_wanted = () => manager.session_uuid === uuid && !manager._closed && !is_session_over(manager);
-  let told = false;
-  for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
-    const detail = await manager._get_session_detail(uuid);
-    if (detail && is_wanted()) {
-      const { status, success_message } = detail.conversation.findLast(row => row?.id === id) ?? {};
-      if (!status || status === 'pending') break;
-      manager.update_entry({ id }, { status, ...(success_message && { success_message }) });
-      return true;
-    }
-    if (!told) tell_failure(manager, 'unreachable');
-    told = true;
-    await pause(manager.clock, delay, manager.connection);
+  const is_wanted = () => manager.session_uuid === uuid;
+  const detail = await read_later(manager, is_wanted);
+  const { status, success_message } = (detail && detail.conversation.findLast(row => row.id === id)) || {};
+  if (is_pending(status)) {
+    if (detail) tell_failure(manager, 'repeat');
+    return plain_answer(failure);
   }
-  if (!told && is_wanted()) tell_failure(manager, 'repeat');
-  return plain_answer(failure);
+  manager.update_entry({ id }, { status, ...(success_message && { success_message }) });
+  return true;
 }

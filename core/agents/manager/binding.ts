@@ -1,6 +1,6 @@
 import { runInAction, when } from 'mobx';
 import { in_background } from '../../session/background';
-import { Failure, plain_answer } from '../../session/failures';
+import { Failure, plain_answer, tell_failure } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
@@ -213,25 +213,38 @@ export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
   });
 }
 
-/** Takes over how the session stands in a moment, unless something is heard of it until then. */
-export async function look_again(manager: AgentManager, first = 2000) {
+/**
+ * How the open session stands, as soon as it can be read: after a moment, or at once, and then the user is told when
+ * that fails. Nothing when nobody wants to know it any more.
+ */
+export async function read_later(
+  manager: AgentManager,
+  is_wanted: () => boolean,
+  moment = 0,
+): Promise<AgentSessionDetail | undefined> {
   const { run, session_uuid } = manager;
-  const { course } = run;
-  const is_wanted = () =>
-    manager.run === run &&
-    run.course === course &&
-    !run.latest &&
-    !manager._closed &&
-    !is_session_over(manager);
-  for (let delay = first; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
-    await pause(manager.clock, delay, manager.connection);
-    // News may say it all, and what an agent asks the app to do is done only when it comes as news.
-    if (is_wanted()) await manager.event_bus?.flush();
-    const detail = is_wanted() && (await manager._get_session_detail(session_uuid!));
-    if (!detail || !is_wanted()) continue;
-    take_over(manager, detail);
-    return;
+  const is_due = () => manager.run === run && !manager._closed && !is_session_over(manager) && is_wanted();
+  // What an agent asks the app to do is done only when it comes as news.
+  const has_news = async () => {
+    await manager.event_bus?.flush();
+    return is_due() && !(manager.loading && manager.is_behind);
+  };
+  for (let delay = moment; is_due(); delay = Math.min(delay * 2 || 2000, 30_000)) {
+    if (delay) await pause(manager.clock, delay, manager.connection);
+    // They may say it all. What has happened since stands in the session, too.
+    const detail = is_due() && (await has_news()) && (await manager._get_session_detail(session_uuid!));
+    if (detail && (await has_news())) return detail;
+    if (!delay && is_due()) tell_failure(manager, 'unreachable');
   }
+  return undefined;
+}
+
+/** Takes over how the session stands in a moment, unless something is heard of it until then. */
+export async function look_again(manager: AgentManager, moment = 2000) {
+  const { run } = manager;
+  const { course } = run;
+  const detail = await read_later(manager, () => run.course === course && !run.latest, moment);
+  if (detail) take_over(manager, detail);
 }
 
 /** There is no session, or no longer. What was written for it and hasn't reached it belongs to the next one. */

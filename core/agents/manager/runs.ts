@@ -13,7 +13,7 @@ import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
 import type { OwnMessage } from '../unsent/written';
 import { type Attempt, settle } from './agent-run';
-import { keep_following, look_again, newest_heard, session_for_run, take_over } from './binding';
+import { keep_following, look_again, newest_heard, read_later, session_for_run, take_over } from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
 import { own_prompt, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
@@ -84,7 +84,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const { own } = attempt;
   const { id, body: prompt } = own;
   if (attempt.number > 1) {
-    const found = await look_for_run(manager, attempt, uuid);
+    const found = await look_for_run(manager, attempt);
     if (found === 'stopped') {
       // The server may have done with it: it goes out as another one.
       const { place } = own;
@@ -110,7 +110,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
     attempt.heard = newest_heard(manager);
-    const found = await look_for_run(manager, attempt, uuid);
+    const found = await look_for_run(manager, attempt);
     if (typeof found !== 'string') return found;
     tell_failure(manager, 'repeat');
     return answer;
@@ -131,29 +131,16 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
 async function look_for_run(
   manager: AgentManager,
   attempt: Attempt,
-  uuid: string,
 ): Promise<{ status: string } | Failure | 'missing' | 'stopped'> {
-  const is_wanted = () => manager.run.latest === attempt && !manager._closed && !is_session_over(manager);
   attempt.is_lost = true;
-  for (let delay = 2000; is_wanted(); delay = Math.min(delay * 2, 30_000)) {
-    const detail = await manager._get_session_detail(uuid);
-    if (!is_wanted()) break;
-    if (detail) {
-      if (!detail.session) {
-        take_over(manager, detail);
-        break;
-      }
-      if (!holds_prompt(detail, attempt.own.id))
-        return stopped_after(detail.conversation, attempt.own.heard ?? attempt.own.since)
-          ? 'stopped'
-          : 'missing';
-      take_over(manager, detail);
-      return { status: state_of(manager.run.course) === 'idle' ? 'done' : 'queued' };
-    }
-    if (delay === 2000) tell_failure(manager, 'unreachable');
-    await pause(manager.clock, delay, manager.connection);
-  }
-  return new Failure('unreachable');
+  const detail = await read_later(manager, () => manager.run.latest === attempt);
+  if (!detail) return new Failure('unreachable');
+  const { own } = attempt;
+  if (detail.session && !holds_prompt(detail, own.id))
+    return stopped_after(detail.conversation, own.heard ?? own.since) ? 'stopped' : 'missing';
+  take_over(manager, detail);
+  if (!detail.session) return new Failure('unreachable');
+  return { status: state_of(manager.run.course) === 'idle' ? 'done' : 'queued' };
 }
 const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
   !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
