@@ -28,6 +28,7 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
     if (is_session_over(store) || (found instanceof Failure && found.kind !== 'refused'))
       throw new Error('The server could not be asked');
     // People work for another company by now. They are asked when they are back.
+    await store.following_company;
     if (!store.pending.has(_id)) continue;
     const twin = found instanceof Failure ? undefined : found[0];
     if (!twin && !(found instanceof Failure)) await release(store, _id);
@@ -53,7 +54,8 @@ function ask_about(
   twin?: RecordValues,
 ) {
   const made = Object.values(args.values ?? {})[0].id;
-  const take_twin = () => {
+  const take_twin = async () => {
+    await store.following_company;
     if (store.pending.has(_id)) return twin?.id && take_as(store, _id, args.model!, made, twin.id);
     asked.delete(_id);
   };

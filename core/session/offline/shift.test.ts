@@ -53,6 +53,15 @@ const all_sent = ({ store }: Phone) =>
   vi.waitFor(() => expect(store.pending_transaction_qty).toBe(0), patience);
 const messages = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
 
+/** A change of company takes until the answer is called. */
+function hold_change() {
+  let end = () => {};
+  phone.gate = new Promise<void>(resolve => {
+    end = resolve;
+  });
+  return end;
+}
+
 async function press(text: string, name: string) {
   const { dialog_queue } = phone.connection.notifications;
   const dialog = await vi.waitFor(() => {
@@ -424,22 +433,31 @@ test('a lost save is looked for in the company it was made for', async () => {
     server.world.faults.add({ path: '*', drop: 'before' });
     await form.default_save_action!.execute([shown(form)]);
     expect([connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
+    await expect(phone.store.getDoneTransactions()).rejects.toThrow('could not be asked');
     server.world.faults.clear();
-    // The person has chosen the other company before anybody could ask the server.
+    // The person has chosen the other company before anybody could ask the server, whose answer overtakes the change.
     const change = connection.dispatch.bind(connection);
+    let change_ends = hold_change();
     vi.spyOn(connection, 'dispatch').mockImplementation(async (type, path, args, ...more) => {
       const is_search = path === '/data/get' && JSON.stringify(args).includes('LOST');
       if (is_search && context) await context.updateUserContext({ portal_company: 2 });
-      return change(type, path, args, ...more);
+      return change(type, path, args, ...more).finally(() => is_search && setTimeout(change_ends, 100));
     });
     phone.network(true);
     await vi.waitFor(() => expect(context!.portal_company).toBe(2), patience);
     await phone.store.populateModels();
     await phone.store.getDoneTransactions();
-    expect(named('LOST')).toHaveLength(1);
+    expect([named('LOST').length, messages()]).toEqual([1, []]);
     vi.restoreAllMocks();
     await context!.updateUserContext({ portal_company: 1 });
     await vi.waitFor(() => expect(phone.store.pending.own).toHaveLength(1), patience);
+    await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
+    // Who answers while the company changes is asked again, too.
+    change_ends = hold_change();
+    await context!.updateUserContext({ portal_company: 2 });
+    setTimeout(change_ends, 100);
+    await press('"LOST". Is it this one?', "Yes, that's it");
+    await context!.updateUserContext({ portal_company: 1 });
     await press('"LOST". Is it this one?', "Yes, that's it");
     await all_sent(phone);
     expect(named('LOST')).toHaveLength(1);
