@@ -53,7 +53,8 @@ export class World {
   private left_behind = new Set<string>();
   private settings = new Map<number, Setting>();
 
-  constructor(readonly today = new Date().toISOString().slice(0, 10)) {
+  /** The day on the clocks of this machine: its browser has the same. */
+  constructor(readonly today = new Date().toLocaleDateString('sv')) {
     this.fill();
   }
 

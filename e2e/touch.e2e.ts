@@ -187,8 +187,9 @@ journey.for([400, 600])(
       last_day: today,
     });
     await open_route(page, 'Deliveries', 'Warehouse');
-    const other_day = page.getByRole('dialog').getByRole('gridcell', { selected: false, disabled: false });
-    await press_twice(page, button(page, 'Move A quick one'), other_day, { after });
+    // Any of them would close the picker, today as well.
+    const days = page.getByRole('dialog').getByRole('gridcell', { disabled: false });
+    await press_twice(page, button(page, 'Move A quick one'), days, { after });
     await nothing_follows(page);
     await button(page, 'Close').tap();
     expect(delivery.first_day).toBe(today);
