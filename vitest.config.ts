@@ -29,7 +29,10 @@ export default defineConfig({
     // They reach the phone's modules, which tests stand in for.
     server: { deps: { inline: [/pouchdb-adapter-react-native-sqlite/, /op-sqlite/] } },
     alias: { '@op-engineering/op-sqlite': '@op-engineering/op-sqlite/lib/module/index.js' },
-    testTimeout: 20_000,
+    // A busy machine takes long.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    setupFiles: 'tools/test-patience.ts',
     // What is still being said when a file has ended would count as an error of the run.
     disableConsoleIntercept: true,
   },

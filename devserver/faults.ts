@@ -6,8 +6,8 @@ export interface Fault {
   /** A path below `/app/v1`, "*" standing for anything: "/data/save", "/data/*", "*". */
   path: string;
   method?: string;
-  /** Milliseconds before anything else happens. */
-  delay?: number;
+  /** Milliseconds before anything else happens, or what a test lets happen first. */
+  delay?: number | Promise<unknown>;
   /** Answers with this status instead of doing the work. */
   status?: number;
   /** Text for `{error}`; alone it means status 400. */
@@ -60,7 +60,7 @@ export class Faults {
 
 /** Plays a fault before the work. "drop" ends the request, undefined lets the work begin. */
 export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
-  if (fault.delay) await wait(fault.delay);
+  await (typeof fault.delay === 'number' ? wait(fault.delay) : fault.delay);
   if (fault.drop === true || fault.drop === 'before') return 'drop';
   if (fault.html !== undefined)
     return new Answer(fault.status ?? 200, fault.html, { 'content-type': 'text/html; charset=utf-8' });

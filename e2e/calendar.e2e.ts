@@ -202,16 +202,18 @@ journey('a phone on its side reaches the last days of a month', async ({ page, s
 });
 
 journey('the chosen day stays while people look at other months', async ({ page, server }) => {
-  const start = await stored(page, 15, 9);
+  // Another one than today.
+  const chosen = (await page.evaluate(() => new Date().getDate())) === 15 ? 16 : 15;
+  const start = await stored(page, chosen, 9);
   server.world.db.insert('task', { company: 1, title: 'In the middle', state: 'open', start, end: start });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
-  await day(page, 15).click();
+  await day(page, chosen).click();
   const event = page.getByRole('checkbox').first();
   await event.waitFor();
   const [name, heading] = [
     await event.getAttribute('aria-label'),
-    page.getByRole('heading', { name: / 15 / }),
+    page.getByRole('heading', { name: new RegExp(` ${chosen} `) }),
   ];
   await heading.waitFor();
   await button(page, 'Next month').click();

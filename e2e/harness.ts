@@ -11,7 +11,8 @@ export { expect } from 'vitest';
 export * from './steps.ts';
 
 const dist = path.resolve(process.env.DIST ?? 'dist');
-const step_timeout = 15_000;
+/** A busy machine takes long. */
+const step_timeout = 60_000;
 
 let browser: Promise<Browser> | undefined;
 

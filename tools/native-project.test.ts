@@ -16,7 +16,7 @@ beforeAll(async () => {
   const env = { ...process.env, EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', CI: '1' };
   const expo = path.resolve('node_modules/expo/bin/cli');
   await promisify(execFile)(process.execPath, [expo, 'prebuild', '--no-install'], { cwd: folder, env });
-}, 120_000);
+});
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 test('Android asks for no more than the app uses, and keeps its records on the phone', () => {

@@ -18,17 +18,17 @@ test.each([
   ['brackets', '['.repeat(50_000)],
   ['links', '[a]('.repeat(20_000)],
 ])('thousands of nested %s are read quickly, and stay shallow', (_kind, text) => {
-  const begun = performance.now();
+  const begun = process.cpuUsage();
   const tokens = read_markdown(beginning_of(text, shown_at_once));
   expect(depth(tokens)).toBeLessThan(40);
-  expect(performance.now() - begun).toBeLessThan(1000);
+  expect(process.cpuUsage(begun).user).toBeLessThan(1e6);
 });
 
 test.each(['1(**', '*a_', '1(_'])('emphases that nobody closes, as in %s, hold nothing up', part => {
   const text = part.repeat(5000);
-  const begun = performance.now();
+  const begun = process.cpuUsage();
   const tokens = read_markdown(`**first**\n\n${text.slice(0, shown_at_once)}`);
-  expect(performance.now() - begun).toBeLessThan(500);
+  expect(process.cpuUsage(begun).user).toBeLessThan(5e5);
   expect(tokens[0]).toMatchObject({ tokens: [{ type: 'strong' }] });
 });
 

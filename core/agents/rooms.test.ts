@@ -232,7 +232,7 @@ test('who has a conversation open is not kept waiting once a server that was gon
   search.mockRestore();
   eva.dispose();
   await phone.close_app();
-}, 20_000);
+});
 
 test('a message on its way is told from one that has arrived', async () => {
   server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100, times: 1 });

@@ -100,7 +100,7 @@ test('a script takes back nothing that was typed after the edit it answers to', 
     await record.answered();
     expect([record.get_value('state'), record.get_value('note')]).toEqual(['blocked', 'by script']);
   }
-}, 10_000);
+});
 
 test('a save waits for the script that an edit has started', async () => {
   const { record, field, screen } = sketch([

@@ -311,9 +311,10 @@ test('on a slow line each press for the next record counts, and a lost one skips
 
   server.world.faults.clear();
   server.world.faults.add({ path: '/data/get', drop: 'before', delay: 60 });
+  const flips = vi.spyOn(form, '_do_flip');
   await press('next', 'next');
-  await until(() => (form.flip_session as Json).index === 3);
-  expect(shows()).toBe(ids[3]);
+  await Promise.all(flips.mock.results.map(({ value }) => value));
+  expect([shows(), (form.flip_session as Json).index]).toEqual([ids[3], 3]);
   server.world.faults.clear();
   await press('next');
   await until(() => shows() === ids[4]);

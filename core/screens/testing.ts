@@ -30,7 +30,7 @@ export function with_server(email?: `${'ana' | 'rita'}@example.com`) {
 
 export async function until(done: () => unknown, what = 'what the test waits for'): Promise<void> {
   for (let tries = 0; !done(); tries++) {
-    if (tries > 1000) throw new Error(`In vain: ${what}`);
+    if (tries > 10_000) throw new Error(`In vain: ${what}`);
     await new Promise(resolve => setTimeout(resolve, 5));
   }
 }

@@ -52,10 +52,10 @@ test('a page takes no longer the odder it is', async () => {
     '< ',
   ]) {
     const html = odd.repeat(many);
-    const began = performance.now();
+    const began = process.cpuUsage();
     expect(await page.render_mobile_images(html)).toHaveLength(html.length);
     setImgPlaceholders(html);
-    expect(performance.now() - began, odd).toBeLessThan(2000);
+    expect(process.cpuUsage(began).user, odd).toBeLessThan(2e6);
   }
   // A stray quote closes nothing, and hides nothing.
   expect(await page.render_mobile_images(`<p class=it's>One</p><img id="1"><img id=2>`)).toBe(

@@ -15,13 +15,13 @@ with_server();
 test('an action is not done without its scripts, and works once they can be loaded', async () => {
   // A busy machine takes longer for it than the clock below allows.
   await import('../../expr/scripts/quickjs.bundle.js');
+  const form = await open_sale(a_draft().id);
+  const { id } = active(form);
   const timer = globalThis.setTimeout;
   const quick = (work: () => void, time = 0, ...given: []) =>
     timer(work, time >= 50_000 ? 100 : time, ...given);
   const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
   try {
-    const form = await open_sale(a_draft().id);
-    const { id } = active(form);
     const validation_function = "return records[0].get_value('comment') === 'valid'";
     const save = new Action({ id: 901, name: 'save', type: 'create_update', validation_function }, form);
     const press = async (comment: string) => {

@@ -56,7 +56,11 @@ test.each<[string, string, (form: Screen) => { run(): Json; busy(): boolean }]>(
     const form = await open_sale(a_draft().id);
     const { run, busy } = make(form);
     server.world.requests.length = 0;
-    server.world.faults.add({ path: `${path}*`, delay: 100, times: 1 });
+    let answer = () => {};
+    const delay = new Promise<void>(resolve => {
+      answer = resolve;
+    });
+    server.world.faults.add({ path: `${path}*`, delay, times: 1 });
     const presses = [run(), run()];
     expect(busy()).toBe(true);
     await until(() => asked(path));
@@ -64,6 +68,7 @@ test.each<[string, string, (form: Screen) => { run(): Json; busy(): boolean }]>(
     await form.do_search(form.search_state);
     await settled(form);
     presses.push(run());
+    answer();
     await Promise.all(presses);
     await until(() => !busy(), 'the end of the run');
     expect(asked(path)).toBe(1);
@@ -115,19 +120,20 @@ test.each(['/actions/send_mail', '/data/delete'])(
     const form = await open_sale(a_draft().id);
     const type = path === '/data/delete' ? 'delete_record' : 'send_email';
     const action = new Action({ id: 901, name: 'it', type }, form);
-    const timer = globalThis.setTimeout;
-    // Minutes pass quickly here.
-    const quick = (work: () => void, time = 0, ...given: []) =>
-      timer(work, time >= 50_000 ? 200 : time, ...given);
-    const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+    server.world.faults.add({ path, delay: 1e9, times: 1 });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {
-      server.world.faults.add({ path, delay: 20_000, times: 1 });
-      await action.execute([active(form)], false, true);
+      const press = action.execute([active(form)], false, true);
+      await vi.waitFor(() => expect(asked(path)).toBe(1));
+      for (let second = 0; second < 600 && !messages().length; second++)
+        await vi.advanceTimersByTimeAsync(1000);
+      vi.useRealTimers();
+      await press;
       expect(messages().join()).toMatch(/server/);
       await action.execute([active(form)], false, true);
       expect(asked(path)).toBe(2);
     } finally {
-      clock.mockRestore();
+      vi.useRealTimers();
     }
   },
 );

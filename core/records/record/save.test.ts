@@ -647,13 +647,13 @@ test('the answer for ten thousand chosen rows takes their places at once', async
   list.data.records = list.data.records_of(rows);
   const chosen = list.data.records;
   list.set_selected_record(chosen);
-  const began = performance.now();
+  const began = process.cpuUsage();
   const replaced = map_new_records(
     list,
     chosen,
     rows.map(({ id }) => ({ [id]: { id, comment: 'after' } })),
   );
-  expect(performance.now() - began).toBeLessThan(5000);
+  expect(process.cpuUsage(began).user).toBeLessThan(5e6);
   expect(replaced.every((row, at) => row === list.data.records[at])).toBe(true);
   expect([list.selected_records[9999] === replaced[9999], list.active_record === replaced[9999]]).toEqual([
     true,

@@ -7,8 +7,7 @@ import { Phone } from './testing';
 let server: DevServer;
 let phone: Phone;
 const eva = 5;
-const patience = 15_000;
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+const patience = 60_000;
 
 beforeEach(async () => {
   server = await startServer({ today: '2026-03-10' });

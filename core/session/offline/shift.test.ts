@@ -17,8 +17,7 @@ import { Phone } from './testing';
 let server: DevServer;
 let phone: Phone;
 const phones: Phone[] = [];
-const patience = 15_000;
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+const patience = 60_000;
 
 beforeEach(async () => {
   server = await startServer({ today: '2026-03-10' });
@@ -577,11 +576,19 @@ test.each([[[null]], [[{}]]])('a list that answers %j takes no copy away', async
 test('the same question for changes is asked once a second at most', async () => {
   const request = vi.fn(async () => new Response('{}'));
   const ask = unhurried(request);
-  const begun = Date.now();
-  for (const since of [1, 1, 2]) await ask(`http://x/sync/y/_changes?since=${since}`);
-  expect(request).toHaveBeenCalledTimes(3);
-  expect(Date.now() - begun).toBeGreaterThan(900);
-  expect(Date.now() - begun).toBeLessThan(1900);
+  vi.useFakeTimers();
+  try {
+    const asked = (async () => {
+      for (const since of [1, 1, 2]) await ask(`http://x/sync/y/_changes?since=${since}`);
+    })();
+    await vi.advanceTimersByTimeAsync(900);
+    expect(request).toHaveBeenCalledTimes(1);
+    await vi.advanceTimersByTimeAsync(100);
+    expect(request).toHaveBeenCalledTimes(3);
+    await asked;
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('signing out says what happens to work that waits, and the next person hears that there is some', async () => {

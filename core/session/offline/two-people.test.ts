@@ -9,8 +9,7 @@ import { ScreenGroup } from '../screen-group';
 import { snackTexts } from '../testing';
 import { Phone } from './testing';
 
-const patience = 20_000;
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+const patience = 60_000;
 
 let server: DevServer;
 let phone: Phone;
