@@ -347,13 +347,20 @@ test('an action of the agent is done once, and only said to be done when it was'
   expect(await manager.on_entry_click(offered())).toEqual({ error: 'retry' });
   expect([offered().status, offered().busy]).toEqual([undefined, false]);
 
+  // What never left needs no search.
+  connection.setOfflineMode(true);
+  server.world.faults.add({ path: '*', drop: 'before' });
+  expect(await manager.on_entry_click(offered())).toEqual({ error: 'retry' });
+  server.world.faults.clear();
+  connection.setOfflineMode(false);
+
   // Without an answer the session is read, however long that takes, before it can be pressed again.
   server.world.faults.add({ path: '*/user_actions/*', drop: 'after', times: 1 });
   server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 1 });
   const presses = [manager.on_entry_click(offered()), manager.on_entry_click(offered())];
   expect(offered().busy).toBe(true);
   expect(await Promise.all(presses)).toEqual([true, true]);
-  expect(asked(`/user_actions/${offered().id}`, 'POST')).toBe(2);
+  expect(asked(`/user_actions/${offered().id}`, 'POST')).toBe(3);
   expect([offered().status, offered().busy]).toEqual(['done', false]);
   expect(server.world.db.all('task')).toHaveLength(tasks + 1);
   expect(await manager.sessions_store.refresh_touched(manager.session_uuid)).toHaveLength(1);

@@ -89,6 +89,22 @@ test('a prompt with a file that was stopped stays so, though the server says not
   expect((await open(first.session_uuid, undefined, first)).generating).toBe(false);
 });
 
+test('a prompt that is written without network is offered again at once, however often', async () => {
+  const phone = await open();
+  await phone.submit('now');
+  const { connection } = phone;
+  connection.setOfflineMode(true);
+  server.world.faults.add({ path: '*', drop: 'before' });
+  expect(await phone.submit('hello')).toEqual({ error: 'retry' });
+  expect(await phone.resend_entry(phone.entries.at(-1)!)).toEqual({ error: 'retry' });
+  expect([phone.generating, phone.entries.at(-1)!.delivery]).toEqual([false, 'failed']);
+  server.world.faults.clear();
+  await phone.resend_entry(phone.entries.at(-1)!);
+  await idle(phone);
+  expect(texts(phone).filter(text => text === 'hello')).toHaveLength(1);
+  expect(texts(phone).at(-1)).toContain(answer);
+});
+
 test('prompts of two devices stand in the order in which the server has them', async () => {
   const phone = await open();
   await phone.submit('now');
@@ -128,6 +144,18 @@ test('a prompt that another device stops before a worker has stored it is no lon
   expect(again.generating).toBe(true);
   await tablet.cancel_current_run();
   await idle(again);
+});
+
+test('a prompt is no longer waited for after "Stop", though the news and its answer were lost', async () => {
+  const phone = await open(null, 'rita@example.com');
+  await phone.submit('now');
+  server.world.agents.queue = 1e6;
+  server.world.faults.add({ path: '*/events', drop: 'before' });
+  await phone.submit('hello');
+  server.world.faults.clear();
+  server.world.faults.add({ path: '*/cancel', drop: 'after', times: 1 });
+  await phone.cancel_current_run();
+  expect(phone.generating).toBe(false);
 });
 
 test('a lost prompt that was stopped where nobody saw it goes out as another one', async () => {

@@ -25,7 +25,8 @@ export class AgentRun {
 
   @action begin(own: OwnMessage<RunPrompt>): Attempt {
     own.status = 'sending';
-    this.latest = { own, number: ++own.tries, abort: new AbortController() };
+    const number = ++own.tries;
+    this.latest = { own, number, abort: new AbortController(), is_lost: number > 1 };
     return this.latest;
   }
   @action hear(event: SessionEvent) {

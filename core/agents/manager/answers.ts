@@ -1,6 +1,6 @@
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
+import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
@@ -185,10 +185,10 @@ async function look_for_outcome(
   failure: Failure,
 ): Promise<unknown> {
   const is_wanted = () => manager.session_uuid === uuid;
-  const detail = await read_later(manager, is_wanted);
+  const detail = !(failure instanceof Unsent) && (await read_later(manager, is_wanted));
   const { status, success_message } = (detail && detail.conversation.findLast(row => row.id === id)) || {};
   if (is_pending(status)) {
-    if (detail) tell_failure(manager, 'repeat');
+    if (detail !== undefined) tell_failure(manager, 'repeat');
     return plain_answer(failure);
   }
   manager.update_entry({ id }, { status, ...(success_message && { success_message }) });

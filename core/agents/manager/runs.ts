@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { isRecord, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { long_patience } from '../../session/connection/patience';
-import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
+import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
@@ -83,7 +83,8 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const { agent, foreign_session } = manager;
   const { own } = attempt;
   const { id, body: prompt } = own;
-  if (attempt.number > 1) {
+  // Without network it comes to nothing at once.
+  if (attempt.number > 1 && !manager.connection.offline_mode) {
     const found = await look_for_run(manager, attempt);
     if (found === 'stopped') {
       // The server may have done with it: it goes out as another one.
@@ -109,18 +110,20 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const options = { if_lost: 'caller', patience: long_patience } as const;
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
+    attempt.is_lost = true;
     attempt.heard = newest_heard(manager);
-    const found = await look_for_run(manager, attempt);
+    const found = answer instanceof Unsent ? 'missing' : await look_for_run(manager, attempt);
     if (typeof found !== 'string') return found;
     tell_failure(manager, 'repeat');
     return answer;
   }
   if (manager.session_uuid !== uuid) return answer;
-  // What had happened before it was sent is known by then.
+  // What had happened before it was sent is known by then, or else with the next news.
   const heard = () => {
-    if (!manager.is_behind) attempt.heard = manager.event_bus?.last_event_timestamp;
+    if (!manager.is_behind) attempt.heard ??= manager.event_bus?.last_event_timestamp;
   };
   await manager.event_bus?.flush(heard);
+  heard();
   return answer;
 }
 
@@ -132,7 +135,6 @@ async function look_for_run(
   manager: AgentManager,
   attempt: Attempt,
 ): Promise<{ status: string } | Failure | 'missing' | 'stopped'> {
-  attempt.is_lost = true;
   const detail = await read_later(manager, () => manager.run.latest === attempt);
   if (!detail) return new Failure('unreachable');
   const { own } = attempt;
@@ -164,6 +166,8 @@ function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
 export async function cancel_current_run(manager: AgentManager): Promise<void> {
   const uuid = manager.session_uuid;
   if (!uuid) return;
+  // Its answer may be lost, but a stop that is told from now on took all that was sent.
+  for (const own of manager.unsent.messages) if (own.status === 'sent') own.heard ??= newest_heard(manager);
   const force = isSessionRunStale(manager.session_metadata);
   const answer = await manager.sessions_store.cancel_session(uuid, { force });
   if (manager.session_uuid !== uuid) return;
