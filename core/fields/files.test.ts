@@ -228,16 +228,17 @@ test('a comment or a file whose answer got lost is said to be there, maybe', asy
 });
 
 test.each([
-  ['before', '', 1],
-  ['after', "Yes, that's it", 1],
-  ['after', 'No, send it', 2],
+  [{ drop: 'before' }, '', 1],
+  [{ html: '<h1>Sign in to our network</h1>' }, '', 1],
+  [{ drop: 'after' }, "Yes, that's it", 1],
+  [{ drop: 'after' }, 'No, send it', 2],
 ] as const)(
-  'a lost comment is sent again where the record lacks it: cut %s, "%s"',
-  async (drop, choice, copies) => {
+  'a lost comment is sent again where the record lacks it: %j, "%s"',
+  async (fault, choice, copies) => {
     const field = form.get_field_by_name('name')!;
     const add = async () => (await field.add_note(record, { body: 'Looks odd' })).ok;
     const before = server.world.db.all('note').length;
-    server.world.faults.add({ path: '/record/comments', drop, times: 1 });
+    server.world.faults.add({ path: '/record/comments', ...fault, times: 1 });
     expect(await add()).toBe(false);
     const again = add();
     if (choice) await choose(choice);
@@ -293,6 +294,23 @@ test('a lost photo is known from another one of its name, and shown where the se
   expect(dialog_queue[0]!.message).toMatch(/a\.png.*Text line.*<img src="data:image\/png/);
   await choose("Yes, that's it");
   expect([await again, count()]).toEqual([true, 3]);
+});
+
+test('a photo that arrived without an answer is not sent again later, whatever was tried in between', async () => {
+  const field = form.get_field_by_name('name')!;
+  const { faults, db } = server.world;
+  const photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
+  const before = db.all('attachment').length;
+  faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
+  await field.add_attachments(record, [photo]);
+  connection.setOfflineMode(true);
+  faults.add({ path: '*', drop: 'before' });
+  expect(await field.add_attachments(record, [photo])).toEqual([{ error: 'retry' }]);
+  await form.attachment_handler.put_aside(photo, record, field.id);
+  faults.clear();
+  connection.setOfflineMode(false);
+  await until(() => !files_aside(connection).files.length, 'the photo');
+  expect(db.all('attachment')).toHaveLength(before + 1);
 });
 
 test('counts of a field come by its name on the server, or by its id', async () => {

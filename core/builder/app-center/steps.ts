@@ -53,9 +53,6 @@ export async function call(
 function read_answer(status: number, text: string): CallResult {
   const body = without_nulls(read_json(text)) ?? null;
   const is_good = status >= 200 && status < 300;
-  // A network's sign-in page is no answer of the server.
-  if (is_good && body === null && text.trim().startsWith('<'))
-    return { ...failed, status, lost: true, error: unreachable };
   if (is_good) return { ok: true, status, body };
   return {
     ok: false,

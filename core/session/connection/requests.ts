@@ -47,6 +47,13 @@ export interface SentRecords {
 /** A gateway answers for the server, which may have done the work all the same: like an answer that got lost. */
 const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
+/**
+ * Whether an answer that is read elsewhere is the server's own, and not a gateway's or the sign-in page of a network.
+ * Servers may call any text a page.
+ */
+const is_own = async (answer: Response) =>
+  !is_unanswered(answer.status) && !(answer.ok && /^\s*</.test(await answer.clone().text()));
+
 /** A server that has too much to do: the same read is answered later. */
 const too_many_requests = 429;
 
@@ -372,7 +379,7 @@ export async function write(
   const was_offline = connection.offline_mode;
   const send = async (line: Line) => {
     const answer = await reach(connection, address, { method, headers, body }, line);
-    if (raw_response && !(opts.fits && is_unanswered(answer.status))) {
+    if (raw_response && (!opts.fits || (await is_own(answer)))) {
       if (answer.status === 401) refused(connection, headers);
       return answer;
     }
@@ -440,7 +447,7 @@ export async function remove(
     const { status } = answer;
     const has_ended = status === 401 && refused(connection, headers);
     if (status === 204 && !(raw_response && opts.fits)) return { success: true };
-    if (raw_response && !(opts.fits && is_unanswered(status))) return answer;
+    if (raw_response && (!opts.fits || (await is_own(answer)))) return answer;
     if (is_unanswered(status)) return lost(opts);
     if (has_ended) return opts.fits ? new Failure('ended') : false;
     if (status === 404) return fail('Resource not found');
@@ -453,7 +460,7 @@ export async function remove(
   try {
     return await patiently(send, opts);
   } catch (error) {
-    if (error instanceof SyntaxError) return fail('Delete failed');
+    if (error instanceof SyntaxError) return opts.fits ? new Failure('unreadable') : fail('Delete failed');
     return was_offline && opts.fits ? new Unsent() : lost(opts);
   }
 }
