@@ -342,7 +342,7 @@ const acts: { [act: string]: Act } = {
   },
   'a photo that waited for the network': {
     begin: in_sale,
-    press: () => screen.attachment_handler.put_aside(photo(), record(), 1, false),
+    press: () => screen.attachment_handler.put_aside(photo(), record(), 1),
     done: () => has_photo() && !files_aside(connection).files.length,
   },
   'open a file': {

@@ -7,9 +7,10 @@ import type { Missing } from '../session/connection/recovery';
 import { Failure, plain_answer, tell_failure } from '../session/failures';
 import { files_aside } from '../session/files-aside';
 import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/reading';
+import type { SentFile } from '../session/same-file';
 import type { RequestArgs } from '../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../session/writing';
-import { type Addition, is_there, note_outcome, note_sent } from './lost-additions';
+import { type Addition, is_there, may_be_there, note_outcome, note_sent } from './lost-additions';
 import type { FieldId, PickedFile } from './types';
 
 interface NoteOptions {
@@ -87,19 +88,19 @@ export class AttachmentsHandler {
       return plain_answer(there);
     }
     note_sent(this.screen, added);
-    const answer = await this.add(path, body);
+    const answer = await write(this.screen, 'POST', path, body, is_taken, { if_lost: 'uncertain' });
     note_outcome(this.screen, added, answer);
-    return answer;
+    return plain_answer(answer);
   }
   /** "/attachment/<operation>/<view>/<record>" */
   private record_path(operation: string, record: DataRecord | false): string {
     return `/attachment/${operation}/${this.screen.view.id}/${record ? record.id : ''}`;
   }
-  /** The record and the field, as people call them. */
-  private place_of(record: DataRecord | false, related_field: FieldId | false): string {
+  private addition_of(record: DataRecord | false, file: SentFile & { field: FieldId | false }) {
     const title = record && (name_of(record) || `#${record.id}`);
-    const field = related_field && this.screen.get_field_by_id(related_field);
-    return [title, field && field.description].filter(Boolean).join(' · ');
+    const field = file.field && this.screen.get_field_by_id(file.field);
+    const place = [title, field && field.description].filter(Boolean).join(' · ');
+    return { kind: 'list', record_id: record ? record.id : 0, file, place } as const;
   }
 
   download_attachment(id: FieldId, name: string): Promise<boolean> {
@@ -127,25 +128,20 @@ export class AttachmentsHandler {
     const target = record || this.screen.active_record;
     const { name = '', type } = file;
     const content = data || (await readFile(file, 'data_url'));
-    const added: Addition = {
-      kind: 'list',
-      record_id: target ? target.id : 0,
-      file: { name, data: content, field: related_field },
-      place: this.place_of(target, related_field),
-    };
+    const added = this.addition_of(target, { name, data: content, field: related_field });
     const body = { view: this.screen.view.id, related_field, name: file.name, type, data: content };
     return this.add_once(added, this.record_path('add', target), body);
   }
-  /** Sends the file once the network is back. `is_lost`: it may have arrived already. */
-  put_aside(file: PickedFile, record: DataRecord, related_field: FieldId, is_lost: boolean): Promise<void> {
-    const { name, type, data } = file;
+  /** Sends the file once the network is back. */
+  put_aside({ name, type, data }: PickedFile, record: DataRecord, related_field: FieldId): Promise<void> {
+    const added = this.addition_of(record, { name, data, field: related_field });
     return files_aside(this.screen.connection).add({
       name,
       path: this.record_path('add', record),
       body: { view: this.screen.view.id, related_field, name, type, data },
-      place: this.place_of(record, related_field),
+      place: added.place,
       list_path: `/attachment/list/${this.screen.view.id}/${JSON.stringify([record.id])}`,
-      is_lost,
+      is_lost: may_be_there(this.screen, added),
     });
   }
   /** For a record of any model, shown on this screen or not. */

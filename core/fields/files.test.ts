@@ -5,6 +5,7 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { succeeded } from '../session/answers';
+import { files_aside } from '../session/files-aside';
 import { ScreenGroup } from '../session/screen-group';
 import { NodeFileReader, snackTexts } from '../session/testing';
 import { AttachmentsHandler } from './attachments';

@@ -1,8 +1,7 @@
 import { when } from 'mobx';
 import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { failedAtNetwork } from '../session/answers';
-import { Failure, is_lost } from '../session/failures';
+import { Failure, is_lost, Unsent } from '../session/failures';
 import { ask_person } from '../session/questions';
 import { ask, list_of, row_with } from '../session/reading';
 import { is_same_file, type SentFile, shown_with } from '../session/same-file';
@@ -39,16 +38,17 @@ export function note_sent(screen: Screen, added: Addition) {
 }
 export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
   // Nobody saw the answer that came after the session had ended: what was written comes back to be sent.
-  if (is_lost(answer) || failedAtNetwork(answer) || is_session_over(screen)) return;
+  if ((is_lost(answer) && !(answer instanceof Unsent)) || is_session_over(screen)) return;
   lost_on(screen).delete(key_of(added));
 }
+export const may_be_there = (screen: Screen, added: Addition) => !!lost.get(screen)?.has(key_of(added));
 
 /**
  * Whether an earlier try has reached the record after all. Where the server tells too little, a person says whether one
  * that is like it is the same. A failure while nobody can say.
  */
 export async function is_there(screen: Screen, added: Addition): Promise<boolean | Failure> {
-  if (!lost.get(screen)?.has(key_of(added))) return false;
+  if (!may_be_there(screen, added)) return false;
   const path = `/attachment/${added.kind}/${screen.view.id}/${JSON.stringify([added.record_id])}`;
   const rows = await ask(screen.connection, path, {}, are_rows);
   if (rows instanceof Failure) return rows;

@@ -94,11 +94,11 @@ export class AttachmentCaptureHandler extends CaptureHandler {
     super.close();
     this.file = undefined;
   }
-  /** It goes out by itself when its person is back. The server may have it: one that is on its way can still arrive. */
+  /** It goes out by itself when its person is back. */
   put_aside() {
     const { field, record, file } = this;
     if (!field || !record || !file) return;
-    in_background(field.layout_screen!.attachment_handler.put_aside(file, record, field.id, true));
+    in_background(field.layout_screen!.attachment_handler.put_aside(file, record, field.id));
   }
 }
 

@@ -42,7 +42,7 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     if (is_aside.current) return;
     is_aside.current = true;
     close();
-    await field.layout_screen!.attachment_handler.put_aside(wanted, record, field.id, failed === 'lost');
+    await field.layout_screen!.attachment_handler.put_aside(wanted, record, field.id);
     show_toast({ type: 'info', text: translate('The file is sent as soon as the server can be reached.') });
   }
 
