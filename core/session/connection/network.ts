@@ -24,10 +24,7 @@ export async function check(connection: Connection): Promise<boolean> {
 /** Milliseconds. Nobody waits longer for an answer without asking whether the server is there at all. */
 const patience = 4000;
 const probe_patience = 6000;
-/**
- * The same behind a photo that fills the line. It counts for as long after it has moved: systems take much of it at
- * once, and then say nothing for a while.
- */
+/** The same behind a photo that fills the line, and as long after it has moved. So often the line is looked at again. */
 const patience_behind_large = 30_000;
 const longest_pause = 15_000;
 
@@ -43,27 +40,31 @@ export class ServerSearch {
 
   constructor(private readonly connection: Connection) {}
 
-  /** After a request that came to nothing. False once the device works alone. */
+  /** After a request that came to nothing. False once the device works alone, where it can. */
   async is_there(): Promise<boolean> {
     const { connection } = this;
+    const { db_handler } = connection;
     if (!(await connection.checkConnection())) return false;
     if (uptime() - this.seen_at < patience) return true;
     const session = this_session(connection);
     if (await this.probe()) return true;
     // The session may have ended meanwhile, or the network have changed.
-    if (!connection.db_handler || is_session_over(session)) return true;
-    if (!this.is_away) this.leave();
+    if (connection.db_handler !== db_handler || is_session_over(session)) return true;
+    if (db_handler && !this.is_away) this.leave();
     return false;
   }
 
   /** Gives up a request that waits for a server out of reach: `give_up` ends it. */
   async watch<T>(request: Promise<T>, give_up: () => void): Promise<T> {
     const look = async () => (await this.is_there()) || give_up();
-    const timer = setTimeout(look, patience);
+    // Who has no copies on the device has nothing else to go on with, and waits.
+    const timer = this.connection.db_handler && setTimeout(look, patience);
+    const again = setInterval(() => last_large_move() && look(), patience_behind_large);
     try {
       return await request;
     } finally {
       clearTimeout(timer);
+      clearInterval(again);
     }
   }
 
@@ -109,11 +110,13 @@ export class ServerSearch {
 async function answers(connection: Connection): Promise<boolean> {
   const abort = new AbortController();
   const asked_at = uptime();
-  const give_up = () => abort.abort();
-  let timer = setTimeout(() => {
-    if (last_large_move() <= asked_at - patience_behind_large) return give_up();
-    timer = setTimeout(give_up, patience_behind_large - probe_patience);
-  }, probe_patience);
+  const look = () => {
+    const moved = last_large_move();
+    const left = moved && Math.max(asked_at, moved) + patience_behind_large - uptime();
+    if (left > 0) timer = setTimeout(look, left);
+    else abort.abort();
+  };
+  let timer = setTimeout(look, probe_patience);
   try {
     const address = `${connection.getPath('/auth/login_view')}?lang=en`;
     const answer = await fetch(address, { mode: 'cors', signal: abort.signal });

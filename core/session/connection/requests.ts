@@ -91,15 +91,14 @@ export async function dispatch(
   const reachable = await connection.checkConnection();
   const store = opts.server_only ? undefined : connection.db_handler;
   await store?.following_company;
-  if (!store)
-    return send(connection, type, address, headers, {
-      args,
-      raw_response,
-      cache_write,
-      blob,
-      abortController,
-      opts,
-    });
+  const { server_search } = connection;
+  const abort = following(abortController);
+  const given_up = new GivenUp(abort);
+  const sent = { args, raw_response, cache_write, blob, abortController: abort, opts };
+  if (!store) {
+    const answer = send(connection, type, address, headers, sent);
+    return type === 'GET' ? answer : server_search.watch(answer, given_up.now);
+  }
 
   const request = { type, path: address, args, raw_response, cache_write, blob, headers, doubt: opts.doubt };
   if (!reachable || store.answers_itself(request)) {
@@ -112,17 +111,7 @@ export async function dispatch(
   }
   args = store.with_server_ids(args);
   const asked_at = store.pool.writes;
-  const { server_search } = connection;
-  const abort = following(abortController);
-  const given_up = new GivenUp(abort);
-  const answer = send(connection, type, address, headers, {
-    args,
-    raw_response,
-    cache_write,
-    blob,
-    abortController: abort,
-    opts,
-  });
+  const answer = send(connection, type, address, headers, { ...sent, args });
   if (type !== 'GET') {
     const res = await server_search.watch(answer, given_up.now);
     // Whoever saves again does it on the device then.

@@ -45,16 +45,15 @@ test('a failure that phones call a timeout ends a request at once', async () => 
   expect(await Promise.race([answer, 'it waits'])).toEqual({ error: 'retry' });
 });
 
-/** Answers "is the server there?" after so many seconds. */
-const answers_after = (seconds: number) =>
-  vi.stubGlobal(
-    'fetch',
-    (_address: string, { signal }: RequestInit) =>
-      new Promise((resolve, reject) => {
-        setTimeout(() => resolve(new Response('{}')), seconds * 1000);
-        signal?.addEventListener('abort', () => reject(new Error('Given up')));
-      }),
-  );
+/** Answers "is the server there?" after so many seconds, from now on. */
+function answers_after(seconds: number) {
+  const answer = (_address: string, { signal }: RequestInit) =>
+    new Promise((resolve, reject) => {
+      setTimeout(() => globalThis.fetch === answer && resolve(new Response('{}')), seconds * 1000);
+      signal?.addEventListener('abort', () => reject(new Error('Given up')));
+    });
+  vi.stubGlobal('fetch', answer);
+}
 
 const long_list = (request: AppRequest) => {
   request.onprogress?.({ loaded: 1_500_000 });
@@ -75,6 +74,29 @@ test('a photo that fills the line is no sign that the server is gone', async () 
   await vi.advanceTimersByTimeAsync(26_000);
   expect([connection.offline_mode, await photo]).toEqual([false, { id: 7 }]);
 });
+
+test.each(['with copies on the device', 'without'])(
+  'a photo is given up within a minute after its line has died, and not while it moves: %s',
+  async copies => {
+    if (copies === 'without') connection.db_handler = undefined;
+    let moves = 0;
+    become_of = request => {
+      const timer = setInterval(() => {
+        request.upload.onprogress?.({ loaded: ++moves * 200_000 });
+        if (moves === 16) clearInterval(timer);
+      }, 10_000);
+    };
+    // A question waits behind all that the system has taken of the photo.
+    answers_after(45);
+    const told = vi.fn();
+    void connection.dispatch('POST', '/attachment/add/21/1', { data: 'x'.repeat(5_000_000) }).then(told);
+    await vi.advanceTimersByTimeAsync(161_000);
+    expect([moves, told.mock.calls]).toEqual([16, []]);
+    answers_after(600);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(told.mock.calls).toEqual([[{ error: 'retry' }]]);
+  },
+);
 
 test.each([
   ['15 seconds, also after a long list', 15, 200],

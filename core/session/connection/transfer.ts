@@ -6,8 +6,8 @@ const large = 100_000;
 /** Such requests, or answers, that are on their way, and when each has last moved. */
 const on_the_way = new Map<XMLHttpRequest, number>();
 
-/** As `uptime` tells it. */
-export const last_large_move = (): number => Math.max(...on_the_way.values());
+/** As `uptime` tells it; 0 when nothing large is on its way. */
+export const last_large_move = (): number => Math.max(0, ...on_the_way.values());
 
 /** Sends a request, and tells of its line. The answer counts once all of it is there. */
 export const transfer = (address: string, init: RequestInit, line: Line, blob = false): Promise<Response> =>
