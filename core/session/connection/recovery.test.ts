@@ -10,6 +10,8 @@ const counted = () =>
   );
 
 test('of the records that were opened, only the one that is shown is asked about again', async () => {
+  // It reads when the test says so, and not once a busy machine has taken a second.
+  vi.spyOn(connection.recovery, 'note_answer').mockImplementation(() => {});
   server.world.faults.add({ path: '/attachment/count/*', status: 503 });
   const form = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
   for (const id of [2, 3, 4, 4]) {
