@@ -65,6 +65,9 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
     needs_server_on_change: () => false,
     group_of: () => screen.data,
     get_record_by_id: (id: number) => screen.data.get_record_by_id(id),
+    get loaded_records() {
+      return screen.data.records;
+    },
     get field_names() {
       return screen.fields.map(({ name }: Json) => name);
     },

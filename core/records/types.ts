@@ -1,6 +1,7 @@
 import type { Domain } from '../expr/types';
 import type { Style } from '../fields/types';
 import type { ViewDefinition, ViewId } from '../screens/types';
+import type { Missing } from '../session/connection/recovery';
 import type { Record as DataRecord } from './record/record';
 
 /** Above 0 on the server, below 0 until it is saved. */
@@ -74,6 +75,8 @@ export interface LoadOptions {
   is_too_late?: () => boolean;
   /** Nobody waits for it: another failure is no news. */
   unasked?: boolean;
+  /** Reads what was lost, once the server answers again. A whole list has its own way. */
+  again?: Missing;
   /** The caller inserts the answer's rows itself. */
   partial?: boolean;
   search?: Domain;

@@ -253,6 +253,61 @@ test('a list that could not be read is read again without a word, also when that
   await until(() => !list.data.load_failure, 'the rows');
 });
 
+test('what a step has changed is read once the server answers again, lines and all', async () => {
+  const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', 2]] });
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(shown(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  await settled(lines.list_screen!);
+  const { id } = lines.getRecords()[0]!;
+  server.world.faults.add({ path: '/data/get', drop: true });
+  server.world.db.get('sale', 2)!.comment = 'By the step';
+  server.world.db.get('sale.line', id)!.note = 'By the step, too';
+  await form.reload_workflow_result();
+  await settled(lines.list_screen!);
+  server.world.faults.clear();
+  connection.recovery.read_now();
+  await until(() => shown(form).get_value('comment') === 'By the step', 'the record');
+  await until(() => lines.getRecords()[0]!.get_value('note') === 'By the step, too', 'the line');
+});
+
+test.each([
+  ['list', 10],
+  ['form', 11],
+])('a %s that could not be read is read again although somebody types into it', async (_what, view) => {
+  const { id } = party();
+  const screen = await open_view(connection, view, view === 11 ? { current_search: [['id', '=', id]] } : {});
+  await until(() => screen.get_record_by_id(id) && !screen.data.loading, 'the record');
+  server.world.faults.add({ path: '/data/get', drop: true });
+  screen.do_search().catch(() => {});
+  await until(() => screen.data.load_failure, 'the failure');
+  server.world.faults.clear();
+  const value = (name: string) => screen.get_record_by_id(id)!.get_value(name);
+  screen.get_record_by_id(id)!.set_value('phone', '555');
+  party().code = 'Q-77';
+  connection.recovery.read_now();
+  await until(() => value('code') === 'Q-77', 'the new values');
+  expect([value('phone'), screen.is_dirty]).toEqual(['555', true]);
+});
+
+const reads = ['reload_data', 'do_search'] as const;
+test.each(
+  reads.flatMap(older => [...reads, 'save_active_record' as const].map(way => [older, way] as const)),
+)('what %s has read before %s, and comes after it, is not taken for news', async (older, way) => {
+  const form = await open_party();
+  const answer = hold_answer('/data/get');
+  const reading = form[older]();
+  await answer.done();
+  party().email = 'new@example.com';
+  type(form, 'phone', '555');
+  await form[way]();
+  type(form, 'phone', '556');
+  answer.arrive();
+  await reading;
+  await until(() => shown(form).get_value('email') === 'new@example.com', 'the latest values');
+  expect(shown(form).get_value('phone')).toBe('556');
+});
+
 test('a view that is described anew is set up again, unless it has become one of another type', async () => {
   // A list that shows itself as a spreadsheet is still a list.
   const list = await open_view<SpreadsheetScreen>(connection, 10);

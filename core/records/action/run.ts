@@ -73,7 +73,7 @@ export async function run_on_server(
 }
 
 /** What may have run on the records, and the background steps that it may have started. */
-async function look_for_outcome(screen: Screen) {
+export async function look_for_outcome(screen: Screen) {
   await screen.reload_workflow_result();
   screen.find_background_steps();
 }

@@ -26,7 +26,7 @@ export class Loads {
   private readonly full_loads = latestOnly();
   readonly counts = latestOnly();
   /** When the latest full load began. */
-  private began = 0;
+  began = 0;
   /** When the one began that has given up what was typed before it. */
   asked_at = 0;
   /** The latest one gives nothing up: nobody has asked for it. */
@@ -145,11 +145,11 @@ export async function load_data(
   if (!partial) group.unrestored = [];
   group.setLoading(true);
   let search = '';
-  const again = partial
+  const own_way = partial
     ? undefined
     : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen);
   try {
-    const { server_only, is_too_late, unasked, ...asked } = options;
+    const { server_only, is_too_late, unasked, again = own_way, ...asked } = options;
     const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
@@ -182,7 +182,9 @@ export async function load_data(
 /** Nobody has asked for it: it takes no edit away. */
 function read_rows_again(group: RecordGroup): unknown {
   const { screen, load_failure, loading } = group;
-  if (!load_failure || loading || has_edits(group)) return;
+  if (!load_failure || loading) return;
+  // A form that is being filled in keeps its record.
+  if (group.single_record && has_edits(group)) return reload_rows(group, group.records);
   const { records_screen } = screen;
   if (screen !== records_screen) return group.loadData(false, false, { unasked: true });
   return records_screen.do_search(undefined, false, { _preserve_groups: true, unasked: true });
@@ -261,7 +263,7 @@ function put_back(group: RecordGroup, former: readonly Record[], are_own: boolea
     const row = is_stored && group.get_record_by_id(record.id);
     if (!row && (single_record || (is_stored && !are_own))) continue;
     if (is_stored && row !== record)
-      take_row(record, (row || record)._values, loads.keeps_edits, loads.asked_at);
+      take_row(record, (row || record)._values, loads.keeps_edits, loads.began);
     if (row) group.records = group.records.map(each => (each === row ? record : each));
     else group.addRecord({ existing_record: record });
     group._changed = true;

@@ -38,6 +38,8 @@ export interface RecordWork extends Coming {
   lost?: LostSave;
   /** Whoever saves takes the edit back when that fails: nobody is told that it is kept. */
   takes_back?: boolean;
+  /** When somebody asked for the latest of the rows that it was read from. */
+  read_at?: number;
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
   /** The server gave no defaults yet. */

@@ -63,7 +63,7 @@ export async function load_resources_count(record: Record): Promise<void> {
   // Of the record that was opened last, whatever had been opened before.
   const again = missing_in(screen, 'resources', () => is_loaded(record) && load_resources_count(record));
   const count = await screen.attachment_handler.resources_count(record.id, again);
-  if (count) record.set_resources_count(count);
+  if (count && again.wanted()) record.set_resources_count(count);
 }
 
 /** Absent while nothing was counted. */

@@ -1,16 +1,19 @@
 import { compareStructural, runInAction } from 'mobx';
 import type { Clause } from '../../expr/types';
 import { Unreachable } from '../../session/answers';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { is_unread } from '../../session/offline/unread';
 import { portions_of } from '../../session/portions';
 import { read_apart, read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
+import { is_loaded } from '../same-record';
 import type { LoadOptions, RecordValues } from '../types';
 import { field_of, next_moment } from './edits';
 import { field_index, is_one2many } from './field-index';
 import { drop_requests } from './on-change';
 import type { Record } from './record';
+import { latest_records } from './replacing';
 import { names_to_save } from './values';
 
 /** The record as the server holds it: nothing when it is gone. */
@@ -49,32 +52,48 @@ function values_gone(record: Record, row: RecordValues): RecordValues {
   return Object.fromEntries(gone.map(([name]) => [name, null]));
 }
 
-/** Rejects when the server can't be reached. */
+/** Searches and saves make another object of a record. Nothing once it is no longer shown. */
+const as_shown = (record: Record): Record | undefined =>
+  is_loaded(record) ? record : record.screen.get_record_by_id(record.id);
+
+const is_overtaken = ({ work }: Record, asked_at: number) => (work.read_at ?? 0) > asked_at;
+
+/** Rejects when the server can't be reached. The record is read once it can. */
 export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
   const asked_at = next_moment();
-  const row = await read_row(record);
+  const read_again = () => as_shown(record)?.reload_values({ keep_changes: true });
+  const row = await read_row(record, { again: missing_in(record.screen, 'values', read_again, record) });
   if (row instanceof Failure && row.kind === 'unreachable') throw new Unreachable('The record was not read');
-  if (row && !(row instanceof Failure)) take_row(record, row, keep_changes, asked_at);
-  return record;
+  if (!row || row instanceof Failure) return record;
+  const latest = as_shown(record) ?? record;
+  const is_in_doubt = latest !== record || is_overtaken(record, asked_at);
+  if (!is_in_doubt || !keep_changes) take_row(latest, row, keep_changes, asked_at);
+  // Another answer has come since: either may be the older one.
+  return is_in_doubt ? latest.reload_values({ keep_changes: true }) : record;
 }
 
 /** Rows of a list, many with one request. Their edits stay. */
 export async function reload_rows(group: RecordGroup, records: readonly Record[]): Promise<void> {
   const asked_at = next_moment();
+  const read_again = () => reload_rows(group, latest_records(records));
+  const again = missing_in(group.screen.records_screen, 'values', read_again, records);
   const by_id = new Map(records.map(record => [record.id, record]));
   for (const ids of portions_of([...by_id.keys()])) {
-    const rows = await read_rows_apart(group, [['id', 'in', ids]], { limit: ids.length });
+    const rows = await read_rows_apart(group, [['id', 'in', ids]], { limit: ids.length, again });
     if (rows instanceof Failure) return;
     for (const row of rows) {
       const record = by_id.get(row.id);
-      if (record) take_row(record, row, true, asked_at);
+      if (record && !is_overtaken(record, asked_at)) take_row(record, row, true, asked_at);
     }
   }
 }
 
 /** Without `keep_changes` what was typed before `asked_at` is given up. */
-export function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at = 0) {
-  const { edits } = record.work;
+export function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at = next_moment()) {
+  const { group, work } = record;
+  const { edits } = work;
+  work.read_at = asked_at;
+  if (group) group.loads.note_renewed(new Map([[record, record]]));
   runInAction(() => {
     record.note_source(row);
     if (!keep_changes) {

@@ -12,7 +12,7 @@ import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
-import { apply_refusal } from '../action/run';
+import { apply_refusal, look_for_outcome } from '../action/run';
 import { before_save } from '../record/before-save';
 import { is_one2many } from '../record/field-index';
 import { find_name, name_of } from '../record/name';
@@ -301,9 +301,11 @@ class HumanInputForm {
     const tells = this.submitted ? this.submission : this.tell_cancelled();
     closed_in(this.screen).set(this.step.pending_token, tells);
   }
-  private tell_cancelled(): Promise<unknown> {
+  private async tell_cancelled(): Promise<void> {
     this.submitted = true;
-    return write(this.screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
+    await write(this.screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
+    // What was sent before may have been done.
+    if (this.is_in_doubt) in_background(look_for_outcome(this.screen));
   }
 
   /** A second press takes part in the first. */
@@ -353,7 +355,7 @@ class HumanInputForm {
       if (next) await next.ask();
       else {
         screen.set_processing(false);
-        await screen.reload_workflow_result().catch(() => {});
+        await screen.reload_workflow_result();
       }
       return answer;
     } finally {
@@ -377,7 +379,7 @@ class HumanInputForm {
     remove_screen(modal);
     const message = translated(screen.locale, 'This step has been answered.');
     screen.notifications.addSnack({ message, level: 'info' });
-    await screen.reload_workflow_result().catch(() => {});
+    await look_for_outcome(screen);
     return true;
   }
 

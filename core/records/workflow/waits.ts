@@ -121,8 +121,7 @@ export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<vo
 
 async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   screen.remove_workflow_wait(wait.id);
-  // The outcome is told even when the reload fails.
-  await screen.reload_workflow_result().catch(() => {});
+  await screen.reload_workflow_result();
   if (wait.record) screen._apply_workflow_lock(wait.record.id);
   screen.note_workflow_settled(wait);
   if (wait.next_action?.type === 'open_form_modal') {

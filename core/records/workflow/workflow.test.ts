@@ -322,6 +322,17 @@ test.each(['at once', 'with the next press'])(
   },
 );
 
+test('a question that was answered though nobody said so shows its outcome when it is closed', async () => {
+  const { screen, form } = await approval();
+  const path = '/workflow/human_input/*';
+  server.world.faults.add({ path, method: 'POST', drop: 'after', times: 1 });
+  server.world.faults.add({ path, method: 'GET', status: 500 });
+  await (form.workflow as Json).buttons[0].custom_action.execute([]);
+  expect(screen.current_modals).toEqual([form]);
+  remove_screen(form);
+  await until(() => shown(screen).get_value('state') === 'confirmed', 'the new state');
+});
+
 test('a step that a colleague has answered meanwhile closes with the next press', async () => {
   const { id, screen, form } = await approval();
   const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!)!;

@@ -189,19 +189,23 @@ export function reinitialize_field_childs(screen: Screen): void {
   if (record) for (const field of screen.fields) if (is_one2many(field)) field.initialize(record, true);
 }
 
+/** After work that is done: a read that fails takes nothing of it back, and is made up for once the server answers. */
+async function read_on(screen: Screen, reading: Promise<unknown>, skip: Field | false = false) {
+  await reading.catch(() => {});
+  await screen.reload_field_childs(skip);
+}
+
 export async function reload_root_screen(screen: Screen): Promise<void> {
   if (screen.parent) {
     in_background(screen.parent.reload_root_screen());
     return;
   }
-  await search_again(screen, undefined);
-  await screen.reload_field_childs();
+  await read_on(screen, search_again(screen, undefined));
 }
 
 export async function reload_parent({ parent }: Screen): Promise<void> {
   if (!parent) return;
-  await search_again(parent, parent.search_state);
-  await parent.reload_field_childs();
+  await read_on(parent, search_again(parent, parent.search_state));
 }
 
 /**
@@ -241,16 +245,12 @@ export function reload_beside(screen: Screen): void {
 
 export async function reload_parent_record({ field_instance, parent }: Screen): Promise<void> {
   if (!field_instance || !parent || !parent.active_record) return;
-  await reload_record(parent.active_record);
-  await parent.reload_field_childs(field_instance);
+  await read_on(parent, reload_record(parent.active_record), field_instance);
 }
 
 export async function reload_after_workflow(screen: Screen): Promise<void> {
   await screen.reload_parent_record();
-  if (screen.single_record) {
-    if (screen.active_record) await reload_record(screen.active_record);
-  } else {
-    await search_again(screen, screen.search_state);
-  }
-  await screen.reload_field_childs();
+  const { active_record: record, single_record } = screen;
+  if (!single_record) await read_on(screen, search_again(screen, screen.search_state));
+  else if (record) await read_on(screen, reload_record(record));
 }
