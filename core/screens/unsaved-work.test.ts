@@ -77,6 +77,19 @@ test('interrupted work waits for its person, who finds the next record again', a
   await until(() => form.active_record && form.active_record.id === third!.id);
 });
 
+test.each([10, 11])('view %i comes back as the server has it by then, with what was typed', async view => {
+  const { id } = party();
+  const search = view === 11 ? { current_search: [['id', '=', id]] as Domain } : {};
+  const screen = await open_view(connection, view, search);
+  const value = (name: string) => screen.get_record_by_id(id)?.get_value(name);
+  screen.get_record_by_id(id)!.set_value('phone', '555');
+  connection.logout(true);
+  Object.assign(party(), { code: 'Q-77', phone: '556' });
+  await come_back('ana@example.com');
+  await until(() => value('code') === 'Q-77', 'what a colleague has changed');
+  expect([value('phone'), screen.is_dirty]).toEqual(['555', true]);
+});
+
 test('interrupted work comes back in its own company alone', async () => {
   const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
   type(form, '555');

@@ -89,6 +89,8 @@ export async function resume(screen: Screen): Promise<void> {
   );
   screen.find_background_steps();
   if (screen.data.load_failure) await search_again(screen, screen.search_state);
+  // The lists of a record are read with it, and what nobody has searched yet stays empty.
+  else if (screen.running_search && !screen.field_instance) await read_beside(screen);
 }
 
 /** A record that was created in a form has no search that leads to it, and the form would start another. */
