@@ -356,6 +356,33 @@ test('forms of events tell the calendar what was saved', async () => {
   ]);
 });
 
+test('an event is read once more where its latest state was lost, or has come after an older one', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const rename = (title: string) => Object.assign(server.world.db.get('task', id)!, { title });
+  const title = () => calendar.get_record_by_id(id)!.get_value('title');
+  rename('Second');
+  server.world.faults.add({ path: '/data/get', drop: true });
+  await calendar.refresh_event(id);
+  server.world.faults.clear();
+  connection.recovery.read_now();
+  await until(() => title() === 'Second');
+
+  const answers = [];
+  for (const name of ['Third', 'Fourth']) {
+    rename(name);
+    const answer = hold_answer('/data/get');
+    const reading = calendar.refresh_event(id);
+    await answer.done();
+    answers.push({ answer, reading });
+  }
+  for (const { answer, reading } of answers) {
+    answer.arrive();
+    await reading;
+  }
+  expect(title()).toBe('Fourth');
+});
+
 /** Turns to April. Its rows have left the server, and arrive when the test lets them. */
 async function read_april(calendar: CalendarScreen) {
   const rows = hold_answer('/data/get');

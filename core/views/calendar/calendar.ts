@@ -14,6 +14,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
 import type { ScreenCallback, SearchArgs, ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { own_arguments, type ScreenArguments } from '../arguments';
 import * as forms from './event-forms';
@@ -235,8 +236,11 @@ export class CalendarScreen extends SpreadsheetScreen {
   async refresh_event(id: RecordId): Promise<StoredRow | undefined | Failure> {
     const asked = this.data.get_record_by_id(id);
     const position = asked?.work.edits.position;
-    const row = await read_apart(this.data, [['id', '=', id]]);
+    const read_again = () => this.refresh_event(id);
+    const again = missing_in(this, `event ${id}`, read_again);
+    const row = await read_apart(this.data, [['id', '=', id]], { again });
     const record = this.data.get_record_by_id(id);
+    if (record && asked && record !== asked) return read_again();
     // An event that has been moved again is read again.
     const is_read = !(row instanceof Failure);
     if (is_read && record && record === asked && record.work.edits.position === position) {

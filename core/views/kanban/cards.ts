@@ -10,6 +10,7 @@ import { in_order } from '../../screens/spreadsheet-columns';
 import type { ViewId } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
 import { Failure } from '../../session/failures';
 import { follow_form, named_view, put_defaults } from '../forms';
@@ -75,8 +76,12 @@ async function refresh_card(kanban: KanbanScreen, id: number): Promise<void> {
   const card = kanban.get_record_by_id(id);
   if (!card) return;
   const data = kanban.group_of(card);
-  const row = await read_apart(data, [['id', '=', id]]);
-  if (row instanceof Failure || kanban.get_record_by_id(id) !== card) return;
+  const read_again = () => refresh_card(kanban, id);
+  const row = await read_apart(data, [['id', '=', id]], {
+    again: missing_in(kanban, `card ${id}`, read_again),
+  });
+  if (row instanceof Failure) return;
+  if (kanban.get_record_by_id(id) !== card) return read_again();
   if (row && column_for(kanban, row)?.data === data) replace_record(kanban, card, row);
   else
     await kanban._reload_affected(

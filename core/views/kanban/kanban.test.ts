@@ -292,6 +292,21 @@ test('forms of cards bring them into their columns', async () => {
   await until(() => !kanban.get_record_by_id(other.id));
 });
 
+test('a card that its form has changed is read once the server answers again', async () => {
+  const kanban = await open_kanban();
+  const { id } = column(kanban, 'open').data.records[0]!;
+  await kanban.open_card(kanban.get_record_by_id(id)!);
+  const [form] = await opened(kanban);
+  server.world.db.get('task', id)!.title = 'By a button';
+  server.world.faults.add({ path: '/data/get', drop: true });
+  const before = requests('/data/get').length;
+  form.back_to_list();
+  await until(() => requests('/data/get').length > before && !column(kanban, 'open').data.loading);
+  server.world.faults.clear();
+  connection.recovery.read_now();
+  await until(() => kanban.get_record_by_id(id)!.get_value('title') === 'By a button');
+});
+
 test.each<[from: number, to: number, result: string | undefined]>([
   [0, 1, undefined],
   [2, 3, undefined],
