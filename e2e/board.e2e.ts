@@ -3,7 +3,7 @@ import {
   button,
   expect,
   field,
-  journey,
+  june_journey as journey,
   open_menu,
   open_route,
   pick,

@@ -1,5 +1,5 @@
 import type { Page, Route } from 'playwright-core';
-import { button, expect, field, journey, open_menu, open_route, sign_in } from './harness.ts';
+import { button, expect, field, june_journey as journey, open_menu, open_route, sign_in } from './harness.ts';
 
 /** The calendar names its days in Spanish, the pickers in the user's language. */
 const day = (page: Page, number: number, place: Page | ReturnType<Page['getByRole']> = page) =>
@@ -146,20 +146,16 @@ journey(
 );
 
 journey('a calendar that is only read lists its month, and leads to others', async ({ page, server }) => {
-  const month = (months: number) => {
-    const now = new Date();
-    const first = new Date(now.getFullYear(), now.getMonth() + months, 1);
-    const key = `${first.getFullYear()}-${String(first.getMonth() + 1).padStart(2, '0')}`;
-    return { key, name: first.toLocaleDateString('en', { month: 'long', year: 'numeric' }) };
-  };
-  for (const months of [0, 1]) {
-    const { key, name } = month(months);
-    const days = { first_day: `${key}-01`, last_day: `${key}-01` };
+  const [now, next] = ['June 2026', 'July 2026'];
+  for (const [name, day] of [
+    [now, '2026-06-01'],
+    [next, '2026-07-01'],
+  ]) {
+    const days = { first_day: day, last_day: day };
     server.world.db.insert('delivery', { company: 1, name: `Goods of ${name}`, carrier: 'own', ...days });
   }
   await sign_in(page, server.url);
   await open_route(page, 'Delivery plan', 'Warehouse');
-  const [now, next] = [month(0).name, month(1).name];
   await page.getByRole('heading', { name: now }).waitFor();
   await page.getByText(`Goods of ${now}`).waitFor();
   expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
@@ -202,18 +198,16 @@ journey('a phone on its side reaches the last days of a month', async ({ page, s
 });
 
 journey('the chosen day stays while people look at other months', async ({ page, server }) => {
-  // Another one than today.
-  const chosen = (await page.evaluate(() => new Date().getDate())) === 15 ? 16 : 15;
-  const start = await stored(page, chosen, 9);
+  const start = await stored(page, 15, 9);
   server.world.db.insert('task', { company: 1, title: 'In the middle', state: 'open', start, end: start });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
-  await day(page, chosen).click();
+  await day(page, 15).click();
   const event = page.getByRole('checkbox').first();
   await event.waitFor();
   const [name, heading] = [
     await event.getAttribute('aria-label'),
-    page.getByRole('heading', { name: new RegExp(` ${chosen} `) }),
+    page.getByRole('heading', { name: / 15 / }),
   ];
   await heading.waitFor();
   await button(page, 'Next month').click();
@@ -282,8 +276,7 @@ journey(
 );
 
 journey('an event that is made while its month is still being read is there', async ({ page, server }) => {
-  const now = new Date();
-  const start = `${new Date(now.getFullYear(), now.getMonth() + 1, 15, 12).toISOString().slice(0, 10)} 12:00:00`;
+  const start = '2026-07-15 12:00:00';
   server.world.db.insert('task', { company: 1, title: 'Of the month', state: 'open', start, end: start });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');

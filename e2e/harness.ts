@@ -31,6 +31,8 @@ function the_browser() {
 }
 
 export interface Journey {
+  /** The day on the clocks of the server and of every browser; today when left out. */
+  today?: string;
   /** With the seeded data, for this journey alone. Faults: `server.world.faults.add(...)`. */
   server: DevServer;
   page: Page;
@@ -39,13 +41,13 @@ export interface Journey {
 }
 
 export const journey = base.extend<Journey>({
-  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads which fixtures this one needs.
-  server: async ({}, use) => {
-    const server = await startServer({ dist });
+  today: undefined,
+  server: async ({ today }, use) => {
+    const server = await startServer({ dist, today });
     await use(server);
     await server.close();
   },
-  open: async ({ server, task }, use) => {
+  open: async ({ server, task, today }, use) => {
     const pages: Page[] = [];
     const faults: Error[] = [];
     await use(async options => {
@@ -56,6 +58,7 @@ export const journey = base.extend<Journey>({
         ...options,
       });
       context.setDefaultTimeout(step_timeout);
+      if (today) await context.clock.setFixedTime(new Date(`${today}T12:00`));
       const page = await context.newPage();
       page.on('pageerror', error => faults.push(error));
       pages.push(page);
@@ -76,3 +79,9 @@ export const journey = base.extend<Journey>({
   },
   page: async ({ open }, use) => use(await open()),
 });
+
+/**
+ * For what leads through calendars: the month begins on a Monday, and doesn't end on the way. The browser's clock stands
+ * still, and can't tell second presses.
+ */
+export const june_journey = journey.extend({ today: '2026-06-10' });

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
+import { add_days } from '../devserver/db/domain.ts';
 import {
   button,
   choose_in_menu,
@@ -178,13 +179,14 @@ journey.for([400, 600])(
     await button(page, 'Close').tap();
     expect((await customer.textContent())?.trim()).not.toMatch(/\w{3}/);
 
-    const today = await page.evaluate(() => new Date().toLocaleDateString('en-CA'));
+    const { today } = db;
     const delivery = db.insert('delivery', {
       company: 1,
       name: 'A quick one',
       carrier: 'own',
       first_day: today,
-      last_day: today,
+      // It may be midnight.
+      last_day: add_days(today, 1),
     });
     await open_route(page, 'Deliveries', 'Warehouse');
     // Any of them would close the picker, today as well.
