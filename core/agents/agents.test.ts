@@ -481,6 +481,14 @@ test('who follows a session knows that it is alive, and at its end what it has c
   await until(() => manager.plan_refs[0]!.status === 'completed', 'the plan to be completed');
 });
 
+test('how a plan stands is known also when it comes as fast as the answer to the prompt', async () => {
+  server.world.agents.pace = 0;
+  await manager.submit('now');
+  await manager.submit('a plan, please');
+  expect(manager.awaiting_human).toBe(true);
+  await until(() => manager.plan_refs[0]?.status === 'proposed', 'the plan to wait for a review');
+});
+
 test('a session that is heard of is alive, though the clocks of server and device differ', async () => {
   await manager.submit('now');
   server.world.agents.pace = 1e6;

@@ -156,11 +156,10 @@ function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
   if (manager._closed) return;
   // A short run can be over before its request is.
   const goes_on = isRecord(answer) && answer.status === 'queued' && manager.loading;
-  if (!goes_on) {
-    end_run(manager);
-    // A refusal may mean that the session was deleted.
-    if (!attempt.is_lost) in_background(manager._refresh_task_session());
-  } else if (manager.is_queued) in_background(look_again(manager));
+  if (!goes_on) end_run(manager);
+  if (manager.is_queued) in_background(look_again(manager));
+  // A refusal may mean that the session was deleted, and a question may have come with a plan.
+  else if (!attempt.is_lost && !manager.generating) in_background(manager._refresh_task_session());
 }
 
 export async function cancel_current_run(manager: AgentManager): Promise<void> {
