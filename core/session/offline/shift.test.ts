@@ -428,9 +428,18 @@ test('a lost save is looked for in the company it was made for', async () => {
     const form = await open_view(51);
     await vi.waitFor(() => expect(form.default_save_action).toBeTruthy(), patience);
     shown(form).set_values({ reference: 'LOST', quantity: 1 });
-    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    // The line breaks once the save is on its way: without one it would not leave the device.
+    let line_breaks = () => {};
+    const delay = new Promise<void>(resolve => {
+      line_breaks = resolve;
+    });
+    server.world.faults.add({ path: '/data/save', drop: 'after', delay, times: 1 });
+    const saving = form.default_save_action!.execute([shown(form)]);
+    const asked = () => server.world.requests.map(({ path }) => path);
+    await vi.waitFor(() => expect(asked()).toContain('/data/save'), patience);
     server.world.faults.add({ path: '*', drop: 'before' });
-    await form.default_save_action!.execute([shown(form)]);
+    line_breaks();
+    await saving;
     expect([connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
     await expect(phone.store.getDoneTransactions()).rejects.toThrow('could not be asked');
     server.world.faults.clear();
