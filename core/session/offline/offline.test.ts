@@ -7,7 +7,7 @@ import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../screen-group';
 import { snackTexts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
-import { Phone } from './testing';
+import { lose_answer, Phone } from './testing';
 
 let server: DevServer;
 let phone: Phone;
@@ -458,10 +458,7 @@ test('a record whose answer got lost is kept on the device, and asked for before
   const record = () => screen.active_record as DataRecord;
   await vi.waitFor(() => expect(record().get_value('direction')).toBe('in'));
   record().set_values({ reference: 'LOST', quantity: 1 });
-  // The server has done it, and the network goes before it says so.
-  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
-  server.world.faults.add({ path: '*', drop: 'before' });
-  await screen.default_save_action!.execute([record()]);
+  await lose_answer(server, () => screen.default_save_action!.execute([record()]));
   expect([phone.connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
   expect(record().id).toBeLessThan(0);
   record().set_values({ remark: 'typed since' });

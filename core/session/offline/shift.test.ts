@@ -12,7 +12,7 @@ import { snackTexts } from '../testing';
 import { Theme } from '../theme';
 import { sign_out } from '../unsaved-work';
 import { unhurried } from './remote';
-import { Phone } from './testing';
+import { lose_answer, Phone } from './testing';
 
 let server: DevServer;
 let phone: Phone;
@@ -428,18 +428,7 @@ test('a lost save is looked for in the company it was made for', async () => {
     const form = await open_view(51);
     await vi.waitFor(() => expect(form.default_save_action).toBeTruthy(), patience);
     shown(form).set_values({ reference: 'LOST', quantity: 1 });
-    // The line breaks once the save is on its way: without one it would not leave the device.
-    let line_breaks = () => {};
-    const delay = new Promise<void>(resolve => {
-      line_breaks = resolve;
-    });
-    server.world.faults.add({ path: '/data/save', drop: 'after', delay, times: 1 });
-    const saving = form.default_save_action!.execute([shown(form)]);
-    const asked = () => server.world.requests.map(({ path }) => path);
-    await vi.waitFor(() => expect(asked()).toContain('/data/save'), patience);
-    server.world.faults.add({ path: '*', drop: 'before' });
-    line_breaks();
-    await saving;
+    await lose_answer(server, () => form.default_save_action!.execute([shown(form)]));
     expect([connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
     await expect(phone.store.getDoneTransactions()).rejects.toThrow('could not be asked');
     server.world.faults.clear();

@@ -2,7 +2,9 @@ import http_adapter from 'pouchdb-adapter-http';
 import memory_adapter from 'pouchdb-adapter-memory';
 import PouchDB from 'pouchdb-core';
 import replication from 'pouchdb-replication';
+import type { DevServer } from '../../../devserver/server';
 import { declareEnvironment } from '../../expr/environment';
+import { until } from '../../screens/testing';
 import { Connection } from '../connection/connection';
 import { NotificationManager } from '../snacks';
 import { registerNativeStore } from '../storage';
@@ -80,4 +82,19 @@ export class Phone {
     this.connected = connected;
     this.connection.setOfflineMode(!connected);
   }
+}
+
+/** The server takes the save, and the line breaks before it says so. Broken earlier, it would keep the save here. */
+export async function lose_answer({ world }: DevServer, save: () => Promise<unknown>) {
+  let line_breaks = () => {};
+  const delay = new Promise<void>(resolve => {
+    line_breaks = resolve;
+  });
+  world.requests.length = 0;
+  world.faults.add({ path: '/data/save', drop: 'after', delay, times: 1 });
+  const saving = save();
+  await until(() => world.requests.some(({ path }) => path === '/data/save'));
+  world.faults.add({ path: '*', drop: 'before' });
+  line_breaks();
+  await saving;
 }
