@@ -74,18 +74,20 @@ function going_along(record: Record): Record[] {
   return [...forms, ...childs].flatMap(each => [each, ...going_along(each)]);
 }
 
-/** What ends the waiting for a script, by the edit that it answers to. */
-const scripts = new Map<number, () => void>();
+/** Those that are waited for, with the edit that each answers to: fields that change together have the same. */
+const scripts = new Set<{ edit: number; let_go: (value?: unknown) => void }>();
 
 /** A script that saves waits for the save, which waits for scripts: from there on, nobody waits for this one. */
-export const until_it_saves = (edit: number, script: Promise<unknown>): Promise<unknown> =>
-  Promise.race([script, new Promise<void>(resolve => scripts.set(edit, resolve))]).finally(() =>
-    scripts.delete(edit),
-  );
+export const until_it_saves = (edit: number, done: Promise<unknown>): Promise<unknown> =>
+  new Promise(let_go => {
+    const script = { edit, let_go };
+    scripts.add(script);
+    done.finally(() => scripts.delete(script)).then(let_go, let_go);
+  });
 
 export function let_script_go() {
   const edit = edit_of_script();
-  if (edit !== undefined) scripts.get(edit)?.();
+  for (const script of scripts) if (script.edit === edit) script.let_go();
 }
 
 /** What may still change a record's values. */

@@ -224,10 +224,13 @@ test.each<[string, string, Json]>([
   for (const name of Object.keys(values)) compile_change_script(form.get_field_by_name(name)!, script);
   // Nobody is left behind as it takes too long.
   const timer = globalThis.setTimeout;
-  const patient = (work: () => void, time = 0) => timer(work, time >= 1000 ? 60_000 : time);
+  const patient = (work: () => void, time = 0) => timer(work, time >= 1000 ? 600_000 : time);
   const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(patient as typeof setTimeout);
   try {
     for (const [name, value] of Object.entries(values)) type(form, name, value);
+    // Who passes through a field again runs its script once more.
+    for (const name of Object.keys(values))
+      form.get_field_by_name(name)!.custom_on_change({ value: values[name], record: active(form) });
     const rows = server.world.db.all(form.model);
     const is_saved = (row: Json) => Object.entries(values).every(([name, value]) => row[name] === value);
     await until(() => rows.some(is_saved), 'the save');
