@@ -771,3 +771,14 @@ test.each(['of the lines in sight', 'of lines that are not on the device'])(
     expect(snackTexts(connection).join()).toContain('You are offline');
   },
 );
+
+test('without network a press on a line whose form is another view says why nothing opens', async () => {
+  const field = await shown_lines(
+    await open_view(connection, sale_form, { current_search: [['id', '=', 2]] }),
+  );
+  field.view_form = undefined;
+  field.list_screen!.view_group_info = { id: 1, default_open_view: 51 };
+  server.world.faults.add({ path: '/view/definition', drop: 'before' });
+  field.openMemberForm(field.getRecords()[0]);
+  await until(() => snackTexts(connection).join().includes("Can't reach the server"), 'the notice');
+});

@@ -47,7 +47,7 @@ export function open_member_form(field: One2ManyField, row: DataRecord | undefin
   void connection
     .ensureRouteDefinition(view_id)
     .then(definition => definition && open(definition))
-    .catch(() => {});
+    .catch(() => tell_failure(field.parent!, 'unreachable'));
   return true;
 }
 
