@@ -162,10 +162,14 @@ export class AttachmentsField extends MultiLinkField {
   private async upload_all(record: DataRecord, files: GivenFile[], entries: Upload[]): Promise<StoredFile[]> {
     const discards = discards_in(record.screen);
     const answers = await few_at_once(files, (file, at) => this._upload_one(record, file, entries[at]));
-    const added = answers.filter(answer => answer !== false);
-    // What was given up on its way belongs to no record, also where the same one has been opened again.
-    if (!added.length || discards_in(record.screen) !== discards) return added;
     const holder = shown_record(record);
+    // What was given up on its way belongs to no record, also where the same one has been opened again.
+    if (discards_in(record.screen) !== discards) {
+      for (const { key } of entries) this.dismiss_upload(holder, key);
+      return [];
+    }
+    const added = answers.filter(answer => answer !== false);
+    if (!added.length) return added;
     this.hold(holder, [...this._current_value_ids(holder), ...added.map(({ id }) => id)], added);
     for (const { id } of added) this.joined.set(id, { record: holder, at: holder.work.edits.position });
     this._picker_notify_change(holder);

@@ -120,18 +120,25 @@ test('the next save waits for a file that was added while the one before was on 
   expect(server.world.db.get('specimen', 1)!.files).toHaveLength(before + 1);
 });
 
-test('a file that was given up on its way does not join the record that is opened again', async () => {
-  const screen = await open();
-  const files = screen.get_field_by_name('files') as AttachmentsField;
-  screen.get_field_by_name('name')!.set_value('Given up', screen.active_record as Record);
-  const answer = hold_answer('/attachment/field_upload');
-  const upload = files.upload_files(screen.active_record as Record, [picked('late.txt')]);
-  await answer.done();
-  ask_before_leaving(screen, () => {});
-  const [question] = connection.notifications.dialog_queue;
-  await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
-  await screen.do_search(screen.search_state);
-  answer.arrive();
-  await upload;
-  expect(screen.is_dirty).toBe(false);
-});
+test.each([
+  ['stored', {}],
+  ['refused', { status: 400 }],
+])(
+  'a file that was given up on its way, and is %s, has no place in the record that is opened again',
+  async (_how, fault) => {
+    const screen = await open();
+    server.world.faults.add({ path: '/attachment/field_upload', ...fault, times: 1 });
+    const files = screen.get_field_by_name('files') as AttachmentsField;
+    screen.get_field_by_name('name')!.set_value('Given up', screen.active_record as Record);
+    const answer = hold_answer('/attachment/field_upload');
+    const upload = files.upload_files(screen.active_record as Record, [picked('late.txt')]);
+    await answer.done();
+    ask_before_leaving(screen, () => {});
+    const [question] = connection.notifications.dialog_queue;
+    await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
+    await screen.do_search(screen.search_state);
+    answer.arrive();
+    await upload;
+    expect([screen.is_dirty, files.get_uploads(screen.active_record as Record)]).toEqual([false, []]);
+  },
+);
