@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
 import '../index';
 import { files_aside } from './files-aside';
+import { Phone } from './offline/testing';
 import { signedIn } from './testing';
 import type { UserContext } from './user-context';
 
@@ -118,4 +119,23 @@ test('files that the device could not give are read by the next session', async 
   aside.go_on();
   const stored = () => server.world.db.all('attachment').some(({ filename }) => filename === 'kept.jpg');
   await vi.waitFor(() => expect(stored()).toBe(true));
+});
+
+test('a photo that goes out while the device still keeps it is known there as one that may have arrived', async () => {
+  const connection = await signedIn(server.url);
+  connection.db_adapter = async () => new Phone(server.url).Database;
+  connection.setOfflineMode(true);
+  const aside = files_aside(connection);
+  const dispatch = connection.dispatch.bind(connection);
+  const kept: unknown[] = [];
+  vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+    const { rows } = await (await (aside as Json).open()).allDocs({ include_docs: true });
+    kept.push(...rows.map(({ doc }: Json) => doc.is_lost));
+    return dispatch(...request);
+  });
+  const adding = aside.add(photo('soon.jpg'));
+  connection.setOfflineMode(false);
+  await adding;
+  await vi.waitFor(() => expect(aside.files).toHaveLength(0));
+  expect(kept).toEqual([true]);
 });

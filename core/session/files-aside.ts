@@ -55,6 +55,7 @@ class FilesAside {
   private readonly name: string;
   private loaded?: Promise<void>;
   private documents?: Promise<Documents | undefined>;
+  private stored = Promise.resolve();
 
   constructor(
     readonly connection: Connection,
@@ -115,7 +116,12 @@ class FilesAside {
     });
     return this.documents;
   }
-  private async store(file: FileAside, _deleted = false) {
+  /** One state of a file after the other: the device refuses one that is written beside a former one. */
+  private store(file: FileAside, deleted = false): Promise<void> {
+    this.stored = this.stored.then(() => this.put(file, deleted));
+    return this.stored;
+  }
+  private async put(file: FileAside, _deleted: boolean) {
     try {
       const db = await this.open();
       if (!db) throw new Error('There is no database');
