@@ -782,3 +782,22 @@ test('without network a press on a line whose form is another view says why noth
   field.openMemberForm(field.getRecords()[0]);
   await until(() => snackTexts(connection).join().includes("Can't reach the server"), 'the notice');
 });
+
+test('a new line that is deleted while a save of its order still waits does not stay on the server', async () => {
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
+  const field = await shown_lines(form);
+  const order = form.active_record as Record;
+  const count = stored(2).length;
+  order.set_value('priority', 'urgent');
+  const answer = hold_answer('/data/save');
+  const first = form.save_active_record();
+  await answer.done();
+  const line = field.addRecord({ values: { product: 1, quantity: 71, price: 3 } });
+  order.note_coming('late', new Promise(resolve => setTimeout(resolve)));
+  const second = form.save_active_record({ with_childs: true });
+  const deletion = field.deleteRecords([line], true);
+  await order.answered();
+  setTimeout(answer.arrive, 50);
+  await Promise.all([first, second, deletion]);
+  expect(stored(2)).toHaveLength(count);
+});

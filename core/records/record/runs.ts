@@ -146,7 +146,9 @@ export const in_turn = <Result>(
 
 /** Until no save of the record is under way, whatever came of it. */
 export async function saves_ended(record: Record): Promise<void> {
-  await find_run(record.screen.connection, a_save, [record])?.done.catch(() => {});
+  const find = () => find_run(record.screen.connection, a_save, [record]);
+  // Another one may have followed.
+  for (let run = find(); run; run = find()) await run.done.catch(() => {});
 }
 
 /** Rows that are saved one after the other. */
