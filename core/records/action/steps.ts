@@ -117,10 +117,8 @@ export async function self_reload(screen: Screen, record: Record): Promise<Recor
   // Who has opened something else meanwhile stays there.
   if (has_moved_on(screen, record)) return record;
   const route = screen.connection.getRouteById(screen.id);
-  if (!route || screen.modal || !screen.navigate || is_record_dirty(record)) {
-    await record.reload_values({ keep_changes: true });
-    return record;
-  }
+  if (!route || screen.modal || !screen.navigate || is_record_dirty(record))
+    return record.reload_values({ keep_changes: true });
   go_to_route(screen.connection, screen.navigate, route, { current_search: [['id', '=', record.id]] });
   return record;
 }
