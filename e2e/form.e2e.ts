@@ -112,6 +112,23 @@ journey('an error that has no room beside its field is told by a press on it', a
 });
 
 journey(
+  'an error that is told with missing fields stays long enough to be read',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Parties', 'Sales and customers');
+    await page.getByText('Almeida Bakery').click();
+    await field(page, 'Credit limit').fill('5.495');
+    await field(page, 'Name').fill('');
+    await page.clock.install();
+    await button(page, 'Save').click();
+    const notice = page.getByRole('alert', { name: /Write 5495 or 5,495 .*complete the required fields/ });
+    await notice.waitFor();
+    await page.clock.runFor(3500);
+    expect(await notice.count()).toBe(1);
+  },
+);
+
+journey(
   'edits stay when a person looks something up elsewhere, or opens another record',
   async ({ page, server }) => {
     await sign_in(page, server.url);

@@ -37,6 +37,8 @@ let last_id = 0;
 /** Answers what changes its text, and what takes it away again. */
 export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
   const toast: Toast = observable({ type, text, duration, id: ++last_id, shown: performance.now() });
+  const end = () => dismiss(toast);
+  let hide = end;
   runInAction(() => {
     const last = toasts.at(-1);
     // A refusal and what to do about it come together: one thing went wrong, so one notice says it.
@@ -45,7 +47,11 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
       const { words } = split_sign(text);
       // The later one may say the same, and where.
       const others = last.text.split('\n').filter(line => !words.includes(split_sign(line).words));
-      if (others.length) toast.text = [...others, words].join('\n');
+      if (others.length) {
+        toast.text = [...others, words].join('\n');
+        // They are to be read, too.
+        hide = () => {};
+      }
     }
     // Done at last: the refusal before it has been dealt with. One of the same moment is news, though.
     if (type === 'success')
@@ -54,8 +60,7 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
     toasts.push(toast);
     if (toasts.length > most_shown) toasts.shift();
   });
-  const hide = () => dismiss(toast);
-  if (duration < Number.POSITIVE_INFINITY) setTimeout(hide, duration);
+  if (duration < Number.POSITIVE_INFINITY) setTimeout(end, duration);
   const say = (words: string) =>
     runInAction(() => {
       toast.text = words;
