@@ -146,6 +146,19 @@ test('a prompt that another device stops before a worker has stored it is no lon
   await idle(again);
 });
 
+test('what an agent asks the app to do is done, though the session showed nothing of its prompt at first', async () => {
+  const phone = await open(null, 'rita@example.com');
+  await phone.submit('now');
+  await idle(phone);
+  let count = 0;
+  phone.client_actions.set('apply_smart_filter', async () => !!++count);
+  server.world.agents.queue = 30;
+  server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
+  await phone.submit('filter them');
+  await until(() => texts(phone).includes('I have filtered the list.'));
+  expect(count).toBe(1);
+});
+
 test('a prompt is no longer waited for after "Stop", though the news and its answer were lost', async () => {
   const phone = await open(null, 'rita@example.com');
   await phone.submit('now');

@@ -75,9 +75,9 @@ export class AgentEventBus {
     this.loading_disposer?.();
     this.set_status('disconnected');
   }
-  /** Asks once now, while a run is in progress, after `before`. Never rejects. */
+  /** Asks once now, after `before`. Never rejects. */
   async flush(before?: () => void): Promise<void> {
-    if (this.is_connected && this.agent_manager.loading) await this.polling.flush(before);
+    if (this.is_connected) await this.polling.flush(before);
   }
 
   on(name: string, callback: Listener): this {

@@ -227,7 +227,7 @@ export async function read_later(
   // What an agent asks the app to do is done only when it comes as news.
   const has_news = async () => {
     await manager.event_bus?.flush();
-    return is_due() && !(manager.loading && manager.is_behind);
+    return is_due() && !manager.is_behind;
   };
   for (let delay = moment; is_due(); delay = Math.min(delay * 2 || 2000, 30_000)) {
     if (delay) await pause(manager.clock, delay, manager.connection);
