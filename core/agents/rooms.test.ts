@@ -192,7 +192,7 @@ test('two people who begin to talk about one record do so in one room', async ()
   await Promise.all([of_ana.load_sessions(), of_ben.load_sessions()]);
   await of_ana.send('one');
   await of_ben.send('two');
-  await until(() => texts(of_ana).length === 2, 'both to read both');
+  await until(() => texts(of_ana).length === 2 && texts(of_ben).length === 2, 'both to read both');
   expect(texts(of_ben)).toEqual(['one', 'two']);
 });
 
