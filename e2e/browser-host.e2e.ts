@@ -57,7 +57,7 @@ host_journey(
     await page.waitForTimeout(4500);
     expect(await stack.getByText('Three').count()).toBe(1);
     await page.mouse.move(5, 5);
-    await expect.poll(() => stack.getByText('Three').count(), { timeout: 8000 }).toBe(0);
+    await expect.poll(() => stack.getByText('Three').count()).toBe(0);
     await stack.getByText('One').waitFor();
     await stack.getByRole('button', { name: 'Dismiss' }).first().click();
     await expect.poll(() => stack.getByRole('alert').count()).toBe(0);
@@ -129,7 +129,7 @@ host_journey('one tab asks for all, and another takes over when it is closed', a
   await (await known).finished();
   expect(polls.length).toBeGreaterThan(0);
   server.world.notify(1, { title: 'Another one' });
-  await expect.poll(() => shown_on_desktop(second), { timeout: 10_000 }).toEqual(['Another one']);
+  await expect.poll(() => shown_on_desktop(second)).toEqual(['Another one']);
 });
 
 host_journey('a session is started, followed, answered and archived', async ({ page, server }) => {

@@ -48,7 +48,7 @@ journey('a contact of another customer is never on offer', async ({ page, server
   await contacts.getByText("The list couldn't be read.").waitFor();
   expect(await offered()).toEqual([]);
   await mend();
-  await expect.poll(offered, { timeout: 15_000 }).toEqual(own);
+  await expect.poll(offered).toEqual(own);
 });
 
 journey('lines and lists that could not be read are not "none"', async ({ page, server }) => {
@@ -154,7 +154,7 @@ journey('of an agent, too, what could not be read is not "none"', async ({ page,
   await page.getByText("The list couldn't be read.").waitFor();
   expect(await page.getByText('No records touched yet.').count()).toBe(0);
   await mend_records();
-  await page.getByText('WRITE', { exact: true }).waitFor({ timeout: 30_000 });
+  await page.getByText('WRITE', { exact: true }).waitFor();
 
   const mend_agents = await fail(page, '/ai/agents', '');
   await page.reload();

@@ -226,7 +226,7 @@ test('who has a conversation open is not kept waiting once a server that was gon
   const search = vi.spyOn(Retry.prototype, 'later').mockImplementation(() => undefined);
   server.world.faults.add({ path: '*', drop: 'before' });
   await eva.send('one');
-  await vi.waitFor(() => expect(phone.connection.offline_mode).toBe(true), 10_000);
+  await vi.waitFor(() => expect(phone.connection.offline_mode).toBe(true));
   server.world.faults.clear();
   await until(() => eva.entries[0]?.db_id, 'the message to arrive');
   search.mockRestore();

@@ -71,7 +71,7 @@ test('a change script works through the record that it gets', async () => {
   field('price').custom_on_change({ value: 2.5, record });
   // The engine is loaded with the first script.
   const shown = () => [record.get_value('total'), record.get_value('note')];
-  await vi.waitFor(() => expect(shown()).toEqual([7.5, 'at 2.5']), { timeout: 10_000 });
+  await vi.waitFor(() => expect(shown()).toEqual([7.5, 'at 2.5']));
   expect(record._changed).toEqual({ total: true, note: true });
 });
 

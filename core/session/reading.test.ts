@@ -159,6 +159,6 @@ test('an answer that breaks off is read again once the server answers', async ()
   server.world.faults.add({ path: '/ai/agents', drop: 'within', times: 1 });
   expect(await read()).toMatchObject({ kind: 'unreachable' });
   await ask(connection, '/user/menu', {}, object_with({}));
-  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2), 3000);
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2));
   expect(await read.mock.results[1]!.value).toHaveProperty('agents');
 });

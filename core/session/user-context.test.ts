@@ -40,7 +40,7 @@ test.each([
     const connection = await signedIn(server.url, 'luis@example.com');
     const context = connection.user_context || undefined;
     expect(context!.initialized).toBe(false);
-    await vi.waitFor(() => expect(context!.initialized).toBe(true), { timeout: 5000 });
+    await vi.waitFor(() => expect(context!.initialized).toBe(true));
     const args: { _user_context?: string } = {};
     await connection.dispatch('GET', '/notifications/unread-count', args);
     expect(JSON.parse(args._user_context!)).toMatchObject({ portal_company: 1, lang: 'es' });

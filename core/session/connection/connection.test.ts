@@ -133,7 +133,7 @@ test.each([503, 429])('a session opens by itself after answers with status %i', 
   const connection = await phoneConnection(server.url, store);
   await vi.waitFor(() => expect(connection.opening_failed).toBe(true));
   server.world.faults.clear();
-  await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0), 4500);
+  await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0));
   vi.restoreAllMocks();
 });
 

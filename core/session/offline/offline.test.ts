@@ -442,10 +442,10 @@ test('a synchronisation that is refused goes on when the server lets it, and peo
   phone.network(false);
   await save({ id: 1, remark: 'typed' });
   phone.network(true);
-  await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(true), 20_000);
+  await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(true));
   expect(snackTexts(phone.connection)).toEqual([expect.stringContaining("doesn't let this device")]);
   server.world.faults.clear();
-  await vi.waitFor(() => expect(movement(1).remark).toBe('typed'), 20_000);
+  await vi.waitFor(() => expect(movement(1).remark).toBe('typed'));
   await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(false));
 });
 
