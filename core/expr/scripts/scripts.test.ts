@@ -301,7 +301,7 @@ describe('a window that a script has opened', () => {
     ['has left something open', ''],
     ['waits for an answer', 'return new Promise(() => {})'],
   ])('gives it time with each press while the script %s', async (_case, end) => {
-    const [now, { time }] = [performance.now.bind(performance), limits];
+    const [begun, { time }] = [performance.now(), limits];
     let passed = 0;
     const app = {
       press: undefined as (() => void) | undefined,
@@ -311,7 +311,7 @@ describe('a window that a script has opened', () => {
       },
     };
     await run('');
-    const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + passed);
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => begun + passed);
     try {
       const work = '() => { record.pass(); for (let i = 0; i < 1e5; i++); }';
       const done = run(`record.open(); record.press = ${work}; ${end}`, app);
