@@ -1,6 +1,6 @@
 import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
 import { at_most } from '../common/at-most';
-import { called_for } from './caller';
+import { called_by, type ScriptRun } from './caller';
 import { Realm, type Watch } from './realm';
 
 /**
@@ -12,8 +12,8 @@ export interface Script {
   check(): Promise<void>;
   /** Runs the script and waits for a promise that it returns. Rejects with what the script throws. */
   run(...values: unknown[]): Promise<unknown>;
-  /** The same. Whatever of the app it calls finds the caller in `script_caller`, also after it has waited. */
-  run_for(caller: unknown, ...values: unknown[]): Promise<unknown>;
+  /** The same. Whatever of the app it calls finds the run in `script_run`, also after it has waited. */
+  run_as(run: ScriptRun, ...values: unknown[]): Promise<unknown>;
 }
 
 interface Engine {
@@ -97,11 +97,12 @@ async function realm_for(key: string, text: string, parameters: string[]): Promi
  */
 export function compile_script(text: string, parameters: string[]): Script {
   const key = JSON.stringify([parameters, text]);
-  const run = async (caller: unknown, values: unknown[]) => {
+  const run_as = async (run: ScriptRun, ...values: unknown[]) => {
     const realm = await realm_for(key, text, parameters);
     try {
-      return await called_for(caller, () => realm.run(values));
+      return await called_by(run, () => realm.run(values));
     } finally {
+      run.has_ended = true;
       if (realm.broken) drop_broken_engine();
       else if (!realm.reusable && ready.get(key) === realm) retire(key);
     }
@@ -110,7 +111,7 @@ export function compile_script(text: string, parameters: string[]): Script {
     async check() {
       await realm_for(key, text, parameters);
     },
-    run: (...values) => run(undefined, values),
-    run_for: (caller, ...values) => run(caller, values),
+    run: (...values) => run_as({}, ...values),
+    run_as,
   };
 }

@@ -1,5 +1,5 @@
 import { when } from 'mobx';
-import { called_for, script_caller } from './caller';
+import { called_by, script_run } from './caller';
 import { localised } from './localised';
 import { has_member, is_hidden, may_change, may_cross } from './visible';
 
@@ -52,6 +52,12 @@ const is_opened = (value: unknown): value is Opened =>
   !Object.hasOwn(value, 'is_open') &&
   typeof (value as Partial<Opened>).is_open === 'boolean';
 
+/** A call of the host into the script, and how things stood with what it had opened for people. */
+interface Call {
+  readonly open: ReadonlySet<Opened>;
+  readonly closed: number;
+}
+
 /** A promise of the script, as the host sees it. Either side may speak of it first. */
 class Settling {
   resolve!: (value: unknown) => void;
@@ -61,7 +67,7 @@ class Settling {
     this.reject = reject;
   });
   /** `call` is the host's call that it answers. */
-  constructor(readonly call: number) {}
+  constructor(readonly call: Call) {}
 }
 
 const error_types: { [name: string]: ErrorConstructor | undefined } = {
@@ -95,14 +101,12 @@ export class Membrane {
   private last_id = 0;
   /** Promises of the host that the script still waits for. */
   pending = 0;
-  /** How often the host has called the script. */
-  private calls = 0;
-  /** The number of the call that is at work. */
-  private call = 0;
-  /** What the script has opened for a person, and the calls until then. */
-  private readonly open = new Map<Opened, number>();
-  /** The calls until something of that was closed last. */
-  private calls_asked = -1;
+  /** What the script has opened for a person. Replaced as a whole. */
+  private open: ReadonlySet<Opened> = new Set();
+  /** How often something of that was closed. */
+  private closed = 0;
+  /** The one that is at work. */
+  private call: Call = { open: this.open, closed: 0 };
   /** Whether the host holds functions of the script, which it may call at any time. */
   gave_functions = false;
 
@@ -146,11 +150,11 @@ export class Membrane {
   private encode_promise(promise: Promise<unknown>): Encoded {
     const id = ++this.last_id;
     this.pending++;
-    const caller = script_caller();
+    const run = script_run();
     const settle = (ok: boolean) => (value: unknown) => {
       this.follow(value);
       this.pending--;
-      called_for(caller, () => this.inside.settle(id, ok, this.encode(value)));
+      called_by(run, () => this.inside.settle(id, ok, this.encode(value)));
       this.end_if_left();
     };
     promise.then(settle(true), settle(false));
@@ -163,11 +167,11 @@ export class Membrane {
   /** What a call gives may stand open until a person closes it. */
   private follow(value: unknown) {
     if (!is_opened(value) || this.open.has(value)) return;
-    this.open.set(value, this.calls);
+    this.open = new Set([...this.open, value]);
     // The script may close it first, and then say what was answered.
     void when(() => is_closed(value)).then(() => {
-      this.open.delete(value);
-      this.calls_asked = this.calls;
+      this.open = new Set([...this.open].filter(each => each !== value));
+      this.closed++;
       this.end_if_left();
     });
   }
@@ -177,15 +181,14 @@ export class Membrane {
    */
   private end_if_left() {
     if (this.pending) return;
-    const calls_open = Math.max(...this.open.values());
     for (const { call, resolve } of this.settling.values())
-      if (calls_open < call && call <= this.calls_asked) resolve(undefined);
+      if (call.closed < this.closed && [...this.open].every(each => call.open.has(each))) resolve(undefined);
   }
 
   /** Has a function of the script answer. */
   enter(id: number, self: unknown, values: unknown[]): unknown {
     const outer = this.call;
-    this.call = ++this.calls;
+    this.call = { open: this.open, closed: this.closed };
     try {
       const encoded = values.map(value => this.encode(value));
       return this.decode(this.inside.call(id, this.encode(self), encoded));
@@ -231,10 +234,10 @@ export class Membrane {
     const membrane = this;
     // Those who wait for the script wait for this, too. To an edit only the script itself answers: what a person says
     // later is newer.
-    const caller = script_caller();
-    const waiting = Array.isArray(caller) ? caller : undefined;
+    const maker = script_run();
+    const waiting = maker?.edit === undefined ? maker : undefined;
     function from_script(this: unknown, ...values: unknown[]) {
-      return called_for(script_caller() ?? waiting, () => membrane.enter(id, this, values));
+      return called_by(script_run() ?? waiting, () => membrane.enter(id, this, values));
     }
     this.functions.set(from_script, id);
     return from_script;

@@ -34,7 +34,7 @@ function error_snack(field: Field, message: string, timeout = 5000) {
 /** The definition's script, run with the new value and the record after each change. */
 export function compile_change_script(field: Field, text: string) {
   const script = compile_script(text, ['{ value, record }']);
-  const run: ChangeScript = (change, edit) => script.run_for(edit, change);
+  const run: ChangeScript = (change, edit) => script.run_as({ edit }, change);
   field.on_change = Object.assign(run, { ready: script.check });
   script.check().catch(error => {
     if (!(error instanceof SyntaxError)) return;

@@ -1,4 +1,4 @@
-import { called_for } from '../../expr/scripts/caller';
+import { called_by, is_awaited_by, type ScriptRun, script_run } from '../../expr/scripts/caller';
 import type { Domain } from '../../expr/types';
 import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
@@ -40,8 +40,8 @@ export interface ExecuteArguments {
   extra: ActionExtra;
   /** A link opens in a dialog whatever the action says, or whatever it says not. */
   modal?: boolean;
-  /** The actions whose scripts wait for this one. */
-  callers?: readonly Action[];
+  /** The run of a script that has called for it. */
+  caller?: ScriptRun;
 }
 
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
@@ -61,8 +61,8 @@ function blocking(work: Run): Run {
 const runs = new Map<string, Run>([
   [
     'custom_frontend_method',
-    (action, records, { callers }) =>
-      called_for(callers, () => action.executeCustomFrontendMethod(action, records)),
+    (action, records, { caller }) =>
+      called_by(caller, () => action.executeCustomFrontendMethod(action, records)),
   ],
   ['create_update', blocking((action, records) => action.executeCreateUpdate(records))],
   ['batch_update', (action, records) => action.executeBatchUpdate(records)],
@@ -176,11 +176,11 @@ function how_it_saves(action: Action, given: ExecuteArguments): Saves {
 }
 
 export function execute(action: Action, asked: ExecuteArguments): Promise<unknown> {
-  const callers = steps.waiting_actions();
-  const given = { ...asked, callers };
+  const caller = script_run();
+  const given = { ...asked, caller };
   const records = chosen_records(action, given.records);
   // Its own script may run it once more, also through other actions, which must not wait for that script.
-  if (leads_on(action) || callers.includes(action)) return run_action(action, given, records, () => {});
+  if (leads_on(action) || is_awaited_by(caller, action)) return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
   return from_press_on(records, () =>
     one_run(
@@ -235,7 +235,7 @@ async function run_action(
 
   if (action.scripts.validation) {
     if (!action.validate_records(records)) return false;
-    if (!(await called_for(given.callers, () => action.execute_custom_validation(records)))) return false;
+    if (!(await called_by(given.caller, () => action.execute_custom_validation(records)))) return false;
   }
   if (action.requires_confirmation && !given.confirmed) {
     ask_first(action, { ...given, records });

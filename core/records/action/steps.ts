@@ -1,5 +1,5 @@
 import type { Script } from '../../expr/scripts';
-import { script_caller } from '../../expr/scripts/caller';
+import { script_run } from '../../expr/scripts/caller';
 import type { Screen } from '../../screens/screen/screen';
 import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -35,37 +35,27 @@ async function readable(action: Action, kind: 'validation' | 'frontend'): Promis
 
 const text_of = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** The actions whose scripts wait for what is begun just now. */
-export function waiting_actions(): readonly Action[] {
-  const caller = script_caller();
-  return Array.isArray(caller) ? caller : [];
-}
-
 /** Answers whether the run may go on. */
 export async function run_validation_script(action: Action, records: readonly Record[]): Promise<boolean> {
-  const waiting = [action, ...waiting_actions()];
+  const run = { action, caller: script_run() };
   try {
     const script = await readable(action, 'validation');
-    return !script || (!is_session_over(action.screen) && !!(await script.run_for(waiting, records)));
+    return !script || (!is_session_over(action.screen) && !!(await script.run_as(run, records)));
   } catch (error) {
     const message = `A problem ocurred with the custom validation method on action: ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
     return false;
-  } finally {
-    waiting.length = 0; // its dialogs may stay open
   }
 }
 
 export async function run_frontend_script(action: Action, records: readonly Record[]): Promise<unknown> {
-  const waiting = [action, ...waiting_actions()];
+  const run = { action, caller: script_run() };
   try {
     const script = await readable(action, 'frontend');
-    return !is_session_over(action.screen) && (await script?.run_for(waiting, action, records));
+    return !is_session_over(action.screen) && (await script?.run_as(run, action, records));
   } catch (error) {
     const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
-  } finally {
-    waiting.length = 0; // its dialogs may stay open
   }
 }
 

@@ -1,4 +1,4 @@
-import { script_caller } from '../../expr/scripts/caller';
+import { script_run } from '../../expr/scripts/caller';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
@@ -21,10 +21,7 @@ export interface RawOptions {
 }
 
 /** The edit that a script answers to which is writing just now: what was typed since is not its to change. */
-export const edit_of_script = (): number | undefined => {
-  const edit = script_caller();
-  return typeof edit === 'number' ? edit : undefined;
-};
+export const edit_of_script = (): number | undefined => script_run()?.edit;
 
 export function set_values(record: Record, values: RecordValues, one2many: boolean, force: boolean) {
   const edit = edit_of_script();
