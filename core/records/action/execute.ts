@@ -58,41 +58,54 @@ function blocking(work: Run): Run {
   };
 }
 
-const runs = new Map<string, Run>([
-  [
-    'custom_frontend_method',
-    (action, records, { caller }) =>
-      called_by(caller, () => action.executeCustomFrontendMethod(action, records)),
-  ],
-  ['create_update', blocking((action, records) => action.executeCreateUpdate(records))],
-  ['batch_update', (action, records) => action.executeBatchUpdate(records)],
-  [
-    'link',
-    (action, records, { initialize_callback, parent_ref, extra, modal }) =>
-      action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra), false, modal),
-  ],
-  ['sao_link', (action, records, { extra }) => action.executeSaoLink(records, search_in(extra))],
-  ['export_data', action => action.executeExportData()],
-  ['report', (action, records, { extra }) => action.executeReportAction(records, options_in(extra))],
-  [
-    'classmethod',
-    blocking((action, records, { extra }) => action.executeClassMethod(records, options_in(extra))),
-  ],
-  [
-    'custom_method',
-    async (action, records) => {
-      action.toogleProcessing(action.loading_message || true);
-      try {
-        return await action.executeCustomMethod(records);
-      } finally {
-        action.toogleProcessing(false);
-      }
+/** What there is to know of a type of action. */
+interface Kind {
+  run: Run;
+  /** Sends the records as they are shown, without a save before that would wait. */
+  sends_values?: true;
+  /** Leads somewhere: where it leads and what follows is for each caller to say. */
+  leads_on?: true;
+}
+
+const kinds = new Map<string, Kind>(
+  Object.entries({
+    custom_frontend_method: {
+      run: (action, records, { caller }) =>
+        called_by(caller, () => action.executeCustomFrontendMethod(action, records)),
     },
-  ],
-  ['delete_record', (action, records) => action.executeDeleteRecord(records)],
-  ['send_email', (action, records) => action.executeSendMail(records)],
-  ['workflow', (action, records) => action.executeWorkflow(records)],
-]);
+    create_update: { run: blocking((action, records) => action.executeCreateUpdate(records)) },
+    batch_update: { run: (action, records) => action.executeBatchUpdate(records), sends_values: true },
+    link: {
+      run: (action, records, { initialize_callback, parent_ref, extra, modal }) =>
+        action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra), false, modal),
+      leads_on: true,
+    },
+    sao_link: {
+      run: (action, records, { extra }) => action.executeSaoLink(records, search_in(extra)),
+      leads_on: true,
+    },
+    export_data: { run: action => action.executeExportData() },
+    report: { run: (action, records, { extra }) => action.executeReportAction(records, options_in(extra)) },
+    classmethod: {
+      run: blocking((action, records, { extra }) => action.executeClassMethod(records, options_in(extra))),
+      sends_values: true,
+    },
+    custom_method: {
+      run: async (action, records) => {
+        action.toogleProcessing(action.loading_message || true);
+        try {
+          return await action.executeCustomMethod(records);
+        } finally {
+          action.toogleProcessing(false);
+        }
+      },
+      sends_values: true,
+    },
+    delete_record: { run: (action, records) => action.executeDeleteRecord(records) },
+    send_email: { run: (action, records) => action.executeSendMail(records), sends_values: true },
+    workflow: { run: (action, records) => action.executeWorkflow(records) },
+  } satisfies { [type: string]: Kind }),
+);
 
 function ask_first(action: Action, given: ExecuteArguments) {
   const run = () => in_background(execute(action, { ...given, confirmed: true }));
@@ -124,12 +137,6 @@ export function execute_with(
 ): Promise<unknown> {
   return action.execute(records, false, false, false, initialize_callback, false, extra, modal);
 }
-
-/** These lead somewhere: where they lead and what follows is for each caller to say. */
-const leads_on = ({ type }: Action) => type === 'link' || type === 'sao_link';
-
-/** These send the records as they are shown, without a save before that would wait. */
-const sends_values = new Set(['batch_update', 'classmethod', 'custom_method', 'send_email']);
 
 function what_is_done(
   { id, name, type, screen }: Action,
@@ -180,7 +187,8 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   const given = { ...asked, caller };
   const records = chosen_records(action, given.records);
   // Its own script may run it once more, also through other actions, which must not wait for that script.
-  if (leads_on(action) || is_awaited_by(caller, action)) return run_action(action, given, records, () => {});
+  if (kinds.get(action.type)?.leads_on || is_awaited_by(caller, action))
+    return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
   return from_press_on(records, () =>
     one_run(
@@ -207,10 +215,11 @@ async function run_action(
   takes: (records: readonly Record[]) => void,
 ): Promise<unknown> {
   const { screen } = action;
+  const kind = kinds.get(action.type);
   let records = chosen;
   const override = override_of(action, given);
   // What the server makes of the latest edits belongs to them. A row goes into its list with all that a save waits for.
-  const waits_for_all = override || sends_values.has(action.type);
+  const waits_for_all = override || kind?.sends_values;
   const waiting = records.flatMap(
     record => (waits_for_all ? before_save(record) : record.is_answer_due && record.answered()) || [],
   );
@@ -243,12 +252,11 @@ async function run_action(
   }
   if (action.pre_action && !succeeded(await action.executePreAction(records))) return false;
 
-  const run = runs.get(action.type);
-  if (!run) return '';
+  if (!kind) return '';
   // A save before the work has put new records in the place of the ones it was given.
   let result: unknown;
   try {
-    result = await run(action, latest_records(records), given);
+    result = await kind.run(action, latest_records(records), given);
   } catch (error) {
     // A read that somebody waits for, such as the view that a link leads to.
     if (!(error instanceof Unreachable)) throw error;
