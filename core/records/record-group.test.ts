@@ -132,7 +132,7 @@ test.each([
     const rows = [...data.records];
     for (const row of rows) row.set_value('quantity', 'before');
     void data.loadData();
-    data.loads.keeps_edits = !gives_up;
+    data.loads.latest!.keeps_edits = !gives_up;
     for (const row of rows.slice(1)) row.set_value('name', 'since');
     await asked[1].answer([{ id: 1 }, { id: 2, quantity: 5 }]);
     expect(data.records.map(({ id, _changed }) => [id, Object.keys(_changed)])).toEqual([

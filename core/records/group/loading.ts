@@ -17,59 +17,85 @@ import { saved_somewhere } from '../record-ids';
 import { is_searched, seedsActiveRecord } from '../single-record';
 import type { LoadedRows, LoadFailure, LoadOptions, RecordId, StoredRow } from '../types';
 
-/** The loads of one group that are under way. */
-export class Loads {
-  private running = 0;
-  private full?: AbortController;
-  /** How many full loads have begun: a page that was asked for before the latest one belongs to former rows. */
-  full_count = 0;
-  private readonly full_loads = latestOnly();
-  readonly counts = latestOnly();
-  /** When the latest full load began. */
-  began = 0;
-  /** When the one began that has given up what was typed before it. */
-  asked_at = 0;
-  /** The latest one gives nothing up: nobody has asked for it. */
-  keeps_edits = false;
-  /** Ids deleted since then: the rows that are on their way may still have them. */
-  private readonly deleted = new Set<RecordId>();
-  /** Ids of those that an answer has renewed since then, such as that of a save: the rows may be older. */
-  private readonly renewed = new Set<RecordId>();
-  /** Ids of those that were created since then: the rows that are on their way may lack them. */
-  private readonly created = new Set<RecordId>();
-  /** Ids of those that somebody has put there since then: they belong there whatever the search is. */
-  private readonly placed = new Set<RecordId>();
-  /** The search that the rows answer; false when they belong to the next one as well. */
-  private answered: string | false = '';
+/** A load of all rows, and what has happened since it began: the rows that it brings may not know it. */
+class FullLoad {
+  readonly abort = new AbortController();
+  readonly began = next_moment();
+  readonly deleted = new Set<RecordId>();
+  /** Ids of those that an answer has renewed, such as that of a save. */
+  readonly renewed = new Set<RecordId>();
+  readonly created = new Set<RecordId>();
+  /** Ids of those that somebody has put there: they belong there whatever the search is. */
+  readonly placed = new Set<RecordId>();
 
-  /** A full load replaces all rows, so it ends the one before it. */
-  begin(partial: boolean, unasked = false) {
-    this.running++;
-    const abort = new AbortController();
-    if (partial) return { abort, is_wanted: () => true };
-    this.full_count++;
-    this.began = next_moment();
-    this.keeps_edits = unasked;
-    this.deleted.clear();
-    this.renewed.clear();
-    this.created.clear();
-    this.placed.clear();
-    this.full?.abort();
-    this.full = abort;
-    return { abort, is_wanted: this.full_loads() };
-  }
-  note_answered(search: string) {
-    this.answered = search;
-    if (!this.keeps_edits) this.asked_at = this.began;
-  }
-  /** The changes of a row that the latest load doesn't give up. */
+  /** Nobody has asked for it: it gives nothing up. */
+  constructor(public keeps_edits: boolean) {}
+
+  /** The changes of a row that it doesn't give up. */
   kept_changes(record: Record): string[] {
     if (record.is_untouched) return [];
     const names = Object.keys(record._changed);
     return this.keeps_edits ? names : names.filter(name => record.work.edits.edit_of(name) > this.began);
   }
+  /** The records for the rows of its answer, in the places of those that are there. */
+  records_for(group: RecordGroup, answer: readonly StoredRow[], has_same_rows: boolean): Record[] {
+    const rows = this.deleted.size ? answer.filter(({ id }) => !this.deleted.has(id)) : answer;
+    return this.with_added(group, this.with_renewed(group, group.records_of(rows)), has_same_rows);
+  }
+  /** Those stay as they are, and are read once more: either may be the older one. */
+  private with_renewed(group: RecordGroup, read: Record[]): Record[] {
+    if (!this.renewed.size) return read;
+    const is_newer = (row: Record) => this.kept_changes(row).length === Object.keys(row._changed).length;
+    const kept = new Map(
+      group.records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
+    );
+    // Of several models one search by id doesn't find them.
+    if (group.screen.data_origin !== 'model_mixin') in_background(reload_rows(group, [...kept.values()]));
+    return read.map(row => kept.get(row.id) ?? row);
+  }
+  /** With those that were put there meanwhile, in their places, and those that were created in the same rows. */
+  private with_added({ records }: RecordGroup, read: Record[], has_same_rows: boolean): Record[] {
+    const added = new Set([...this.placed, ...(has_same_rows ? this.created : [])]);
+    if (!added.size) return read;
+    const rows = [...read];
+    const ids = new Set(read.map(({ id }) => id));
+    records.forEach((row, place) => {
+      if (added.has(row.id) && !ids.has(row.id)) rows.splice(place, 0, row);
+    });
+    return rows;
+  }
+}
+
+/** The loads of one group. */
+export class Loads {
+  private running = 0;
+  /** What was asked for before it belongs to former rows. */
+  latest?: FullLoad;
+  readonly counts = latestOnly();
+  /** When the load began that has given up what was typed before it. */
+  asked_at = 0;
+  /** The search that the rows answer; false when they answer the next one as well. */
+  private answered: string | false = '';
+
+  /** A full load replaces all rows, so it ends the one before it. */
+  begin(partial: boolean, keeps_edits = false): FullLoad | undefined {
+    this.running++;
+    if (partial) return undefined;
+    const former = this.latest;
+    this.latest = new FullLoad(keeps_edits);
+    former?.abort.abort();
+    return this.latest;
+  }
+  /** Whether that was the last one. */
+  end(): boolean {
+    return --this.running === 0;
+  }
+  note_answered({ keeps_edits, began }: FullLoad, search: string) {
+    this.answered = search;
+    if (!keeps_edits) this.asked_at = began;
+  }
   /** Their record has just been created: the search for its rows changes, the rows don't. */
-  keep_rows() {
+  keep_for_next_search() {
     this.answered = false;
   }
   /** Some search has brought the rows, or there was none to make. */
@@ -84,48 +110,23 @@ export class Loads {
     if (this.answered === false) this.answered = search;
     return this.answered === search;
   }
+  private get under_way() {
+    return this.running ? this.latest : undefined;
+  }
   note_deleted(id: RecordId) {
-    if (this.running) this.deleted.add(id);
+    this.under_way?.deleted.add(id);
   }
   note_placed(id: RecordId) {
-    if (this.running) this.placed.add(id);
+    this.under_way?.placed.add(id);
   }
   /** The new records by those whose places they take. */
   note_renewed(replacements: ReadonlyMap<Record, Record>) {
-    if (!this.running) return;
+    const load = this.under_way;
+    if (!load) return;
     for (const [former, { id }] of replacements) {
-      this.renewed.add(id);
-      if (!saved_somewhere(former.id)) this.created.add(id);
+      load.renewed.add(id);
+      if (!saved_somewhere(former.id)) load.created.add(id);
     }
-  }
-  /** Those stay as they are, and are read once more: either may be the older one. */
-  keep_renewed(group: RecordGroup, read: readonly Record[]): Record[] {
-    if (!this.renewed.size) return [...read];
-    const is_newer = (row: Record) => this.kept_changes(row).length === Object.keys(row._changed).length;
-    const kept = new Map(
-      group.records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
-    );
-    // Of several models one search by id doesn't find them.
-    if (group.screen.data_origin !== 'model_mixin') in_background(reload_rows(group, [...kept.values()]));
-    return read.map(row => kept.get(row.id) ?? row);
-  }
-  /** With those that were put there meanwhile, in their places, and those that were created in the same rows. */
-  keep_added({ records }: RecordGroup, read: readonly Record[], has_same_rows: boolean): Record[] {
-    const rows = [...read];
-    const added = new Set([...this.placed, ...(has_same_rows ? this.created : [])]);
-    if (!added.size) return rows;
-    const ids = new Set(read.map(({ id }) => id));
-    records.forEach((row, place) => {
-      if (added.has(row.id) && !ids.has(row.id)) rows.splice(place, 0, row);
-    });
-    return rows;
-  }
-  without_deleted(rows: readonly StoredRow[]): readonly StoredRow[] {
-    return this.deleted.size ? rows.filter(({ id }) => !this.deleted.has(id)) : rows;
-  }
-  /** Whether that was the last one. */
-  end(): boolean {
-    return --this.running === 0;
   }
 }
 
@@ -141,7 +142,8 @@ export async function load_data(
   const { connection, screen, loads } = group;
   if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
   const partial = Boolean(options.partial);
-  const { abort, is_wanted } = loads.begin(partial, options.unasked);
+  const load = loads.begin(partial, options.unasked);
+  const is_wanted = () => !load || loads.latest === load;
   if (!partial) group.unrestored = [];
   group.setLoading(true);
   let search = '';
@@ -154,7 +156,7 @@ export async function load_data(
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = asks
-      ? await ask(connection, '/data/get', args, are_rows, { abort, server_only, again })
+      ? await ask(connection, '/data/get', args, are_rows, { abort: load?.abort, server_only, again })
       : [];
     if (!is_wanted()) return undefined;
     if (is_too_late?.()) return false;
@@ -165,7 +167,7 @@ export async function load_data(
     }
     const rows = !(answer instanceof Failure) && answer;
     runInAction(() => {
-      if (asks) apply_answer(group, rows, options, search, args.search);
+      if (asks) apply_answer(group, rows, load, options, search, args.search);
       else seed_blank_record(group);
       finish(group, partial);
     });
@@ -208,34 +210,32 @@ export function wanted_id(search: Domain | undefined): RecordId | undefined {
 function apply_answer(
   group: RecordGroup,
   answer: StoredRow[] | false,
+  load: FullLoad | undefined,
   options: LoadOptions,
   search: string,
   domain: Domain,
 ) {
-  const { partial } = options;
   const { screen, single_record } = group;
   const has_same_rows = !single_record && group.loads.are_rows_of(search);
-  if (answer && !partial) {
+  if (answer && load) {
     group.load_failure = false;
-    group.loads.note_answered(search);
+    group.loads.note_answered(load, search);
   }
   if (single_record && answer && !answer.length) {
     const wanted = wanted_id(domain);
     // A row that can't be read again is no reason to drop what was typed into it, or what has taken its place.
-    if (partial && (!wanted || !group.get_record_by_id(wanted) || has_edits(group))) return;
+    if (!load && (!wanted || !group.get_record_by_id(wanted) || has_edits(group))) return;
     // A blank form in its place would create a second one.
     if (wanted && seedsActiveRecord(screen)) fail(group, 'gone', search, options);
     else seed_blank_record(group);
-  } else if (partial) {
+  } else if (!load) {
     return;
   } else if (answer) {
     const former = group.records;
-    const rows = group.loads.without_deleted(answer);
-    const read = group.loads.keep_renewed(group, group.records_of(rows));
-    group.records = keep_rows_in_saving(group, group.loads.keep_added(group, read, has_same_rows));
-    group.deleted_here = answer.length - rows.length;
+    group.records = keep_rows_in_saving(group, load.records_for(group, answer, has_same_rows));
+    group.deleted_here = answer.filter(({ id }) => load.deleted.has(id)).length;
     group.setChanged(false);
-    put_back(group, former, has_same_rows || !screen.field_instance);
+    put_back(group, load, former, has_same_rows || !screen.field_instance);
     if (seedsActiveRecord(screen) && group.records.length) {
       screen.set_active_record(group.records[0]);
       put_typed(group.records[0]);
@@ -256,14 +256,13 @@ function put_typed(record: Record) {
  * read: a save may be taking them along just now, which is why the list counts no new change either. So do those that the
  * search leaves out, unless they are lines of another record.
  */
-function put_back(group: RecordGroup, former: readonly Record[], are_own: boolean) {
-  const { loads, single_record } = group;
-  for (const record of former.filter(row => loads.kept_changes(row).length)) {
+function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[], are_own: boolean) {
+  const { single_record } = group;
+  for (const record of former.filter(row => load.kept_changes(row).length)) {
     const is_stored = saved_somewhere(record.id);
     const row = is_stored && group.get_record_by_id(record.id);
     if (!row && (single_record || (is_stored && !are_own))) continue;
-    if (is_stored && row !== record)
-      take_row(record, (row || record)._values, loads.keeps_edits, loads.began);
+    if (is_stored && row !== record) take_row(record, (row || record)._values, load.keeps_edits, load.began);
     if (row) group.records = group.records.map(each => (each === row ? record : each));
     else group.addRecord({ existing_record: record });
     group._changed = true;

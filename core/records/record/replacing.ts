@@ -78,7 +78,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     for (const field of data.o2m_fields) {
       if (field.current_record !== record) continue;
       field.current_record = saved;
-      field.list_screen?.data.loads.keep_rows();
+      field.list_screen?.data.loads.keep_for_next_search();
     }
     replaced.set(record, saved);
     if (successors.has(record)) overtaken.add(record);

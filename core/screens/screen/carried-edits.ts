@@ -31,7 +31,7 @@ export function edited_records(screen: Screen): Record[] {
 export async function keeping_edits(screen: Screen, search: () => unknown): Promise<void> {
   const { records, loads } = screen.data;
   const searched = search();
-  loads.keeps_edits = true;
+  if (loads.latest) loads.latest.keeps_edits = true;
   await searched;
   await screen.running_search;
   // Rows of a list have stayed. A form shows one record at a time.

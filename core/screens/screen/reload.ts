@@ -221,10 +221,10 @@ async function read_beside(screen: Screen) {
   const former = ids();
   const ticked = list.selected_records;
   const reading = screen.reload_data();
-  const { full_count } = data.loads;
+  const { latest } = data.loads;
   if (ticked?.length) list.set_selected_record?.([...ticked]);
   await reading;
-  if (data.loads.full_count !== full_count) return;
+  if (data.loads.latest !== latest) return;
   const now = ids();
   const chosen = list.selected_records ?? [];
   const left = chosen.filter(({ id }) => now.has(id) || !former.has(id));

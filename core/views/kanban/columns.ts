@@ -132,28 +132,26 @@ function look_after_cards(kanban: KanbanScreen): void {
   in_background(kanban.refresh_chat_unread());
 }
 
-/** Pages on their way. A second press takes part in the first. */
-const running = new WeakMap<RecordGroup, { reload: number; page: Promise<void> }>();
+/** Pages on their way, by the load whose rows they go on from. A second press takes part in the first. */
+const running = new WeakMap<object, Promise<void>>();
 
-export function load_more(kanban: KanbanScreen, { data }: KanbanColumn): Promise<void> {
-  const reload = data.loads.full_count;
-  const former = running.get(data);
-  if (former?.reload === reload) return former.page;
-  const page = append_page(kanban, data, reload).finally(() => {
-    if (running.get(data)?.page === page) running.delete(data);
-  });
-  running.set(data, { reload, page });
-  return page;
+export async function load_more(kanban: KanbanScreen, { data }: KanbanColumn): Promise<void> {
+  const { latest } = data.loads;
+  if (!latest) return;
+  const page = running.get(latest) ?? append_page(kanban, data).finally(() => running.delete(latest));
+  running.set(latest, page);
+  await page;
 }
 
 /** The page counts once it is there: one that failed is asked for again. */
-async function append_page(kanban: KanbanScreen, data: RecordGroup, reload: number): Promise<void> {
+async function append_page(kanban: KanbanScreen, data: RecordGroup): Promise<void> {
   if (!data.has_more_pages) return;
   const { current_page: read, limit } = data;
+  const { latest } = data.loads;
   const options = { partial: true, limit: limit ?? undefined, offset: data.page_end };
   const rows = await data.loadData(false, false, options).catch(() => false);
   // A reload meanwhile has begun again with the first page.
-  if (!Array.isArray(rows) || data.loads.full_count !== reload) return;
+  if (!Array.isArray(rows) || data.loads.latest !== latest) return;
   runInAction(() => {
     data.current_page = read + 1;
     // Cards that others have moved meanwhile shift the pages.
