@@ -57,7 +57,7 @@ interface LeftList {
 /** The list from which somebody has followed a link, until a form opens: a tile or a worklist is in no group. */
 const left_lists = new WeakMap<Connection, LeftList>();
 
-export function note_left(screen: Screen, stays: boolean) {
+export function note_left_list(screen: Screen, stays: boolean) {
   const { connection, root_screen } = screen;
   if (screen.single_record) left_lists.delete(connection);
   else left_lists.set(connection, { rows: result_set_of(screen), origin: !stays && root_screen.id });

@@ -2,7 +2,7 @@ import { at_most } from '../../expr/common/at-most';
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
 import { until_it_saves } from '../../records/record/before-save';
-import { now } from '../../records/record/edits';
+import { last_moment } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
 import { latest_record, shown_record } from '../../records/record/replacing';
 import { known_to_server } from '../../records/record-ids';
@@ -53,7 +53,7 @@ const longest_wait = 3000;
 export async function run_script(field: Field, value: unknown, record: Changed): Promise<void> {
   const { on_change } = field;
   if (!on_change) return;
-  const edit = is_one(record) ? record.work.edits.edit_of(field.name, now()) : now();
+  const edit = is_one(record) ? record.work.edits.edit_of(field.name, last_moment()) : last_moment();
   const tell = (error: unknown) => {
     // A script that can't be read has been switched off and reported.
     if (!field.on_change) return;
@@ -77,7 +77,7 @@ export function custom_on_change(
   { value, record }: { value: unknown; record: DataRecord | undefined },
 ): void {
   if (!record || record.is_scratch) return;
-  const edit = record.work.edits.edit_of(field.name, now());
+  const edit = record.work.edits.edit_of(field.name, last_moment());
   const done = follow_up(field, value, record, edit);
   if (field.on_change) record.note_coming('scripts', done);
 }

@@ -1,6 +1,6 @@
 import { runInAction, when } from 'mobx';
 import { find_value, parse_domain } from '../../expr/templates';
-import { now } from '../../records/record/edits';
+import { last_moment } from '../../records/record/edits';
 import { take_along } from '../../records/record/lost-save';
 import type { Question } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
@@ -244,7 +244,7 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
 export function take_rows(
   field: One2ManyField,
   rows: readonly RecordValues[],
-  { sent, asked, edit = now() }: Question,
+  { sent, asked, edit = last_moment() }: Question,
 ) {
   const { data } = field.list_screen!;
   const known = new Map(data.records.map(row => [row.id, row]));

@@ -2,7 +2,7 @@ import { _isComputingDerivation, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
 import { answers_due } from '../../records/record/before-save';
-import { field_of, has_changes, next_moment, now } from '../../records/record/edits';
+import { field_of, has_changes, last_moment, next_moment } from '../../records/record/edits';
 import { note_unanswered } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
@@ -237,7 +237,7 @@ function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord)
  * such as the price of another product.
  */
 async function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
-  const given_at = now();
+  const given_at = last_moment();
   const is_answered = await form_record.answered();
   const { loads } = field.list_screen?.data ?? {};
   // The list has been read again since, as the edit was given up.

@@ -1,6 +1,6 @@
 import { _isComputingDerivation, action, computed, observable, observableRef } from 'mobx';
 import { environment } from '../../expr/environment';
-import { now } from '../../records/record/edits';
+import { last_moment } from '../../records/record/edits';
 import type { Question } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
 import { is_same_record } from '../../records/same-record';
@@ -256,12 +256,12 @@ export class One2ManyField extends Many2OneField {
 
   /** The rows are the value; what follows a change is asked of the record that they belong to. */
   override custom_on_change(edit: Parameters<ChangeScript>[0]) {
-    const made_at = now();
+    const made_at = last_moment();
     const done = run_script(this, edit.value, edit.record).then(() => this._notify_parent_on_change(made_at));
     if (this.current_record) this.current_record.note_coming('scripts', done);
   }
   /** With the edit of a row that the record is asked about: people go on typing before it is its turn. */
-  _notify_parent_on_change(edit = now()) {
+  _notify_parent_on_change(edit = last_moment()) {
     const active = this.parent?.active_record;
     const record = active && this.is_bound_to(active) ? active : this.current_record;
     if (!record || !record.screen.needs_server_on_change(this.name)) return;

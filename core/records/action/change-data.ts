@@ -27,7 +27,7 @@ export async function create_update(action: Action, given: readonly Record[]): P
   const saved = await save_all(action, given);
   const stored = saved.flatMap(each => (each ? each.record : []));
   if (stored.length < saved.length) {
-    note_ready(stored);
+    note_saved_before(stored);
     const refused = latest_records(given).filter(
       (record, place) => saved[place] === false && !record.work.lost,
     );
@@ -66,11 +66,12 @@ async function save_all(
 }
 
 /** Saved for an action that then came to nothing: its next try sends only the others. */
-const ready = new WeakSet<Record>();
-export function note_ready(records: readonly Record[]) {
-  for (const record of records) ready.add(record);
+const saved_before = new WeakSet<Record>();
+export function note_saved_before(records: readonly Record[]) {
+  for (const record of records) saved_before.add(record);
 }
-export const is_ready = (record: Record): boolean => ready.has(record) && !is_record_dirty(record);
+export const was_saved_before = (record: Record): boolean =>
+  saved_before.has(record) && !is_record_dirty(record);
 
 /** By a deletion whose answer got lost, or by a colleague. */
 async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boolean> {

@@ -178,7 +178,7 @@ function is_for_next(
 
 function how_it_saves(action: Action, given: ExecuteArguments): Saves {
   if (action.type === 'create_update' && !override_of(action, given) && !may_begin_anew(action))
-    return 'in turns';
+    return 'at once';
   return (action.type === 'create_update' || action.default_save) && 'after the former';
 }
 

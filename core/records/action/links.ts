@@ -6,7 +6,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback, SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { sameId } from '../../session/answers';
-import { note_left } from '../../session/navigation-session';
+import { note_left_list } from '../../session/navigation-session';
 import { is_id } from '../../session/reading';
 import { go_to_route } from '../../session/screen-names';
 import type { Record } from '../record/record';
@@ -129,7 +129,7 @@ export async function open_link(
  * list stays where it is.
  */
 export function maybe_update_navigation_session(screen: Screen, target: ViewId, stays: boolean) {
-  note_left(screen, stays);
+  note_left_list(screen, stays);
   const group = screen.view_group_info;
   const member = group && group.linked_navigation && group.members?.find(({ id }) => sameId(id, screen.id));
   // The place of a tile or of an embedded list is that of the view around it.

@@ -22,7 +22,7 @@ import type { Record } from '../record/record';
 import { latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
 import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
-import { is_ready, note_ready } from './change-data';
+import { note_saved_before, was_saved_before } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
 
@@ -99,7 +99,7 @@ export async function save_first(
   if (list_around(screen)) return save_with_parent(screen, given);
   const save = screen.default_save_action;
   if (!save) return validate_records(given) && given;
-  const others = new Set(given.filter(is_ready));
+  const others = new Set(given.filter(was_saved_before));
   const saved = await save.executeCreateUpdate(given.filter(record => !others.has(record)));
   return saved && [...others, ...saved];
 }
@@ -135,7 +135,7 @@ export async function run_on_records(
   if (answer instanceof Failure) {
     if (!were_saved) records.forEach(note_unsaved);
     apply_refusal(latest_records(records), answer);
-    note_ready(records);
+    note_saved_before(records);
     if (!is_lost(answer)) in_background(drop_deleted_rows(screen.data, records));
   }
   if (!answer || answer instanceof Failure) return false;

@@ -50,7 +50,7 @@ export const is_pressed = (record: Record): boolean => presses_on(record).length
 const presses_for = (record: Record): Press[] =>
   [...presses].filter(({ records }) => records.some(each => latest_record(each) === record));
 
-export function note_left(record: Record) {
+export function end_press(record: Record) {
   const [press] = presses_for(record);
   if (press) presses.delete(press);
 }

@@ -23,7 +23,7 @@ export const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1
 
 /** One clock for all records, so that an edit of a row and one of its form or its parent can be told apart. */
 let clock = 0;
-export const now = () => clock;
+export const last_moment = () => clock;
 /** An act that is later than all edits so far, and earlier than those to come. */
 export const next_moment = () => ++clock;
 

@@ -7,7 +7,7 @@ import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
-import { now } from './edits';
+import { last_moment } from './edits';
 import { is_one2many } from './field-index';
 import type { Record } from './record';
 import { edits_behind, unread_lists } from './values';
@@ -38,8 +38,8 @@ export function server_on_change(
   edit?: number,
 ): Promise<boolean> {
   const { edits } = record.work;
-  const asked = new Map(names.map(name => [name, edit ?? edits.edit_of(name, now())]));
-  return ask(record, asked, silent, edit && now());
+  const asked = new Map(names.map(name => [name, edit ?? edits.edit_of(name, last_moment())]));
+  return ask(record, asked, silent, edit && last_moment());
 }
 
 function ask(record: Record, asked: Asked, silent: boolean, knows = 0): Promise<boolean> {
@@ -179,7 +179,11 @@ export interface Question {
   edit?: number;
 }
 
-export function apply_answer(record: Record, answer: RecordValues, { asked, edit = now() }: Question) {
+export function apply_answer(
+  record: Record,
+  answer: RecordValues,
+  { asked, edit = last_moment() }: Question,
+) {
   const names = Object.keys(answer);
   record.store(answer);
   record.mark_changed(

@@ -33,8 +33,8 @@ function has_more(taken: Taken, given: Record): boolean {
   return record !== taken.record || taken_now(record).edits > taken.edits;
 }
 
-/** Saves of records take their own turns, which other screens join. Other work that saves follows the run before it. */
-export type Saves = false | 'in turns' | 'after the former';
+/** A save can begin at once: each record has turns of its own. Other work that saves follows the run before it. */
+export type Saves = false | 'at once' | 'after the former';
 
 /** Work on records, from the press on. */
 interface Run {
@@ -111,7 +111,7 @@ function join<Result>(
     work(taken => {
       if (saves) run.taken = taken.map(taken_now);
     });
-  const done = former && saves !== 'in turns' ? former.done.then(begin, begin) : begin();
+  const done = former && saves !== 'at once' ? former.done.then(begin, begin) : begin();
   run.done = done.finally(() => runInAction(() => runs.delete(run)));
   runInAction(() => runs.add(run));
   return run.done as Promise<Result>;

@@ -16,7 +16,7 @@ import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { ErrorMap, RecordValues } from '../types';
-import { before_save, from_press_on, is_pressed, note_left, stays_behind } from './before-save';
+import { before_save, end_press, from_press_on, is_pressed, stays_behind } from './before-save';
 import { drop_deleted_rows } from './deleted-rows';
 import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
@@ -177,7 +177,7 @@ async function post(
   record.note_sent();
   const { sent, body } = save_body(record, save_action);
   takes([record]);
-  note_left(record);
+  end_press(record);
   const left = left_if_lost(record, lists, !custom_path && sent);
   const discards = discards_in(screen);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
