@@ -8,7 +8,7 @@ import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { latestOnly } from '../../session/latest';
 import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
-import { has_changes, next_moment } from '../record/edits';
+import { changes_since, has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
 import { reload_rows, take_row } from '../record/reload';
 import { keep_rows_in_saving } from '../record/runs';
@@ -34,8 +34,7 @@ class FullLoad {
   /** The changes of a row that it doesn't give up. */
   kept_changes(record: Record): string[] {
     if (record.is_untouched) return [];
-    const names = Object.keys(record._changed);
-    return this.keeps_edits ? names : names.filter(name => record.work.edits.edit_of(name) > this.began);
+    return this.keeps_edits ? Object.keys(record._changed) : changes_since(record, this.began);
   }
   /** The records for the rows of its answer, in the places of those that are there. */
   records_for(group: RecordGroup, answer: readonly StoredRow[], has_same_rows: boolean): Record[] {

@@ -3,10 +3,29 @@ import type { ChangeMap, RecordValues } from '../types';
 import type { Record } from './record';
 import { embeds } from './values';
 
+/*
+ * What stays of typed text. Each value goes back to an edit, which has its moment on one clock for all records, and
+ * yields only to what knows that edit:
+ *
+ * 1. What a script or the server makes of an edit leaves alone what was typed later (`without_later`, below).
+ * 2. The answer to a save knows what was typed until the record left (`sent_at`). The rest is still to be saved, in the
+ *    record that takes the place of the saved one (`replacing.ts`). What somebody gives up meanwhile counts as sent.
+ * 3. A read takes no change away, unless somebody has asked for it to give up what they had typed until then
+ *    (`take_row` in `reload.ts`). The same holds for all rows of a list (`FullLoad` in `group/loading.ts`): those that
+ *    still hold a change stay, even where the search leaves them out.
+ * 4. What is typed into the form of a row goes to the row as it happens there (`pass_on` in `fields/one2many/members.ts`),
+ *    but not with a save that was pressed before the form was opened (`stays_behind` in `before-save.ts`).
+ * 5. A screen that is built anew hands its edited records on (`screens/screen/carried-edits.ts`).
+ */
+
 /** Values of the record itself; the rows of its lists count apart. */
 export function has_changes(record: Record): boolean {
   return Object.keys(record._changed).length > 0;
 }
+
+/** The names of those that go back to an edit after this moment. */
+export const changes_since = ({ _changed, work: { edits } }: Record, moment: number): string[] =>
+  Object.keys(_changed).filter(name => edits.edit_of(name) > moment);
 
 /** Asking writes the member forms that are open into their lists, so that their edits count. */
 export function has_changed_rows(record: Record): boolean {
@@ -21,7 +40,7 @@ export const is_record_dirty = (record: Record): boolean => has_changes(record) 
 
 export const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
 
-/** One clock for all records, so that an edit of a row and one of its form or its parent can be told apart. */
+/** One for all records, so that an edit of a row and one of its form or its parent can be told apart. */
 let clock = 0;
 export const last_moment = () => clock;
 /** An act that is later than all edits so far, and earlier than those to come. */

@@ -9,7 +9,7 @@ import { read_apart, read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import { is_loaded } from '../same-record';
 import type { LoadOptions, RecordValues } from '../types';
-import { field_of, next_moment } from './edits';
+import { changes_since, field_of, next_moment } from './edits';
 import { field_index, is_one2many } from './field-index';
 import { drop_requests } from './on-change';
 import type { Record } from './record';
@@ -97,8 +97,9 @@ export function take_row(record: Record, row: RecordValues, keep_changes: boolea
   runInAction(() => {
     record.note_source(row);
     if (!keep_changes) {
-      const newer = Object.keys(record._changed).filter(name => edits.edit_of(name) > asked_at);
-      record._changed = Object.fromEntries(newer.map(name => [name, true as const]));
+      record._changed = Object.fromEntries(
+        changes_since(record, asked_at).map(name => [name, true as const]),
+      );
     }
     const kept = names_to_save(record);
     const whole = { ...values_gone(record, row), ...row };
