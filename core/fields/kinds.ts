@@ -1,7 +1,6 @@
 import type { Divider, GroupField } from './containers';
 import type { Field } from './field/field';
 import type { NotebookField } from './notebook';
-import type { One2ManyField } from './one2many/one2many';
 
 /** Tell fields by their type. Where a module can't import their classes, or need not load them, it asks here. */
 type Asked = Field | false | null | undefined;
@@ -9,4 +8,3 @@ type Asked = Field | false | null | undefined;
 export const is_notebook = (field: Asked): field is NotebookField => !!field && field.type === 'notebook';
 export const is_group = (field: Asked): field is GroupField => !!field && field.type === 'group';
 export const is_divider = (field: Asked): field is Divider => !!field && field.type === 'divider';
-export const is_one2many = (field: Asked): field is One2ManyField => !!field && field.type === 'one2many';

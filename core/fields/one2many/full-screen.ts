@@ -23,7 +23,7 @@ export interface ParentLink {
 
 export async function open(field: One2ManyField): Promise<Screen | false> {
   const { parent, list_screen } = field;
-  if (!field.initialized || !list_screen || !field.relate_field || !parent?.active_record) return false;
+  if (!list_screen || !field.relate_field || !parent?.active_record) return false;
   const link_field = find_link(field, list_screen);
   if (!link_field?.name) return false;
   const save = parent.default_save_action;

@@ -61,7 +61,6 @@ function leave(field: One2ManyField, changed: RecordValues[] | undefined) {
   const former = field.current_record;
   runInAction(() => {
     field.list_screen = undefined;
-    field.initialized = false;
     if (changed && former && former.group && former.group.records.includes(former)) {
       former.set_value(field.name, changed);
     }
@@ -71,10 +70,7 @@ function leave(field: One2ManyField, changed: RecordValues[] | undefined) {
 /** The rows with their edits are given up: the next record has its own read, even if it is the same one. */
 export function release(field: One2ManyField) {
   field.return_to_list();
-  runInAction(() => {
-    field.list_screen = undefined;
-    field.initialized = false;
-  });
+  field.list_screen = undefined;
   field.current_record = false;
 }
 
@@ -148,7 +144,6 @@ function embed(
     screen.set_title(field.description);
     install_member_forms(field, screen);
     field.list_screen = screen;
-    field.initialized = true;
     screen.set_field_instance(field);
     if (owner.type === 'report_editor') {
       field.readonly = true;

@@ -1,4 +1,4 @@
-import { _isComputingDerivation, action, computed, observable, observableRef } from 'mobx';
+import { _isComputingDerivation, action, computed, observableRef } from 'mobx';
 import { environment } from '../../expr/environment';
 import { last_moment } from '../../records/record/edits';
 import type { Question } from '../../records/record/on-change';
@@ -35,7 +35,6 @@ export class One2ManyField extends Many2OneField {
   /** The embedded list. */
   @observableRef accessor list_screen: Screen | undefined = undefined;
   current_record: DataRecord | false = false;
-  @observable accessor initialized = false;
   /** The row that the open member form edits; none while it edits a new one. */
   @observableRef accessor list_active_record: DataRecord | false = false;
   /** The member form that stands in the place of the list. */
@@ -69,6 +68,9 @@ export class One2ManyField extends Many2OneField {
 
   override get screen(): Screen | undefined {
     return this.list_screen;
+  }
+  get initialized(): boolean {
+    return !!this.list_screen;
   }
   get parent(): Screen | undefined {
     return this.layout_screen;

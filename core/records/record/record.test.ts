@@ -285,7 +285,7 @@ test.each<[string, Json, Json]>([
 function with_lines() {
   const lines = plain_screen({ id: 8, model: 'line' });
   const setting = with_record(undefined, { fields: [{ name: 'lines', type: 'one2many' }] });
-  const shown = { list_screen: lines.screen, initialized: true, current_record: setting.record };
+  const shown = { list_screen: lines.screen, current_record: setting.record };
   Object.assign(setting.screen.fields[0], shown);
   return { ...setting, lines: lines.data, asked_of_lines: lines.asked };
 }
