@@ -45,7 +45,7 @@ export interface RecordWork extends Coming {
   /** The server gave no defaults yet. */
   lacks_defaults?: boolean;
   /** The latest load of the rows below a group row. */
-  childs_load?: { done?: Promise<void> };
+  childs_load?: Promise<void>;
 }
 
 /** What a record keeps. Without decorators: they would make each member of ten thousand rows dearer. */

@@ -4,7 +4,6 @@ import type { Domain } from '../../expr/types';
 import { Unreachable } from '../../session/answers';
 import { tell_failure } from '../../session/failures';
 import type { GroupingOptions, LoadOptions } from '../types';
-import type { RecordWork } from './data';
 import { has_changes } from './edits';
 import type { Record } from './record';
 import { take_row } from './reload';
@@ -18,9 +17,8 @@ export function set_expanded(record: Record, expanded: boolean | undefined, opti
   });
   if (!open) return;
   const { work } = record;
-  const loading = record.loadChilds(options);
-  const load = work.childs_load;
-  loading.catch(() => {
+  const load = record.loadChilds(options);
+  load.catch(() => {
     if (work.childs_load !== load) return;
     // An open group without rows would pass for an empty one.
     record.groupby_expanded = false;
@@ -41,15 +39,15 @@ export function group_above(record: Record): Record | undefined {
   return record.group.get_record_by_id(record.groupby_parent);
 }
 
-export async function load_childs(record: Record, options: GroupingOptions): Promise<void> {
-  const load: RecordWork['childs_load'] = {};
-  record.work.childs_load = load;
-  load.done = insert_childs(record, options, load);
-  await load.done;
+export function load_childs(record: Record, options: GroupingOptions): Promise<void> {
+  const { work } = record;
+  const load = insert_childs(record, options, () => work.childs_load === load);
+  work.childs_load = load;
+  return load;
 }
 
-async function insert_childs(record: Record, options: GroupingOptions, load: object): Promise<void> {
-  const { group, work } = record;
+async function insert_childs(record: Record, options: GroupingOptions, is_wanted: () => boolean) {
+  const { group } = record;
   if (!group) return;
   const domain = options.domain ?? record.get_group_by_domain();
   if (!domain.length) return;
@@ -65,7 +63,7 @@ async function insert_childs(record: Record, options: GroupingOptions, load: obj
   const rows = await group.loadData(false, false, request);
   if (rows === false) throw new Unreachable('The rows of the group were not read');
   // Closed, opened anew or replaced by a reload meanwhile: the rows belong nowhere.
-  if (work.childs_load !== load || !Array.isArray(rows)) return;
+  if (!is_wanted() || !Array.isArray(rows)) return;
   if (!group.records.includes(record)) return;
   const ids = new Set(rows.map(({ id }) => id));
   // These have outlived the search that closed their group.
@@ -100,7 +98,7 @@ export async function get_leaf_records(record: Record): Promise<Record[]> {
   if (!record.grouped_by) return [record];
   if (record.groupby_expanded) {
     // The rows of a group that was opened just now are still on their way.
-    await record.work.childs_load?.done;
+    await record.work.childs_load;
   } else {
     await record.loadChilds();
     record.groupby_expanded = true;

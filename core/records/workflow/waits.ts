@@ -79,13 +79,12 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
 
   // Another session must not go on with the questions of this one.
   const session = this_session(screen.connection);
-  let stopped = false;
   const stop = () => {
-    stopped = true;
     for (const id of own) followed.delete(id);
     own.clear();
   };
-  const is_over = () => stopped || screen.destroyed || !screen.connection.status || is_session_over(session);
+  const is_over = () =>
+    !own.size || screen.destroyed || !screen.connection.status || is_session_over(session);
 
   const tick = async () => {
     if (is_over()) return stop();
