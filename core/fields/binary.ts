@@ -1,4 +1,5 @@
 import { readFile } from '../expr/common/files';
+import { with_progress } from '../records/action/files';
 import type { BinaryValue, ChosenFile, FileData } from '../records/holders/binary-value';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -106,15 +107,10 @@ export class BinaryField extends Field {
     return this.get_filename(record);
   }
   async download_content(record: DataRecord): Promise<void> {
-    const { notifications } = this.screen!;
-    const progress = notifications.addSnack({ message: 'Descarga en curso...', persistant: true });
-    let saved = false;
-    try {
-      saved = await save_content(this.screen!, () => this.get_data(record), this.get_filename(record));
-    } finally {
-      progress.remove();
-    }
-    if (saved) notifications.addSnack({ message: 'Descarga Completa' });
+    const screen = this.screen!;
+    const saving = save_content(screen, () => this.get_data(record), this.get_filename(record));
+    const is_saved = await with_progress(screen, 'Descarga en curso...', saving);
+    if (is_saved) screen.notifications.addSnack({ message: 'Descarga Completa' });
   }
   is_loading(_record: DataRecord): boolean {
     return false;

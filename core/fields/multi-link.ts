@@ -178,11 +178,14 @@ export class MultiLinkField extends Many2OneField {
   remove_selected_from_view() {
     const { view_screen, view_record } = this;
     if (!view_screen || !view_record) return;
-    const removed = (view_screen.selected_records ?? []).map(({ id }) => id);
+    const removed = view_screen.selected_records ?? [];
     if (!removed.length) return;
-    const ids = this.get_value_ids(view_record).filter(id => !removed.some(other => sameId(other, id)));
+    const kept = this.targets_without(removed, view_record);
     if (has_selection(view_screen)) view_screen.set_selected_record([]);
-    this.set_value(ids.length ? ids : null, view_record);
+    this.set_value(kept.length ? kept : null, view_record);
     this._picker_notify_change(view_record);
+  }
+  protected targets_without(rows: readonly DataRecord[], record: DataRecord): unknown[] {
+    return this.get_value_ids(record).filter(id => !rows.some(row => sameId(row.id, id)));
   }
 }

@@ -6,7 +6,7 @@ import type { Screen } from '../screens/screen/screen';
 import type { FieldDomain } from '../screens/types';
 import { MultiLinkField } from './multi-link';
 import { related_row, related_rows } from './related';
-import { type Chip, has_selection } from './relation-picker';
+import type { Chip } from './relation-picker';
 import type { FieldDefinition, RelatedRow } from './types';
 
 const reference_of = ({ model, id }: RelatedRow) => `${model},${id}`;
@@ -113,15 +113,9 @@ export class MultiReferenceField extends MultiLinkField {
   _row_rec_name(row: Row): string {
     return String(read(row, 'rec_name') || '');
   }
-  override remove_selected_from_view() {
-    const { view_screen, view_record } = this;
-    if (!view_screen || !view_record) return;
-    const removed = (view_screen.selected_records ?? []).flatMap(row => this._row_to_reference(row) ?? []);
-    if (!removed.length) return;
-    const kept = this._as_objects(view_record).filter(target => !removed.includes(reference_of(target)));
-    if (has_selection(view_screen)) view_screen.set_selected_record([]);
-    this.set_value(kept.length ? kept : null, view_record);
-    this._picker_notify_change(view_record);
+  protected override targets_without(rows: readonly DataRecord[], record: DataRecord): RelatedRow[] {
+    const removed = rows.map(row => this._row_to_reference(row));
+    return this._as_objects(record).filter(target => !removed.includes(reference_of(target)));
   }
 
   // The picker only adds

@@ -87,6 +87,15 @@ export class NotebookField extends Field {
   private change_page(id: string, change: Partial<NotebookPage>) {
     this.set_pages(this.pages.map(page => (page.id === id ? { ...page, ...change } : page)));
   }
+  /** On all pages. */
+  private change_items(change: (items: LayoutItem[]) => LayoutItem[]) {
+    const pages = this.pages.map(page => {
+      if (!page.layout?.layouts) return page;
+      return { ...page, layout: { ...page.layout, layouts: change_lists(page.layout.layouts, change) } };
+    });
+    this.set_pages(pages);
+    this.refresh_layout();
+  }
 
   // Design mode
 
@@ -134,13 +143,7 @@ export class NotebookField extends Field {
     void this.persist_pages();
   }
   remove_field_member(name: string, persist = true) {
-    const pages = this.pages.map(page => {
-      if (!page.layout?.layouts) return page;
-      const layouts = change_lists(page.layout.layouts, items => items.filter(item => item.i !== name));
-      return { ...page, layout: { ...page.layout, layouts } };
-    });
-    this.set_pages(pages);
-    this.refresh_layout();
+    this.change_items(items => items.filter(item => item.i !== name));
     if (persist) void this.persist_pages();
   }
   add_field_member(name: string, page_id?: string, persist = true) {
@@ -156,16 +159,7 @@ export class NotebookField extends Field {
   }
   /** A new field has been stored under another name. */
   rename_field_member(name: string, new_name: string) {
-    const pages = this.pages.map(page => {
-      if (!page.layout?.layouts) return page;
-      const rename = (item: LayoutItem) => (item.i === name ? { ...item, i: new_name } : item);
-      return {
-        ...page,
-        layout: { ...page.layout, layouts: change_lists(page.layout.layouts, items => items.map(rename)) },
-      };
-    });
-    this.set_pages(pages);
-    this.refresh_layout();
+    this.change_items(items => items.map(item => (item.i === name ? { ...item, i: new_name } : item)));
   }
   move_field_to_page(field: Field | undefined, page_id: string) {
     if (!field) return;
