@@ -1,4 +1,5 @@
 import { when } from 'mobx';
+import { made_once } from '../expr/common/made-once';
 import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { Failure, is_lost, Unsent } from '../session/failures';
@@ -18,11 +19,7 @@ export type Addition = { record_id: number } & (
 /** Those that were sent and have no answer. Sent again, they would be there twice. */
 const lost = new WeakMap<Screen, Set<string>>();
 
-function lost_on(screen: Screen): Set<string> {
-  const keys = lost.get(screen) ?? new Set<string>();
-  lost.set(screen, keys);
-  return keys;
-}
+const lost_on = (screen: Screen) => made_once(lost, screen, () => new Set());
 
 /** All photos of a camera may have one name. */
 const key_of = (added: Addition) =>
@@ -41,7 +38,7 @@ export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
   if ((is_lost(answer) && !(answer instanceof Unsent)) || is_session_over(screen)) return;
   lost_on(screen).delete(key_of(added));
 }
-export const may_be_there = (screen: Screen, added: Addition) => !!lost.get(screen)?.has(key_of(added));
+export const may_be_there = (screen: Screen, added: Addition) => lost_on(screen).has(key_of(added));
 
 /**
  * Whether an earlier try has reached the record after all. Where the server tells too little, a person says whether one

@@ -1,3 +1,4 @@
+import { made_once } from '../expr/common/made-once';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { translated } from '../session/translated';
@@ -90,15 +91,8 @@ function format_number(value: number, decimals: number | undefined): string {
     const shown = fraction.padEnd(decimals ?? 2, '0');
     return sign + grouped + (shown && `,${shown}`);
   }
-  let format = formats.get(decimals);
-  if (!format) {
-    format = new Intl.NumberFormat('es', {
-      minimumFractionDigits: decimals ?? 2,
-      maximumFractionDigits: decimals ?? 20,
-    });
-    formats.set(decimals, format);
-  }
-  return format.format(value);
+  const digits = { minimumFractionDigits: decimals ?? 2, maximumFractionDigits: decimals ?? 20 };
+  return made_once(formats, decimals, () => new Intl.NumberFormat('es', digits)).format(value);
 }
 
 function read_decimals(given: unknown): number | undefined {

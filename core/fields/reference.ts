@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
+import { made_once } from '../expr/common/made-once';
 import type { Record as DataRecord } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
@@ -168,18 +169,15 @@ export class ReferenceField extends Field {
     const fetch = field_services.references?.fetchReferenceTarget;
     if (!model || !fetch) return nowhere;
     if (Object.hasOwn(this.go_targets, model)) return this.go_targets[model];
-    let pending = this._go_pending.get(model);
-    if (!pending) {
-      pending = fetch(this.layout_screen!.connection, model, this.open_in_lims)
+    return made_once(this._go_pending, model, () =>
+      fetch(this.layout_screen!.connection, model, this.open_in_lims)
         .then(target => {
           this.set_go_target(model, target);
           return target;
         })
         .catch(() => nowhere)
-        .finally(() => this._go_pending.delete(model));
-      this._go_pending.set(model, pending);
-    }
-    return pending;
+        .finally(() => this._go_pending.delete(model)),
+    );
   }
   private known_target(record: DataRecord): ReferenceTarget {
     const model = this.get_model(record);

@@ -6,6 +6,9 @@ export interface Owner {
   connection: Connection;
 }
 
+/** What ends with the screens of a session is kept by this: the next person has others. */
+export const session_of = ({ connection }: Owner): object => connection.main_screen_group || connection;
+
 /** The token under which each owner was begun. Kept here, as scripts see the members of a screen. */
 const tokens = new WeakMap<Owner, string>();
 

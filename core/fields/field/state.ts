@@ -1,4 +1,5 @@
 import { read_json } from '../../expr/common/json';
+import { made_once } from '../../expr/common/made-once';
 import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record as DataRecord } from '../../records/record/record';
@@ -35,13 +36,10 @@ export function owns_readonly_state(field: Field): boolean {
   const { states } = field;
   if (!states) return false;
   if (typeof states === 'object') return Object.hasOwn(states, 'readonly');
-  let own = owning_states.get(states);
-  if (own === undefined) {
-    const rules = read_json(states);
-    own = isRecord(rules) && Object.hasOwn(rules, 'readonly');
-    owning_states.set(states, own);
-  }
-  return own;
+  return made_once(owning_states, states, text => {
+    const rules = read_json(text);
+    return isRecord(rules) && Object.hasOwn(rules, 'readonly');
+  });
 }
 /** Asked for every drawn cell, so each text is read once. */
 const owning_states = new Map<string, boolean>();

@@ -1,4 +1,5 @@
 import { read_json } from '../../expr/common/json';
+import { made_once } from '../../expr/common/made-once';
 import { browseObject, evalCondition } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
 import { isRecord } from '../../session/answers';
@@ -19,19 +20,14 @@ interface Rules {
   operands: string[];
 }
 
-/** Every row of a list has the same rules, so each text is read once. */
-const read_rules = new Map<string, Rules>();
-
-function rules_of(text: string): Rules {
-  let rules = read_rules.get(text);
-  if (!rules) {
-    const operands = [...text.slice(1, -1).matchAll(/\{([^}]+)\}/g)].map(([, path]) => path);
-    const states = read_json(text);
-    rules = { states: are_states(states) ? states : undefined, operands };
-    read_rules.set(text, rules);
-  }
-  return rules;
+function read_rules(text: string): Rules {
+  const operands = [...text.slice(1, -1).matchAll(/\{([^}]+)\}/g)].map(([, path]) => path);
+  const states = read_json(text);
+  return { states: are_states(states) ? states : undefined, operands };
 }
+/** Every row of a list has the same rules, so each text is read once. */
+const known_rules = new Map<string, Rules>();
+const rules_of = (text: string) => made_once(known_rules, text, read_rules);
 
 const watched_members = watched({
   invisible: false,

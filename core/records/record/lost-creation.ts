@@ -1,7 +1,9 @@
+import { made_once } from '../../expr/common/made-once';
 import type { Clause } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
+import { session_of } from '../../session/session-owner';
 import { read_rows_apart } from '../group/apart';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
@@ -38,12 +40,7 @@ export function newest_known({ model, connection, data }: Screen): number {
 const created = new WeakMap<object, Set<string>>();
 const key_of = ({ screen: { model } }: Record, id: RecordId) => `${model},${id}`;
 
-function created_beside({ screen: { connection } }: Record): Set<string> {
-  const session = connection.main_screen_group || connection;
-  const keys = created.get(session) ?? new Set();
-  created.set(session, keys);
-  return keys;
-}
+const created_beside = ({ screen }: Record) => made_once(created, session_of(screen), () => new Set());
 export const note_created = (record: Record) => created_beside(record).add(key_of(record, record.id));
 
 /** A search for what a creation whose answer got lost may have left on the server. */

@@ -1,5 +1,7 @@
 import { type ObservableSet, observable, runInAction } from 'mobx';
+import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
+import { session_of } from '../../session/session-owner';
 import { discards_in } from '../../session/unsaved-work';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
@@ -49,13 +51,8 @@ export type Takes = (records: readonly Record[]) => void;
 
 const all_runs = new WeakMap<object, ObservableSet<Run>>();
 
-function runs_in(place: object): ObservableSet<Run> {
-  const runs = all_runs.get(place) ?? observable.set<Run>([], { deep: false });
-  all_runs.set(place, runs);
-  return runs;
-}
-/** What a press does ends with the screens of its session. A save that is under way counts for the next person, too. */
-const session_of = ({ connection }: Screen) => connection.main_screen_group || connection;
+/** By session for what ends with it; by connection for saves, as one that is under way counts for the next person, too. */
+const runs_in = (place: object) => made_once(all_runs, place, () => observable.set<Run>([], { deep: false }));
 
 /** Reading a record again makes another object of it, and other screens have their own. */
 function identity(record: Record): unknown {

@@ -1,17 +1,14 @@
 import { type ObservableMap, observable } from 'mobx';
+import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
+import { session_of } from '../../session/session-owner';
 import type { RecordId, WorkflowWait } from '../types';
 
 /** Why the last step of a record has failed: its message is soon gone, and the person may be elsewhere. */
 const all_failures = new WeakMap<object, ObservableMap<string, string>>();
 
-/** They end with the screens of their session. */
-function failures({ connection }: Screen): ObservableMap<string, string> {
-  const session = connection.main_screen_group || connection;
-  const known = all_failures.get(session) ?? observable.map<string, string>({}, { deep: false });
-  all_failures.set(session, known);
-  return known;
-}
+const failures = (screen: Screen) =>
+  made_once(all_failures, session_of(screen), () => observable.map<string, string>({}, { deep: false }));
 
 const key_of = ({ model, id }: NonNullable<WorkflowWait['record']>) => `${model},${id}`;
 

@@ -1,4 +1,5 @@
 import { runInAction, when } from 'mobx';
+import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
@@ -94,11 +95,7 @@ function dialogs_over({ field_childs, fields, modal_childs, tiles }: Screen): Sc
 /** The steps whose forms a person has closed, each with what tells the server. */
 const all_closed = new WeakMap<Connection, Map<string, Promise<unknown> | undefined>>();
 
-function closed_in({ connection }: Screen) {
-  const closed = all_closed.get(connection) ?? new Map<string, Promise<unknown> | undefined>();
-  all_closed.set(connection, closed);
-  return closed;
-}
+const closed_in = ({ connection }: Screen) => made_once(all_closed, connection, () => new Map());
 
 /** The form of this step that is open, or waits for its turn. */
 function find_form(
