@@ -6,7 +6,7 @@ import { next_moment } from './edits';
 import type { PendingRequest } from './on-change';
 import type { Record } from './record';
 import { latest_record } from './replacing';
-import { edit_of_script, embeds } from './values';
+import { edit_of_script, shown_lists } from './values';
 
 /*
  * What a save waits for, in this order:
@@ -66,8 +66,8 @@ export function stays_behind({ form_opened_at }: One2ManyField, record: Record):
 
 /** The rows and open forms that go along with a record. */
 function going_along(record: Record): Record[] {
-  const forms = (record.group ? record.group.o2m_fields : [])
-    .filter(field => embeds(field, record) && !stays_behind(field, record))
+  const forms = shown_lists(record)
+    .filter(field => !stays_behind(field, record))
     .flatMap(field => field.open_screens.slice(1))
     .flatMap(({ active_record }) => active_record || []);
   const childs = Object.values(record.get_changed_childs_records()).flat();

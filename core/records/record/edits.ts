@@ -1,7 +1,7 @@
 import { own } from '../by-name';
 import type { ChangeMap, RecordValues } from '../types';
 import type { Record } from './record';
-import { embeds } from './values';
+import { shown_lists } from './values';
 
 /*
  * What stays of typed text. Each value goes back to an edit, which has its moment on one clock for all records, and
@@ -31,9 +31,7 @@ export const changes_since = ({ _changed, work: { edits } }: Record, moment: num
 export function has_changed_rows(record: Record): boolean {
   if (Object.keys(record.get_changed_childs_records()).length) return true;
   // A save that waits just now leaves out what was opened since.
-  return (
-    !!record.group && record.group.o2m_fields.some(field => embeds(field, record) && field.has_open_edits)
-  );
+  return shown_lists(record).some(field => field.has_open_edits);
 }
 
 export const is_record_dirty = (record: Record): boolean => has_changes(record) || has_changed_rows(record);

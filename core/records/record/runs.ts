@@ -9,7 +9,7 @@ import { let_script_go } from './before-save';
 import { is_record_dirty } from './edits';
 import type { Record } from './record';
 import { latest_record, latest_records, server_id } from './replacing';
-import { embedded_list, embeds } from './values';
+import { embedded_list, shown_lists } from './values';
 
 /** What a person had done to a record by a certain moment. */
 interface Taken {
@@ -17,15 +17,9 @@ interface Taken {
   edits: number;
 }
 
-const edits_in_lists = (record: Record, group: RecordGroup): number =>
-  group.o2m_fields
-    .filter(field => embeds(field, record))
-    .flatMap(field => embedded_list(field) ?? [])
-    .reduce((count, list) => count + list.changes, 0);
-
 function taken_now(record: Record): Taken {
-  const { group, work } = record;
-  return { record, edits: work.edits.position + (group ? edits_in_lists(record, group) : 0) };
+  const in_lists = shown_lists(record).map(field => embedded_list(field)?.changes ?? 0);
+  return { record, edits: in_lists.reduce((sum, count) => sum + count, record.work.edits.position) };
 }
 
 /** Whether there is more to save than was taken along. */

@@ -63,12 +63,14 @@ function forget_refusals(record: Record, names: string[]) {
   record.set_errors(Object.fromEntries(errors));
 }
 
-/** A value holder gives its plain form; a value that its field refuses is sent as null. */
+/** Of files and computed values: what is sent of them. */
+const plain = (value: unknown): unknown =>
+  isRecord(value) && typeof value.get_value === 'function' ? value.get_value() : value;
+
+/** A value that its field refuses is sent as null. */
 function plain_value(record: Record, name: string): unknown {
   const field = field_index(record.screen).by_name.get(name);
-  if (field && !field.validate(record)) return null;
-  const value = record.get_value(name);
-  return isRecord(value) && typeof value.get_value === 'function' ? value.get_value() : value;
+  return field && !field.validate(record) ? null : plain(record.get_value(name));
 }
 
 export function get_values(record: Record, names?: string[]): RecordValues {
@@ -86,11 +88,9 @@ export function get_values(record: Record, names?: string[]): RecordValues {
 
 export function get_all_values(record: Record): RecordValues {
   const result = get_values(record, Object.keys(record._values));
-  const unread = unread_lists(record);
-  for (const [name, childs] of Object.entries(get_childs_records(record))) {
-    if (unread.includes(name)) continue;
-    result[name] = childs.map(child => child.get_all_values());
-  }
+  for (const field of shown_lists(record))
+    if (!embedded_list(field)?.lacks_rows)
+      result[field.name] = field.getRecords().map(row => row.get_all_values());
   note_changed(result, names_to_save(record));
   return result;
 }
@@ -140,24 +140,16 @@ export function backend_values(record: Record): RecordValues {
   return result;
 }
 
-export function get_childs_records(record: Record): { [field_name: string]: readonly Record[] } {
-  const result: { [field_name: string]: readonly Record[] } = {};
-  if (!record.group) return result;
-  for (const field of record.group.o2m_fields) {
-    const list = embeds(field, record) && embedded_list(field);
-    if (list) result[field.name] = list.records;
-  }
-  return result;
-}
+/** The fields that show rows of this record now. */
+export const shown_lists = (record: Record): One2ManyField[] =>
+  record.group ? record.group.o2m_fields.filter(field => embeds(field, record)) : [];
+
+export const get_childs_records = (record: Record): { [field_name: string]: readonly Record[] } =>
+  Object.fromEntries(shown_lists(record).map(field => [field.name, field.getRecords()]));
 
 /** Lists whose rows could not be read yet: what they hold is not all, and says nothing of the record. */
-export function unread_lists(record: Record): string[] {
-  if (!record.group) return [];
-  return record.group.o2m_fields.flatMap(field => {
-    const list = embeds(field, record) && embedded_list(field);
-    return list && list.lacks_rows ? [field.name] : [];
-  });
-}
+export const unread_lists = (record: Record): string[] =>
+  shown_lists(record).flatMap(field => (embedded_list(field)?.lacks_rows ? field.name : []));
 
 /** Rows that the server proposes for the lists that show them. */
 function proposed_rows(record: Record, given: RecordValues): [One2ManyField, RecordValues[]][] {
@@ -179,9 +171,6 @@ export function hand_rows(record: Record, given: RecordValues, question: Questio
   }
 }
 
-/** Of files and computed values: what is sent of them. */
-const plain = (value: unknown): unknown =>
-  value instanceof BinaryValue || value instanceof NewCalculatedValue ? value.get_value() : value;
 const is_equal = (one: unknown, other: unknown) =>
   one === other || JSON.stringify(one) === JSON.stringify(other);
 
