@@ -8,7 +8,7 @@ import { translated } from '../session/translated';
 import type { RequestArgs } from '../session/types';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
-import * as requests from './group/requests';
+import { count_args } from './group/requests';
 import { fill_new_record } from './record/defaults';
 import { is_one2many } from './record/field-index';
 import { Record } from './record/record';
@@ -298,14 +298,15 @@ export class RecordGroup {
   // Loading
 
   get_args(options: LoadOptions = {}, reset = false): SearchArgs {
-    return requests.load_args(this, options, reset);
+    if (reset && this.pagination_enabled) this.setCurrentPage(1);
+    return { ...this.screen.get_search_args(), ...this.get_pagination_status(reset), ...options };
   }
   get_data_url(options: LoadOptions, reset = false): string | false {
     const query = this.connection.createQuery(this.get_args(options, reset));
     return this.connection.getFullPath(`/data/get${query}`);
   }
   get_count_args(): RequestArgs | null {
-    return requests.count_args(this);
+    return count_args(this);
   }
   getRecordsCount(): Promise<void> {
     return loading.load_count(this);

@@ -3,6 +3,7 @@ import { read_json } from '../../expr/common/json';
 import type { Clause } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { read_rows_apart } from '../../records/group/apart';
+import { find_lost_rows } from '../../records/record/lost-save';
 import type { Record as Row } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
@@ -237,7 +238,7 @@ export function ask_to_delete_node(editor: WorkflowEditorScreen, node: DiagramNo
 async function delete_node(editor: WorkflowEditorScreen, { data }: DiagramNode) {
   const row = data.record;
   // A save that is on its way may bring transitions to the node that is gone by then.
-  if (editor.active_record && !(await editor.active_record.find_lost_rows())) return;
+  if (editor.active_record && !(await find_lost_rows(editor.active_record))) return;
   const node = editor.nodes.find(({ data }) => data.record === row || data.record.id === row.id);
   if (!node) return;
   const rows = editor.transitions

@@ -317,10 +317,14 @@ export class Action {
     steps.show_success_message(this);
   }
   toogleProcessing(value?: boolean | string): void {
-    steps.toggle_processing(this.screen, value);
+    const { screen } = this;
+    const state = value ?? !screen.processing;
+    screen.set_processing(state);
+    if (screen.parent && !screen.modal) screen.parent.set_processing(state);
   }
   toogleSingleRecordProcessing(value: boolean | string): void {
-    steps.toggle_single_record_processing(this, value);
+    if (!this.screen.single_record && !this.loading_message) return;
+    this.toogleProcessing(value ? this.loading_message || value : false);
   }
   self_reload(record: Record): Promise<Record> {
     return steps.self_reload(this.screen, record);

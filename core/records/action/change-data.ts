@@ -12,6 +12,7 @@ import { read_stored } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { is_record_dirty } from '../record/edits';
+import { find_lost_rows } from '../record/lost-save';
 import { name_of } from '../record/name';
 import type { Record } from '../record/record';
 import { latest_record, latest_records } from '../record/replacing';
@@ -130,7 +131,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   const records = latest_records(given);
   // A row that looks new may be on the server by a save without an answer, and would come back.
   const holder = list_around(screen)?.current_record;
-  if (holder && records.some(({ id }) => !saved_somewhere(id)) && !(await holder.find_lost_rows()))
+  if (holder && records.some(({ id }) => !saved_somewhere(id)) && !(await find_lost_rows(holder)))
     return false;
   const ids = records.map(({ id }) => id).filter(saved_somewhere);
   let answer = {};

@@ -47,15 +47,13 @@ export interface ExecuteArguments {
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
 
 /** Blocks the screen of a single record, or one with a busy text, while the work runs. */
-function blocking(work: Run): Run {
-  return async (action, records, given) => {
-    action.toogleSingleRecordProcessing(true);
-    try {
-      return await work(action, records, given);
-    } finally {
-      action.toogleSingleRecordProcessing(false);
-    }
-  };
+async function blocked<T>(action: Action, work: () => Promise<T>): Promise<T> {
+  action.toogleSingleRecordProcessing(true);
+  try {
+    return await work();
+  } finally {
+    action.toogleSingleRecordProcessing(false);
+  }
 }
 
 /** What there is to know of a type of action. */
@@ -73,7 +71,7 @@ const kinds = new Map<string, Kind>(
       run: (action, records, { caller }) =>
         called_by(caller, () => action.executeCustomFrontendMethod(action, records)),
     },
-    create_update: { run: blocking((action, records) => action.executeCreateUpdate(records)) },
+    create_update: { run: (action, records) => blocked(action, () => action.executeCreateUpdate(records)) },
     batch_update: { run: (action, records) => action.executeBatchUpdate(records), sends_values: true },
     link: {
       run: (action, records, { initialize_callback, parent_ref, extra, modal }) =>
@@ -87,7 +85,8 @@ const kinds = new Map<string, Kind>(
     export_data: { run: action => action.executeExportData() },
     report: { run: (action, records, { extra }) => action.executeReportAction(records, options_in(extra)) },
     classmethod: {
-      run: blocking((action, records, { extra }) => action.executeClassMethod(records, options_in(extra))),
+      run: (action, records, { extra }) =>
+        blocked(action, () => action.executeClassMethod(records, options_in(extra))),
       sends_values: true,
     },
     custom_method: {
@@ -224,12 +223,8 @@ async function run_action(
     record => (waits_for_all ? before_save(record) : record.is_answer_due && record.answered()) || [],
   );
   if (waiting.length) {
-    action.toogleSingleRecordProcessing(true);
-    try {
-      if ((await Promise.all(waiting)).includes(false)) return false;
-    } finally {
-      action.toogleSingleRecordProcessing(false);
-    }
+    const answers = await blocked(action, () => Promise.all(waiting));
+    if (answers.includes(false)) return false;
     records = latest_records(records);
     if (is_session_over(screen)) return false;
   }

@@ -88,17 +88,6 @@ export function show_success_message({ screen, success_message = '', success_mes
     screen.notifications.addDialog({ message: success_message, html: true, actions: [] }, true);
 }
 
-export function toggle_processing(screen: Screen, value?: boolean | string) {
-  const state = value ?? !screen.processing;
-  screen.set_processing(state);
-  if (screen.parent && !screen.modal) screen.parent.set_processing(state);
-}
-
-export function toggle_single_record_processing(action: Action, value: boolean | string) {
-  if (!action.screen.single_record && !action.loading_message) return;
-  toggle_processing(action.screen, value ? action.loading_message || value : false);
-}
-
 /**
  * Shows the screen on this record: a dialog reads it again, a route is opened on it. What was typed since the
  * record was saved stays, and a route would read the record from scratch.

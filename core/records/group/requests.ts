@@ -1,13 +1,6 @@
 import { environment } from '../../expr/environment';
-import type { SearchArgs } from '../../screens/types';
 import type { RequestArgs } from '../../session/types';
 import type { RecordGroup } from '../record-group';
-import type { LoadOptions } from '../types';
-
-export function load_args(group: RecordGroup, options: LoadOptions, reset: boolean): SearchArgs {
-  if (reset && group.pagination_enabled) group.setCurrentPage(1);
-  return { ...group.screen.get_search_args(), ...group.get_pagination_status(reset), ...options };
-}
 
 /** Null when there is nothing to count. */
 export function count_args({ screen }: RecordGroup): RequestArgs | null {

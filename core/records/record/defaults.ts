@@ -115,11 +115,6 @@ function from_parent(parent: Record, template: string): unknown {
   return found === path && !Object.hasOwn(values, path) ? undefined : found;
 }
 
-export function run_default_on_change(record: Record, names: string[]): Promise<unknown> | undefined {
-  const triggers = names.filter(name => record.screen.needs_server_on_change?.(name) ?? true);
-  return triggers.length ? record.server_on_change(triggers, { silent: true }) : undefined;
-}
-
 export function keywords(record: Record): { [name: string]: () => unknown } {
   const { screen } = record;
   const parent = screen.parent || undefined;

@@ -81,7 +81,10 @@ async function is_free_to_create(
   return false;
 }
 
-/** Of a record that may itself be unknown to the server, the next save has to say. */
+/**
+ * Names the rows that a save has created whose answer is to come or got lost. False while nobody can say. Of a record that
+ * may itself be unknown to the server, the next save has to.
+ */
 export async function find_lost_rows(record: Record): Promise<boolean> {
   await saves_ended(record);
   return name_lost_rows(latest_record(record));

@@ -16,7 +16,6 @@ import { RecordData } from './data';
 import * as defaults from './defaults';
 import { field_index } from './field-index';
 import * as group_row from './group-row';
-import { find_lost_rows } from './lost-save';
 import * as on_change from './on-change';
 import * as presentation from './presentation';
 import { reload_values } from './reload';
@@ -60,7 +59,7 @@ export class Record extends RecordData {
   }
   /** Hands each value to its field; what names no field is dropped. */
   @action strict_set_values(given: RecordValues) {
-    values.strict_set_values(this, given);
+    for (const [name, value] of Object.entries(given)) this.get_field(name)?.set_value(value, this);
   }
   @action discard_field_edit(name: string, value: unknown) {
     this.store({ [name]: value });
@@ -188,7 +187,8 @@ export class Record extends RecordData {
     return defaults.set_default_values(this, pivot_values);
   }
   run_default_on_change(names: string[]): Promise<unknown> | undefined {
-    return defaults.run_default_on_change(this, names);
+    const triggers = names.filter(name => this.screen.needs_server_on_change?.(name) ?? true);
+    return triggers.length ? this.server_on_change(triggers, { silent: true }) : undefined;
   }
   getDefaultValues(pivot_values: unknown[] = []): Promise<unknown> {
     return defaults.request_defaults(this, pivot_values);
@@ -243,10 +243,6 @@ export class Record extends RecordData {
   async save(save_action?: Action): Promise<unknown> {
     const saved = await save.save_record(this, save_action);
     return saved && saved.answer;
-  }
-  /** Names the rows that a save has created whose answer is to come or got lost. False while nobody can say. */
-  find_lost_rows(): Promise<boolean> {
-    return find_lost_rows(this);
   }
   @action set_record_status() {
     save.set_record_status(this);

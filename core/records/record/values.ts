@@ -34,11 +34,6 @@ export function set_values(record: Record, values: RecordValues, one2many: boole
   record.set_changed(Object.keys(given), force);
 }
 
-export function strict_set_values(record: Record, given: RecordValues) {
-  const { by_name } = field_index(record.screen);
-  for (const [name, value] of Object.entries(given)) by_name.get(name)?.set_value(value, record);
-}
-
 export function set_changed(record: Record, names: string[], force: boolean) {
   const entered = force ? names : names.filter(name => record.isField(name));
   if (entered.length) {
