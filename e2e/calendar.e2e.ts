@@ -276,7 +276,7 @@ journey(
 );
 
 journey('an event that is made while its month is still being read is there', async ({ page, server }) => {
-  const start = '2026-07-15 12:00:00';
+  const start = '2026-07-15 10:00:00';
   server.world.db.insert('task', { company: 1, title: 'Of the month', state: 'open', start, end: start });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');

@@ -31,7 +31,7 @@ function the_browser() {
 }
 
 export interface Journey {
-  /** The day on the clocks of the server and of every browser; today when left out. */
+  /** The day on the clocks of the server and of every browser, which stand in UTC; today when left out. */
   today?: string;
   /** With the seeded data, for this journey alone. Faults: `server.world.faults.add(...)`. */
   server: DevServer;
@@ -55,10 +55,11 @@ export const journey = base.extend<Journey>({
         viewport: phone,
         hasTouch: true,
         locale: 'en-GB',
+        timezoneId: today && 'UTC',
         ...options,
       });
       context.setDefaultTimeout(step_timeout);
-      if (today) await context.clock.setFixedTime(new Date(`${today}T12:00`));
+      if (today) await context.clock.setFixedTime(new Date(`${today}T12:00Z`));
       const page = await context.newPage();
       page.on('pageerror', error => faults.push(error));
       pages.push(page);
