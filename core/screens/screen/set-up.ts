@@ -71,11 +71,8 @@ export function setup(
   screen.data = new RecordGroup(screen.connection, paging, screen);
   screen.local_cache = new Cache();
   screen.sub_screens = {};
-  screen.retry_load = () => {
-    screen.load_failed = false;
-    return screen.initialize(state, view.view_layout, again, bypass_cache);
-  };
-  screen.running_setup = screen.initialize(state, view.view_layout, again, bypass_cache);
+  screen.retry_load = () => screen.initialize(state, view.view_layout, again, bypass_cache);
+  screen.running_setup = screen.retry_load();
   in_background(screen.running_setup);
   screen.filters = screen.filterable ? new Filters({ view_layout: view.filters_layout }, screen) : false;
   in_background(screen.loadActions(false));

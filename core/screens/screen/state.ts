@@ -145,12 +145,6 @@ export abstract class ScreenState {
   retry_load!: () => Promise<void>;
   /** The actions could not be read; the next reload asks again. */
   @observable accessor actions_failed = false;
-  initialize_fields = true;
-  initialize_actions = true;
-  initialize_data = true;
-  initialize_callback: ScreenCallback = false;
-  data_callback: DataCallback = false;
-  on_load_data: LoadCallback = false;
   on_load_actions: ScreenCallback = false;
   /** False in lists whose rows are saved with the record that embeds them. */
   auto_save = true;
@@ -234,24 +228,18 @@ export abstract class ScreenState {
     protected readonly action_titles: ActionTitles,
     modal: boolean | 'left',
     public parent: Screen | false,
-    initialize_fields = true,
-    initialize_actions = true,
-    initialize_data = true,
-    initialize_callback: ScreenCallback = false,
+    public initialize_fields = true,
+    public initialize_actions = true,
+    public initialize_data = true,
+    public initialize_callback: ScreenCallback = false,
     fileHandler: FileHandler = false,
-    data_callback: DataCallback = false,
-    on_load_data: LoadCallback = false,
+    public data_callback: DataCallback = false,
+    public on_load_data: LoadCallback = false,
     context: ScreenContext = {},
     readonly presentation_type: string | false = false,
   ) {
     this.modal = modal;
-    this.initialize_fields = initialize_fields;
-    this.initialize_actions = initialize_actions;
-    this.initialize_data = initialize_data;
-    this.initialize_callback = initialize_callback;
     this.fileHandler = fileHandler;
-    this.data_callback = data_callback;
-    this.on_load_data = on_load_data;
     this.context = context || {};
     const view = first_view;
     this.singleton = !!view.singleton;

@@ -72,10 +72,9 @@ export class BoardScreen extends Screen {
   override async initialize(
     given: MaybeSearch,
     layout: LayoutDefinition | undefined,
-    again = false,
+    _again = false,
     bypass_cache = false,
   ): Promise<void> {
-    this.retry_load = () => this.initialize(given, layout, again, bypass_cache);
     this.load_failed = false;
     this.has_searched = false;
     const [, loaded] = await Promise.all([this.loadFields({}, {}, bypass_cache), this.loadWidgets()]);
