@@ -1,5 +1,5 @@
 import { observable, reaction, runInAction } from 'mobx';
-import { in_background } from './background';
+import { in_background, one_at_a_time } from './background';
 import type { Connection } from './connection/connection';
 import { Failure, Unsent } from './failures';
 import { type Document, type Documents, file_name, read_document } from './offline/documents';
@@ -7,7 +7,7 @@ import { ask_person } from './questions';
 import { ask, is_done, is_id, list_of, row_with, type Shape } from './reading';
 import { Retry } from './retry';
 import { is_same_file, type SentFile, shown_with } from './same-file';
-import { begin_in_session, is_session_over } from './session-owner';
+import { begin_in_session, is_session_over, one_for_each_person } from './session-owner';
 import { translated } from './translated';
 import type { RequestArgs } from './types';
 import { new_uuid } from './uuid';
@@ -48,7 +48,7 @@ class FilesAside {
   /** False once the device had no room for one: that one is there as long as the app runs. */
   are_kept = true;
   private readonly again = new Retry();
-  private sending = false;
+  private readonly send_one_by_one = one_at_a_time(() => this.send_all());
   /** Somebody has to say what becomes of these. That is asked once in a session. */
   private readonly asked = new Set<string>();
   /** Names the database, and the entry that tells whether there is one to open. */
@@ -140,13 +140,7 @@ class FilesAside {
   }
 
   send() {
-    if (this.sending || is_session_over(this) || this.connection.offline_mode) return;
-    this.sending = true;
-    in_background(
-      this.send_all().finally(() => {
-        this.sending = false;
-      }),
-    );
+    if (!is_session_over(this) && !this.connection.offline_mode) this.send_one_by_one();
   }
   private async send_all() {
     const next = () => this.files.find(({ key }) => !this.asked.has(key));
@@ -210,16 +204,5 @@ class FilesAside {
   }
 }
 
-const all = new WeakMap<Connection, Map<string, FilesAside>>();
-
 /** Of the person who is signed in. */
-export function files_aside(connection: Connection): FilesAside {
-  const { user_context } = connection;
-  const person = String((user_context && user_context.base_values.id) || '');
-  let people = all.get(connection);
-  if (!people) all.set(connection, (people = new Map()));
-  const key = `${person} ${connection.api_path}`;
-  let own = people.get(key);
-  if (!own) people.set(key, (own = new FilesAside(connection, person)));
-  return own;
-}
+export const files_aside = one_for_each_person((connection, person) => new FilesAside(connection, person));

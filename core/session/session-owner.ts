@@ -38,3 +38,20 @@ export function is_session_over(owner: Owner): boolean {
   const token = tokens.get(owner);
   return !!token && current_token(token) !== owner.connection.token;
 }
+
+/** What outlives the sessions of a person on a server: whoever comes back finds it as it was. */
+export function one_for_each_person<T extends Owner>(make: (connection: Connection, person: string) => T) {
+  const all = new WeakMap<Connection, Map<string, T>>();
+  return (connection: Connection): T => {
+    const { user_context, api_path } = connection;
+    const person = String((user_context && user_context.base_values.id) || '');
+    const known = all.get(connection) ?? new Map<string, T>();
+    all.set(connection, known);
+    const key = `${person} ${api_path}`;
+    const former = known.get(key);
+    // Without a name, the next one may be somebody else.
+    const own = former && (person || !is_session_over(former)) ? former : make(connection, person);
+    known.set(key, own);
+    return own;
+  };
+}

@@ -4,7 +4,7 @@ import type { PickedFile } from '../../fields/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
-import { begin_in_session, is_session_over } from '../../session/session-owner';
+import { begin_in_session, is_session_over, one_for_each_person } from '../../session/session-owner';
 import { Outbox } from '../rooms/outbox';
 import { room_of, session_key } from './keys';
 import { type KeptWritten, Written } from './written';
@@ -162,21 +162,12 @@ export class UnsentStore {
   }
 }
 
-const stores = new WeakMap<Connection, Map<string, UnsentStore>>();
+const store_of = one_for_each_person((connection, person) => new UnsentStore(connection, person));
 
 /** What the person who is signed in has written. */
 export function unsent_of(connection: Connection): UnsentStore {
-  const { user_context } = connection;
-  const person = String((user_context && user_context.base_values.id) || '');
-  let own = stores.get(connection);
-  if (!own) stores.set(connection, (own = new Map()));
-  const key = `${person} ${connection.api_path}`;
-  let store = own.get(key);
-  // Whoever comes back finds it as it was. Without a name, the next one may be somebody else.
-  if (!store || (!person && is_session_over(store)))
-    own.set(key, (store = new UnsentStore(connection, person)));
-  else if (is_session_over(store)) begin_in_session(store);
-  return store;
+  const store = store_of(connection);
+  return is_session_over(store) ? begin_in_session(store) : store;
 }
 
 /** Whether a prompt for this session was not sent, and waits for its author to send it again. */
