@@ -44,9 +44,8 @@ export class ScreenAgentManager extends AgentManager {
   readonly record: Record | false;
   /** Kept by the screen: resolves when the session has been opened. */
   session_ready: Promise<void> | undefined;
-  private turn_cancelled = false;
-  private turn_wrote = false;
-  private locked_record: number | null = null;
+  /** While the agent works: the record that it has locked, and what has come of it so far. */
+  private turn: { record: number | null; cancelled?: boolean; wrote?: boolean } | undefined;
   private reloading = false;
   private reload_again = false;
   private stop_watching: (() => void) | undefined;
@@ -73,7 +72,7 @@ export class ScreenAgentManager extends AgentManager {
     super.dispose();
     this.stop_watching?.();
     this.stop_watching = undefined;
-    this.unlock();
+    this.leave_turn();
   }
 
   override get_session_query(): SessionQuery {
@@ -91,46 +90,37 @@ export class ScreenAgentManager extends AgentManager {
 
   // Turns: a pause for an answer ends one, the answer begins the next.
   private watch_turns() {
-    let is_turn = false;
     this.stop_watching ??= reaction(
       // Where a prompt waits for a worker, people may go on with the record; one that was just sent is part of the turn.
-      () => this.state === 'working' || (is_turn && this.state === 'queued'),
-      working => {
-        is_turn = working;
-        if (working) this.begin_turn();
-        else this.end_turn();
-      },
+      () => this.state === 'working' || (!!this.turn && this.state === 'queued'),
+      working => (working ? this.begin_turn() : this.end_turn()),
       { fireImmediately: this.state === 'working' },
     );
   }
   private begin_turn() {
-    this.turn_cancelled = false;
-    this.turn_wrote = false;
-    this.locked_record = this.form_record_id;
-    if (this.locked_record) this.host.set_agent_turn(this.locked_record, this, true);
+    const record = this.form_record_id;
+    this.turn = { record };
+    if (record) this.host.set_agent_turn(record, this, true);
   }
-  private unlock() {
-    if (this.locked_record) this.host.set_agent_turn(this.locked_record, this, false);
-    this.locked_record = null;
+  private leave_turn() {
+    const { turn } = this;
+    this.turn = undefined;
+    if (turn?.record) this.host.set_agent_turn(turn.record, this, false);
+    return turn;
   }
   private end_turn() {
-    const cancelled = this.turn_cancelled;
-    this.turn_cancelled = false;
-    this.unlock();
-    if (this.turn_wrote) {
-      this.turn_wrote = false;
-      in_background(this.reload_written());
-    }
-    this.host.onAgentTurnEnd?.({ cancelled });
+    const turn = this.leave_turn();
+    if (turn?.wrote) in_background(this.reload_written());
+    this.host.onAgentTurnEnd?.({ cancelled: !!turn?.cancelled });
   }
   override cancel_current_run(): Promise<void> {
-    this.turn_cancelled = true;
+    if (this.turn) this.turn.cancelled = true;
     return super.cancel_current_run();
   }
   override add_entry_object(entry: ConversationEntry) {
     super.add_entry_object(entry);
     if (!entry.writes || !this.generating) return;
-    this.turn_wrote = true;
+    if (this.turn) this.turn.wrote = true;
     if (entry.status === 'completed' && this.form_record_id) in_background(this.reload_written());
   }
 
