@@ -93,16 +93,8 @@ export class AgentSessionsStore {
   /** What could not be read leaves the list as it was; `error` says so. */
   async load_sessions(): Promise<void> {
     if (!this.connection.token) return;
-    const is_latest = this.loads();
-    const { scope } = this;
     runInAction(() => (this.loading = true));
-    const answer = await ask(this.connection, '/ai/sessions', this.list_query, is_sessions);
-    if (!is_latest()) return;
-    runInAction(() => {
-      this.loading = false;
-      this.error = answer instanceof Failure ? 'Failed to load sessions' : null;
-      if (!(answer instanceof Failure)) this.sessions = in_scope(answer.sessions, scope);
-    });
+    await this.read_list(true);
   }
 
   @action add_session(session?: AgentSessionRecord | null) {
@@ -151,16 +143,18 @@ export class AgentSessionsStore {
 
   /** A write that failed may have been done, now or by someone else: the server's list tells. */
   private settle(answer: unknown): unknown {
-    if (answer instanceof Failure) void this.look_again();
+    if (answer instanceof Failure) void this.read_list();
     return plain_answer(answer);
   }
-  private async look_again() {
+  /** Only who has asked for the list hears that it can't be read. */
+  private async read_list(is_asked_for = false) {
     const { scope } = this;
     const is_latest = this.loads();
     const answer = await ask(this.connection, '/ai/sessions', this.list_query, is_sessions);
     if (is_latest())
       runInAction(() => {
         this.loading = false;
+        if (is_asked_for) this.error = answer instanceof Failure ? 'Failed to load sessions' : null;
         if (!(answer instanceof Failure)) this.sessions = in_scope(answer.sessions, scope);
       });
   }
