@@ -15,28 +15,22 @@ import type { Navigate, ViewDefinition } from './types';
 
 /** A view that the server shares with anybody who knows its address: no sign-in, no routes. */
 export class PublicScreen {
-  readonly public_uuid: string;
-  readonly connection: Connection;
   readonly custom_views: CustomViewRegistry | false;
-  readonly navigate: Navigate;
   @observableRef accessor screen: Screen | false = false;
   @observableRef accessor error: string | false = false;
   /** Set it before the definition has arrived. */
   readonly?: boolean;
 
   constructor(
-    uuid: string,
-    connection: Connection,
-    navigate: Navigate = false,
+    readonly public_uuid: string,
+    readonly connection: Connection,
+    readonly navigate: Navigate = false,
     widgets: WidgetsRegistry = {},
     custom_views: CustomViewRegistry | false = false,
   ) {
     const { CustomViewRegistry } = session_services;
-    this.public_uuid = uuid;
-    this.connection = connection;
-    this.navigate = navigate;
     this.custom_views = custom_views || (CustomViewRegistry ? new CustomViewRegistry(connection) : false);
-    in_background(this.initialize(uuid, widgets));
+    in_background(this.initialize(public_uuid, widgets));
   }
 
   async initialize(uuid: string, widgets: WidgetsRegistry = {}): Promise<void> {

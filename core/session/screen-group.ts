@@ -33,29 +33,25 @@ export class ScreenGroup {
   @observableRef accessor connection: Connection;
   readonly screens = observable.map<Key, Screen>(undefined, { deep: false });
   @observableRef accessor active_screen: Screen | false = false;
-  readonly sub_group: boolean;
   @observableRef accessor context_menu_handler: ContextMenuHandler | false;
   @observableRef accessor attachment_capture_handler: AttachmentCaptureHandler | false;
   @observableRef accessor note_capture_handler: NoteCaptureHandler | false;
   @observableRef accessor widgets_registry: WidgetsRegistry;
-  custom_views: CustomViewRegistry | false;
   custom_views_channel = 'published';
 
   constructor(
     connection: Connection,
-    sub_group = false,
+    readonly sub_group = false,
     context_menu_handler: ContextMenuHandler | false = false,
     widgets_registry: WidgetsRegistry = {},
     attachment_capture_handler: AttachmentCaptureHandler | false = false,
-    custom_views: CustomViewRegistry | false = false,
+    public custom_views: CustomViewRegistry | false = false,
     note_capture_handler: NoteCaptureHandler | false = false,
   ) {
     this.connection = connection;
-    this.sub_group = sub_group;
     this.context_menu_handler = context_menu_handler;
     this.widgets_registry = widgets_registry;
     this.attachment_capture_handler = attachment_capture_handler;
-    this.custom_views = custom_views;
     this.note_capture_handler = note_capture_handler;
     if (!sub_group) connection.setMainScreenGroup(this);
   }
