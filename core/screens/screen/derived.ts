@@ -94,9 +94,7 @@ export abstract class DerivedScreen extends ScreenState {
     return this.fields.filter(field => field.visible);
   }
   @computed get currently_visible_fields(): Field[] {
-    const record = this.active_record;
-    if (!record) return this.visible_fields;
-    return this.visible_fields.filter(field => is_shown(field, record));
+    return this.active_record ? this.get_visible_fields(this.active_record) : this.visible_fields;
   }
   get_visible_fields(record: Record | false): Field[] {
     if (!record) return [];
@@ -323,6 +321,9 @@ export abstract class DerivedScreen extends ScreenState {
   }
   get default_open_view_field(): string | undefined | false {
     return this.view_group_info && this.view_group_info.default_open_view_field;
+  }
+  get uses_template_picker(): boolean {
+    return !!this.view_group_info && this.view_group_info.new_mode === 'template_picker';
   }
   get can_open_record(): boolean {
     return !!(this.default_open_view_id || this._dynamic_open_action || this.default_action);

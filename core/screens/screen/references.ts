@@ -1,6 +1,6 @@
 import type { Domain } from '../../expr/types';
 import type { ReferenceTarget } from '../../fields/services';
-import { Action } from '../../records/action/action';
+import { execute_with } from '../../records/action/execute';
 import { open_server_link } from '../../records/action/external-link';
 import type { Record } from '../../records/record/record';
 import type { Connection } from '../../session/connection/connection';
@@ -39,11 +39,7 @@ export function openReferenceModal(
 ): Promise<unknown> {
   const wanted = Number.parseInt(String(id), 10);
   const extra: Domain = Number.isNaN(wanted) ? [] : [['id', '=', wanted]];
-  const link = new Action(
-    { id: '', name: '', type: 'link', modal: true, target_view: view_id, inline_loading: true },
-    screen,
-  );
-  return link.execute(records ?? [], false, false, false, false, false, extra);
+  return execute_with(screen._modal_action(view_id), records ?? [], extra);
 }
 
 /** Opens one record in the server's own client. */

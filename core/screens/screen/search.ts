@@ -50,10 +50,8 @@ export async function do_search(
   const left = list_as_left(screen, given, options);
   if (left) return left.restore_into(screen);
 
-  retry_actions(screen);
   runInAction(() => {
-    if (given) take_over(screen, given_search(given) ?? {});
-    if (screen.filters) screen.filters.setInitialFilters();
+    begin_search(screen, given ? (given_search(given) ?? {}) : undefined);
     put_grouping_first(screen);
   });
   const to_first_page = !!given && !options._keep_page;
@@ -64,6 +62,15 @@ export async function do_search(
   // Else the former record is still shown, and a step may lead on from where it stood.
   if (answer) locate_in_session(screen);
   return answer;
+}
+
+/** Without a state the former search is repeated. */
+export function begin_search(screen: Screen, state: SearchState | undefined): void {
+  retry_actions(screen);
+  runInAction(() => {
+    if (state) take_over(screen, state);
+    if (screen.filters) screen.filters.setInitialFilters();
+  });
 }
 
 const narrowing = [

@@ -1,8 +1,9 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { ScreenLayout } from '../../screens/layout';
 import { Screen } from '../../screens/screen/screen';
+import { take_over } from '../../screens/screen/search';
 import { choose_first_search } from '../../screens/screen/set-up';
-import type { LayoutDefinition, MaybeSearch, SearchState } from '../../screens/types';
+import type { LayoutDefinition, MaybeSearch } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
@@ -124,7 +125,8 @@ export class BoardScreen extends Screen {
   override async do_search(given?: MaybeSearch): Promise<unknown> {
     const state = given_search(given);
     runInAction(() => {
-      if (state) this.take_search(state);
+      // Its tiles have groups of their own.
+      if (state) take_over(this, { ...state, group_by: undefined });
       // It would be shown as in force, and narrow nothing.
       if (!filter_domain(this.get_search_args().custom_filter)) {
         this.active_smart_filter = false;
@@ -145,13 +147,6 @@ export class BoardScreen extends Screen {
     this.has_searched = true;
     for (const widget of this.search_connected_widgets) widget.search();
     for (const widget of this.not_search_connected_widgets) widget.search();
-  }
-
-  private take_search({ current_search, action_params, action_id, order }: SearchState): void {
-    this.current_search = current_search ?? this.current_search;
-    this.action_params = action_params ?? this.action_params;
-    this.action_id = action_id || false;
-    this.order = order ?? this.order;
   }
 
   // Design mode, in the browser host.

@@ -60,9 +60,7 @@ export class CalendarScreen extends SpreadsheetScreen {
   @observableRef accessor _calendarRangeSearchTimeout: ReturnType<typeof setTimeout> | null = null;
 
   constructor(...given: ScreenArguments) {
-    const taken = own_arguments(given);
-    taken[13] = false;
-    super(...taken);
+    super(...own_arguments(given, 13));
     const [, view] = given;
     this.start_date_field_name = view.event_start_date;
     this.end_date_field_name = view.event_end_date;
@@ -165,9 +163,6 @@ export class CalendarScreen extends SpreadsheetScreen {
   }
 
   // The forms of events.
-  get uses_template_picker(): boolean {
-    return !!this.view_group_info && this.view_group_info.new_mode === 'template_picker';
-  }
   get can_open_event(): boolean {
     return !!(this.default_open_view_id || this.default_open_view_field || this.default_action);
   }

@@ -21,9 +21,7 @@ export class FlowChartScreen extends SpreadsheetScreen {
   readonly y_step = 200;
 
   constructor(...given: ScreenArguments) {
-    const taken = own_arguments(given);
-    taken[13] = false;
-    super(...taken);
+    super(...own_arguments(given, 13));
     this.on_load_data = (screen, records) => this.set_initial_nodes(screen, records);
   }
 

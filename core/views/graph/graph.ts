@@ -6,9 +6,8 @@ import type { Action } from '../../records/action/action';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
-import { retry_actions } from '../../screens/screen/loading';
 import type { Screen } from '../../screens/screen/screen';
-import { take_over } from '../../screens/screen/search';
+import { begin_search } from '../../screens/screen/search';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
 import type { MaybeSearch, Navigate, ScreenContext, ViewDefinition } from '../../screens/types';
 import { in_background } from '../../session/background';
@@ -117,11 +116,9 @@ export class GraphScreen extends SpreadsheetScreen {
   override async do_search(given?: MaybeSearch): Promise<unknown> {
     const graph = this.active_graph;
     if (!graph) return;
-    retry_actions(this);
     const state = given_search(given);
     // A chart has groups of its own.
-    if (state) take_over(this, { ...state, group_by: undefined });
-    if (this.filters) this.filters.setInitialFilters();
+    begin_search(this, state && { ...state, group_by: undefined });
     const drills = this.graph_type === 'line' && !!this.active_level?.drilldown;
     const explode_groups = drills || this.active_level_fname === levels.last_level || undefined;
     const definition = graph instanceof BarPieGraph ? graph.definition : undefined;

@@ -1,4 +1,5 @@
 import type { Domain } from '../../expr/types';
+import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
 import type { Record } from '../../records/record/record';
@@ -24,16 +25,6 @@ export function column_for({ columns, group_field }: KanbanScreen, values: Recor
   return value === undefined ? undefined : columns.find(({ descriptor }) => descriptor.value === value);
 }
 
-function open_form(
-  kanban: KanbanScreen,
-  view_id: ViewId,
-  records: Record[],
-  prepare: (form: Screen) => void,
-  search: Domain = [],
-): Promise<unknown> {
-  return kanban._modal_action(view_id).execute(records, false, false, false, prepare, false, search);
-}
-
 export async function create_in_column(
   kanban: KanbanScreen,
   view_id: ViewId | false | undefined,
@@ -41,11 +32,12 @@ export async function create_in_column(
 ): Promise<unknown> {
   if (!kanban.allow_create || !view_id) return false;
   const { group_field } = kanban;
-  return open_form(kanban, view_id, [], form => {
+  const initialize_callback = (form: Screen) => {
     kanban._install_save_reload(form, column);
     if (column && group_field && kanban.kanban_mode === 'field_value')
       kanban._seed_new_record(form, group_field, column.descriptor.value);
-  });
+  };
+  return execute_with(kanban._modal_action(view_id), [], [], { initialize_callback });
 }
 
 /** The column's value wins over the server's defaults, which are still on their way, but not over the person. */
@@ -62,13 +54,13 @@ export async function open_card(kanban: KanbanScreen, card: Record): Promise<unk
     ? named_view(card, view_field)
     : kanban.default_open_view_id || kanban.default_new_view_id;
   if (!view_id) return false;
-  const prepare = (form: Screen) => {
+  const initialize_callback = (form: Screen) => {
     kanban._install_save_reload(form, column);
     // Its other buttons change the card too, or delete it.
     form._on_modal_close = () => in_background(refresh_card(kanban, card.id));
   };
   const search: Domain = view_field ? kanban._resolve_dynamic_open_domain(card) : [['id', '=', card.id]];
-  return open_form(kanban, view_id, [card], prepare, search);
+  return execute_with(kanban._modal_action(view_id), [card], search, { initialize_callback });
 }
 
 /** Reads one card again. Its column is read only when the card has left it: people may have paged far down. */

@@ -4,8 +4,7 @@ import type { Domain } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import { RecordGroup } from '../../records/record-group';
 import type { RecordGroupHost } from '../../records/record-group-host';
-import { retry_actions } from '../../screens/screen/loading';
-import { take_over } from '../../screens/screen/search';
+import { begin_search } from '../../screens/screen/search';
 import type { MaybeSearch } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -16,12 +15,7 @@ import type { ColumnDescriptor, KanbanColumn, KanbanColumnEntry } from './types'
 
 /** Groups come and go with each search. Other columns are those of the view, and are only loaded again. */
 export async function search(kanban: KanbanScreen, given: MaybeSearch): Promise<void> {
-  retry_actions(kanban);
-  runInAction(() => {
-    const state = given_search(given);
-    if (state) take_over(kanban, state);
-    if (kanban.filters) kanban.filters.setInitialFilters();
-  });
+  begin_search(kanban, given_search(given));
   if (!kanban.columns.length || kanban.kanban_mode === 'grouping') await kanban.build_columns();
   await kanban.reload_columns();
 }

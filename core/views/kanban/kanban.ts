@@ -172,9 +172,6 @@ export class KanbanScreen extends Screen {
   }
 
   // Forms of cards.
-  get uses_template_picker(): boolean {
-    return !!this.view_group_info && this.view_group_info.new_mode === 'template_picker';
-  }
   get can_add_in_column(): boolean {
     const has_form = !!this.default_new_view_id || this.uses_template_picker;
     return this.allow_create && !this.is_readonly_board && has_form;
