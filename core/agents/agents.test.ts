@@ -257,7 +257,7 @@ test('another session is opened without what is still on its way for the first',
 
 test('background tasks are followed to their end', async () => {
   await manager.submit('in the background');
-  await until(() => manager.background_tasks.some(task => task.status === 'running'));
+  await until(() => manager.background_tasks.length);
   const [task] = manager.background_tasks;
   manager.open_background_task(task!);
   expect(manager.background_task_panel).toBe(task!.uuid);
@@ -604,13 +604,13 @@ test.each(['ana@example.com', 'rita@example.com'])(
     const person = await signedIn(server.url, email);
     const first = make({}, person);
     await first.submit('now');
-    server.world.agents.queue = 400;
+    server.world.agents.queue = 1e6;
     await first.submit('hello');
     first.dispose();
     const again = make({ session_uuid: first.session_uuid }, person);
     await again.start_session();
     expect([again.generating, last(again).content]).toEqual([true, 'hello']);
-    await until(() => again.state === 'working', 'the run to begin');
+    server.world.agents.advance(Number.POSITIVE_INFINITY);
     await idle(again);
     expect(last(again).content).toContain('Shall I go through them');
     expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
@@ -672,10 +672,11 @@ test('a plan whose approval was lost on the way back is approved once', async ()
 
 test('an answer shows though the request got none, and its run waits for a worker', async () => {
   await manager.submit('now');
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
   await manager.submit('hello');
   expect(manager.generating).toBe(true);
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await idle();
   expect(last().content).toContain('Shall I go through them');
 });
@@ -721,7 +722,7 @@ test('the late end of a stopped run does not end the next one', async () => {
   await until(() => manager.session_metadata?.runtime_status === 'running');
   server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
   await manager.cancel_current_run();
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   await manager.submit('hello');
   const { agents } = server.world;
   const session = agents.find({ id: 1 } as never, manager.session_uuid);
@@ -729,6 +730,7 @@ test('the late end of a stopped run does not end the next one', async () => {
   agents.status(session, 'idle');
   await until(() => texts(manager).includes('Stopped'));
   expect(manager.generating).toBe(true);
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await idle();
   expect(last().content).toContain('Shall I go through them');
 });
@@ -738,7 +740,7 @@ test('the late end of a run that was stopped by two presses does not end the nex
   await until(() => manager.session_metadata?.runtime_status === 'running');
   server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 2 });
   await Promise.all([manager.cancel_current_run(), manager.cancel_current_run()]);
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   await manager.submit('hello');
   manager._on_event({ type: 'feedback', status: 'cancelled', thought: 'Stopped' });
   manager._on_event({ type: 'status_change', runtime_status: 'idle' });
@@ -751,7 +753,7 @@ test('nor does it where the server stores a prompt only with its run', async () 
   await until(() => of_rita.session_metadata?.runtime_status === 'running');
   server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
   await of_rita.cancel_current_run();
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   await of_rita.submit('hello');
   const timestamp = new Date().toISOString();
   of_rita._on_event({ type: 'feedback', status: 'cancelled', thought: 'Stopped', timestamp });

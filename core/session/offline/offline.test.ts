@@ -562,13 +562,18 @@ test('people who share a phone see their own work, and signing out keeps what wa
 
 test('a late answer does not reach the next person on the phone', async () => {
   await ready();
-  server.world.faults.add({ path: '/data/save', delay: 2500, times: 1 });
+  let arrive = () => {};
+  const delay = new Promise<void>(resolve => {
+    arrive = resolve;
+  });
+  server.world.faults.add({ path: '/data/save', delay, times: 1 });
   const late = save({ id: 1, remark: 'by Eva' });
   phone.connection.logout();
   await vi.waitFor(() => expect(phone.connection.status).toBe(false));
   const before = movement(1).remark;
   await ready('tom@example.com');
   expect(movement(1).remark).toBe(before);
+  arrive();
   await late;
   phone.network(false);
   expect((await read(['id', '=', 1]))[0].remark).toBe(before);
