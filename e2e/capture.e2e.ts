@@ -1,6 +1,16 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { button, choose_in_menu, enter, expect, journey, open_route, sign_in, the_bell } from './harness.ts';
+import {
+  button,
+  choose_in_menu,
+  enter,
+  expect,
+  journey,
+  open_route,
+  press_after_end,
+  sign_in,
+  the_bell,
+} from './harness.ts';
 
 async function open_sale(page: Page) {
   await open_route(page, 'Sales', 'Sales and customers');
@@ -94,7 +104,7 @@ journey('a photo outlives a session that the server ends', async ({ page, server
   const buffer = readFileSync('src/assets/favicon.png');
   await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
   world.sign_out();
-  await button(page, 'Use photo').click();
+  await press_after_end(page, 'Use photo');
   await page.getByText('Your session has ended.').waitFor();
   const arrived = () => world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
   await enter(page, 'ben@example.com');

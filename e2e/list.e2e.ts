@@ -69,7 +69,7 @@ journey('a person finds sales by date and customer, and sorts them', async ({ pa
   await page.getByRole('tab', { name: 'Done' }).click();
   await button(page, 'Remove filter Customer').click();
   const of_all = sales(server).filter(({ date }) => date >= from && date <= to);
-  await page.getByText(`${of_all.length} Results`).waitFor();
+  await page.getByText(`${of_all.length} Results`).first().waitFor();
 });
 
 journey(

@@ -30,6 +30,12 @@ export async function enter(page: Page, email = 'ana@example.com', password = 'd
 /** The bell shows as soon as the drawer and its first screen are there. */
 export const the_bell = (page: Page) => page.getByRole('button', { name: /^Notifica(tions|ciones)/ }).first();
 
+/** A press by which a person finds out that the session has ended, unless the app has heard of it just before. */
+export const press_after_end = (page: Page, name: string) =>
+  button(page, name)
+    .click({ timeout: 5000 })
+    .catch(() => {});
+
 /** From the first screen to the drawer's first screen, as one of the demo users. */
 export async function sign_in(page: Page, url: string, email?: string) {
   await connect(page, url);

@@ -10,6 +10,7 @@ import {
   open_route,
   open_specimen,
   pick,
+  press_after_end,
   sign_in,
   the_bell,
 } from './harness.ts';
@@ -102,7 +103,7 @@ journey(
       await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
       await field(page, 'Comment').fill('Ring twice');
       world.sign_out();
-      await button(page, 'Save').click();
+      await press_after_end(page, 'Save');
       await page.getByText('Your session has ended.').waitFor();
     };
     const before = world.db.all('sale').length;
@@ -169,7 +170,7 @@ journey('a dialog outlives a session that the server ends, too', async ({ page, 
   await page.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
   await field(page, 'Title').fill('Stocktaking');
   world.sign_out();
-  await button(page, 'Save').click();
+  await press_after_end(page, 'Save');
   await page.getByText('Your session has ended.').waitFor();
   await enter(page);
   await expect.poll(() => field(page, 'Title').inputValue()).toBe('Stocktaking');
