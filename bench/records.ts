@@ -5,7 +5,7 @@
 import { autorun } from 'mobx';
 import { Connection, ScreenGroup } from '../core';
 import type { Json } from '../core/expr/types';
-import type { Field } from '../core/fields/field/field';
+import type { Record } from '../core/records/record/record';
 import type { SpreadsheetScreen } from '../core/screens/spreadsheet';
 import { NotificationManager } from '../core/session/snacks';
 import { middle, print } from './common/figures';
@@ -91,22 +91,21 @@ if (globalThis.gc) {
 }
 
 const { fields, data } = list;
-const drawn = data.records.slice(0, 30);
-const draw = (field: Field, row: number) => {
-  field.get_state_attrs(drawn[row]);
-  return field.get_string_value(drawn[row]);
-};
 let cells = 0;
-const drawing = performance.now();
-const stops = drawn.flatMap((_, row) =>
+const draw = (row: Record) =>
   fields.map(field =>
     autorun(() => {
       cells++;
-      draw(field, row);
+      field.get_state_attrs(row);
+      field.get_string_value(row);
     }),
-  ),
-);
-print('draw 30 rows, each cell on its own', performance.now() - drawing);
+  );
+let rows_drawn = 0;
+const stops: (() => void)[] = [];
+// Other rows each time, as somebody who scrolls sees them.
+const draw_rows = () => stops.push(...data.records.slice(rows_drawn, (rows_drawn += 30)).flatMap(draw));
+print('draw 30 rows, each cell on its own', await timed(draw_rows));
+const drawn = data.records[7];
 
 let at = 0;
 print('select a row', await timed(() => list.set_selected_record([data.records[(at += 97) % row_count]])));
@@ -116,6 +115,6 @@ print(
 );
 cells = 0;
 const runs = 15;
-print('change one cell', await timed(() => drawn[7].set_value('field_0', `Typed ${at++}`), runs));
+print('change one cell', await timed(() => drawn.set_value('field_0', `Typed ${at++}`), runs));
 print('cells drawn again for it', cells / runs, '');
 for (const stop of stops) stop();
