@@ -1,4 +1,5 @@
 import { observable } from 'mobx';
+import { made_once } from '../expr/common/made-once';
 import type { Connection } from './connection/connection';
 
 /** What belongs to the session in which it was begun, and ends with it: a screen, a conversation, a package. */
@@ -45,8 +46,7 @@ export function one_for_each_person<T extends Owner>(make: (connection: Connecti
   return (connection: Connection): T => {
     const { user_context, api_path } = connection;
     const person = String((user_context && user_context.base_values.id) || '');
-    const known = all.get(connection) ?? new Map<string, T>();
-    all.set(connection, known);
+    const known = made_once(all, connection, () => new Map());
     const key = `${person} ${api_path}`;
     const former = known.get(key);
     // Without a name, the next one may be somebody else.

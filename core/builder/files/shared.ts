@@ -1,3 +1,4 @@
+import { made_once } from '../../expr/common/made-once';
 import { is_session_over } from '../../session/session-owner';
 import type { CodePackage } from './package';
 import { Turns } from './turns';
@@ -28,9 +29,6 @@ const packages_by_connection = new WeakMap<object, Map<string, SharedPackage>>()
 
 export function shared_package({ connection, path }: CodePackage): SharedPackage {
   if (!path) return new SharedPackage();
-  let packages = packages_by_connection.get(connection);
-  if (!packages) packages_by_connection.set(connection, (packages = new Map()));
-  let shared = packages.get(path);
-  if (!shared) packages.set(path, (shared = new SharedPackage()));
-  return shared;
+  const packages = made_once(packages_by_connection, connection, () => new Map());
+  return made_once(packages, path, () => new SharedPackage());
 }

@@ -21,7 +21,7 @@ import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
 import { latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
-import { handle_workflow_waiting, unwrap_waiting } from '../workflow/waits';
+import { handle_workflow_waiting, look_for_outcome, unwrap_waiting } from '../workflow/waits';
 import { note_saved_before, was_saved_before } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
@@ -70,12 +70,6 @@ export async function run_on_server(
   if (answer instanceof Unsent) return answer;
   if (if_lost[type] === 'look at records') in_background(look_for_outcome(screen));
   return answer;
-}
-
-/** What may have run on the records, and the background steps that it may have started. */
-export async function look_for_outcome(screen: Screen) {
-  await screen.reload_workflow_result();
-  screen.find_background_steps();
 }
 
 /** Marks the records as a refusal says. */

@@ -13,14 +13,14 @@ import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
-import { apply_refusal, look_for_outcome } from '../action/run';
+import { apply_refusal } from '../action/run';
 import { before_save } from '../record/before-save';
 import { is_one2many } from '../record/field-index';
 import { find_name, name_of } from '../record/name';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
-import { handle_workflow_waiting, unwrap_waiting } from './waits';
+import { handle_workflow_waiting, look_for_outcome, unwrap_waiting } from './waits';
 
 /** The step's choices as the transitions of a workflow, so that the form draws them like any other. */
 export function build_workflow_definition(step: HumanInputStep): WorkflowDefinition {

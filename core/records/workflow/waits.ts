@@ -1,3 +1,4 @@
+import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { missing_in } from '../../session/connection/recovery';
@@ -109,8 +110,7 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
 const settling = new WeakMap<Screen, Set<WorkflowWait['id']>>();
 
 export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
-  const own = settling.get(screen) ?? new Set();
-  settling.set(screen, own.add(wait.id));
+  const own = made_once(settling, screen, () => new Set()).add(wait.id);
   try {
     await show_outcome(screen, wait);
   } finally {
@@ -154,13 +154,20 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
   );
 }
 
+/** What may have run on the records, and the background steps that it may have started. */
+export async function look_for_outcome(screen: Screen) {
+  // In this order: a step that ends in between shows in the records.
+  await screen.find_background_steps();
+  await screen.reload_workflow_result();
+}
+
 /** Which of a list's records have steps that still run. */
 export async function load_busy(screen: Screen, record_ids: number[]): Promise<void> {
   const ids = record_ids.filter(known_to_server);
   const { model } = screen;
   if (!ids.length || !model) return;
   const known = screen.workflow_waits;
-  const again = missing_in(screen, 'steps', () => !is_session_over(screen) && screen.find_background_steps());
+  const again = missing_in(screen, 'steps', () => !is_session_over(screen) && look_for_outcome(screen));
   const answer = await load_status(screen, { model, record_ids: ids });
   // Without one nobody knows: what was locked stays so, and what is may be locked yet.
   if (is_lost(answer)) screen.connection.recovery.read_later(again);

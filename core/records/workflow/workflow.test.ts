@@ -149,6 +149,24 @@ test('a step that was taken though its answer got lost is seen, and followed', a
   await step_form(screen);
 });
 
+test('a step that ends while its lost answer is looked for does not show as running', async () => {
+  server.world.workflows.pace.check = 60_000;
+  const id = draft(false);
+  const screen = await open_sale(id);
+  server.world.faults.add({ path: '*run_transition*', drop: 'after', times: 1 });
+  const dispatch = connection.dispatch.bind(connection);
+  vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+    const answer = await dispatch(...request);
+    if (/data.get|waits.status/.test(request[1])) server.world.workflows.settle();
+    return answer;
+  });
+  const reload = vi.spyOn(screen, 'reload_workflow_result');
+  await press(screen, 'confirm');
+  await until(() => reload.mock.results.length, 'the record to be read');
+  await reload.mock.results[0]!.value;
+  expect([state_of(id), shown(screen).get_value('state')]).toEqual(['draft', 'draft']);
+});
+
 test('a form that can not be read is told of, and its step goes on waiting', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
@@ -415,6 +433,23 @@ test.each([
   }
   await until(() => shown(again)._readonly, 'the lock');
   expect([again.workflow_waits_for(id).length, shown(again)._readonly]).toEqual([1, true]);
+});
+
+test('a step that ended while nobody could be asked after it does not show as running', async () => {
+  server.world.workflows.pace.check = 60_000;
+  const id = draft(false);
+  await press(await open_sale(id), 'confirm');
+  connection.logout();
+  server.world.faults.add({ path: '/workflow/waits/status', status: 503 });
+  connection = await sign_in();
+  const before = asked('/waits/status');
+  const screen = await open_sale(id);
+  await until(() => asked('/waits/status') > before, 'the question in vain');
+  expect(shown(screen).get_value('state')).toBe('checking');
+  server.world.workflows.settle();
+  server.world.faults.clear();
+  await connection.dispatch('GET', '/notifications');
+  await until(() => shown(screen).get_value('state') === 'draft', 'the outcome');
 });
 
 test('nobody asks after steps once the user has signed out', async () => {

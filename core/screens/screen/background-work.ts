@@ -70,9 +70,9 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
     return waits.load_busy(this.self, record_ids);
   }
   /** Finds the steps that began elsewhere, or before the application was started again. */
-  find_background_steps(): void {
+  async find_background_steps(): Promise<void> {
     const has_workflows = this.workflow || this.actions.some(({ type }) => type === 'workflow');
-    if (has_workflows) void this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
+    if (has_workflows) await this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
   }
   open_workflow_session(session_uuid?: string, wait: WorkflowWait | null = null): Promise<boolean> {
     return sessions.open_session(this.self, session_uuid, wait);

@@ -1,5 +1,6 @@
 import { uptime } from '../../expr/clock';
 import { at_most } from '../../expr/common/at-most';
+import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../background';
 import { is_in_sight, is_kept } from '../in-sight';
@@ -24,8 +25,7 @@ const newest = new WeakMap<object, Map<string, Missing>>();
 
 /** Something that its owner reads by itself. Make it for each question: the newest of its kind replaces the former. */
 export function missing(owner: object, what: string, read: () => unknown): Missing {
-  const own = newest.get(owner) ?? new Map<string, Missing>();
-  newest.set(owner, own);
+  const own = made_once(newest, owner, () => new Map());
   const made: Missing = { wanted: () => own.get(what) === made, read };
   own.set(what, made);
   return made;

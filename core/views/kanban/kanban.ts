@@ -120,8 +120,8 @@ export class KanbanScreen extends Screen {
     return this.loaded_records.find(card => card.id === id);
   }
   /** The transitions of a workflow run here without a button that would tell so. */
-  override find_background_steps(): void {
-    if (this.kanban_mode !== 'workflow') super.find_background_steps();
+  override async find_background_steps(): Promise<void> {
+    if (this.kanban_mode !== 'workflow') await super.find_background_steps();
     else void this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
   }
   override group_of(card: Record): RecordGroup {

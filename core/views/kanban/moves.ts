@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { made_once } from '../../expr/common/made-once';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
@@ -77,8 +78,7 @@ const running = new WeakMap<KanbanScreen, Map<RecordId, Promise<boolean>>>();
 /** One after the other: a save takes nothing along that is changed while it is on its way. */
 export async function move_card(kanban: KanbanScreen, move: Move): Promise<boolean> {
   if (!is_allowed(kanban, move)) return false;
-  const moves = running.get(kanban) ?? new Map<RecordId, Promise<boolean>>();
-  running.set(kanban, moves);
+  const moves = made_once(running, kanban, () => new Map());
   const { id } = move.card;
   const former = moves.get(id);
   const moving = former ? move_again(kanban, move, former) : move_now(kanban, move);
