@@ -155,14 +155,24 @@ test('an event that is moved on before a refusal goes back to where it was', asy
   expect(snackTexts(connection).join()).not.toContain('Your changes are kept');
 });
 
-test('an event that is moved on stays there when only the first move fails', async () => {
+test.each([
+  ['', []],
+  [', though its month was left and read again', [5, 2]],
+])('an event that is moved on stays there when only the first move fails%s', async (_case, months) => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const event = calendar.get_record_by_id(id)!;
-  server.world.faults.add({ path: '/data/save', drop: 'after', delay: 50, times: 1 });
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  const answer = hold_answer('/data/save');
   const first = calendar.move_event(event, '2026-03-20 09:00:00');
-  await new Promise(resolve => setTimeout(resolve, 20));
+  await answer.done();
   const second = calendar.move_event(event, '2026-03-21 09:00:00');
+  for (const month of months) {
+    calendar.setCalendarVisibleRange(moment([2026, month]), moment([2026, month]).endOf('month'));
+    await until(() => calendar._calendarRangeSearchTimeout === null);
+    await settled(calendar);
+  }
+  answer.arrive();
   expect([await first, await second]).toEqual([false, undefined]);
   expect(server.world.db.get('task', id)!.start).toBe('2026-03-21 09:00:00');
 });

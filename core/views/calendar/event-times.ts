@@ -155,7 +155,9 @@ export async function update_times(
   if (!save) return;
 
   before_moves.set(record, former);
-  const latest_move = () => shown_record(record).work.edits.edit_of(first.name);
+  // Another month, and this one again, bring another object of it.
+  const latest_move = () =>
+    Math.max(...[record, shown_record(record)].map(({ work }) => work.edits.edit_of(first.name)));
   const this_move = latest_move();
   let saved = await save_move(record, save);
   // A second move while the first one was being saved.
