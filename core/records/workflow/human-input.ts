@@ -145,6 +145,7 @@ class HumanInputForm {
     const { connection } = this.screen;
     if (this.is_covered) return this.wait_for_room();
     if (may_be_over && (await this.is_over())) return this.end();
+    if (this.is_covered) return this.wait_for_room();
     const args = { view_id: this.step.view_id };
     const [view, name] = await Promise.all([
       ask(connection, '/view/definition', args, is_view, { tell: true }),

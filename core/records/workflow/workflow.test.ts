@@ -1,3 +1,4 @@
+import { observable, runInAction } from 'mobx';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../../devserver/server';
 import type { FormScreen } from '../../screens/form';
@@ -194,6 +195,29 @@ test('a step asks once the dialog is closed in which a person works', async () =
   remove_screen(dialog);
   expect((await step_form(screen)).title).toMatch(/^Approv/);
   expect(asked('/cancel')).toBe(0);
+});
+
+test('a question that has waited asks nobody who is signed out by then', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  session_services.is_window_open = () => is_covered.get();
+  onTestFinished(() => {
+    session_services.is_window_open = undefined;
+  });
+  const is_covered = observable.box(true);
+  server.world.workflows.settle();
+  const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
+  await until(() => screen.asks_for(step as Json), 'the step to wait');
+  const dispatch = connection.dispatch.bind(connection);
+  const looked = vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+    const answer = await dispatch(...request);
+    if (request[1].startsWith('/workflow/human_input')) connection.logout();
+    return answer;
+  });
+  runInAction(() => is_covered.set(false));
+  await until(() => !connection.status, 'the end of the session');
+  await new Promise(resolve => timer(resolve, 50));
+  expect(looked.mock.calls.map(([, path]) => path)).not.toContain('/view/definition');
 });
 
 test('a form that is closed without a choice cancels its step once', async () => {
