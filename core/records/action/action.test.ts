@@ -3,7 +3,15 @@ import { declareEnvironment } from '../../expr/environment';
 import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import {
+  connection,
+  hold_answer,
+  open_view,
+  server,
+  settled,
+  until,
+  with_server,
+} from '../../screens/testing';
 import { remove_screen } from '../../session/screen-group';
 import { signedIn } from '../../session/testing';
 import {
@@ -199,6 +207,24 @@ test('an action on several records asks first, then keeps its records and argume
   await until(() => messages().includes('Marked as urgent'), 'the success message');
   expect(ids.map(id => stored(id).priority)).toEqual(['urgent', 'urgent']);
   expect(ids.map(id => list.get_record_by_id(id)!.get_value('priority'))).toEqual(['urgent', 'urgent']);
+});
+
+test('the late answer of a method leaves what a save has taken along since', async () => {
+  const form = await open_sale(a_draft().id);
+  const method = hold_answer('/actions/method/mark_urgent');
+  const running = form.run_method('mark_urgent', active(form));
+  await method.done();
+  form.get_field_by_name('comment')!.set_value('typed since', active(form));
+  const save = hold_answer('/data/save');
+  const saving = form.save_active_record();
+  await save.done();
+  method.arrive();
+  await running;
+  const shown = () => [active(form).get_value('comment'), form.is_dirty];
+  expect(shown()).toEqual(['typed since', true]);
+  save.arrive();
+  await saving;
+  expect(shown()).toEqual(['typed since', false]);
 });
 
 test('a button of a form runs a method on the saved record', async () => {
