@@ -209,8 +209,12 @@ test('an action on several records asks first, then keeps its records and argume
   expect(ids.map(id => list.get_record_by_id(id)!.get_value('priority'))).toEqual(['urgent', 'urgent']);
 });
 
-test('the late answer of a method leaves what a save has taken along since', async () => {
+test.each([
+  ['', {}],
+  [' that names no record', { body: {} }],
+])('the late answer of a method%s leaves what a save has taken along since', async (_case, fault) => {
   const form = await open_sale(a_draft().id);
+  server.world.faults.add({ path: '/actions/method/mark_urgent', times: 1, ...fault });
   const method = hold_answer('/actions/method/mark_urgent');
   const running = form.run_method('mark_urgent', active(form));
   await method.done();

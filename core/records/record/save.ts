@@ -174,7 +174,7 @@ async function post(
 
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
-  record.note_sent();
+  const answered = record.note_sent();
   const { sent, body } = save_body(record, save_action);
   takes([record]);
   end_press(record);
@@ -192,6 +192,7 @@ async function post(
         doubt,
       });
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
+  answered();
 
   // Also after the session has ended: the form comes back with the same person.
   if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists, sent);
