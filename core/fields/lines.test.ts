@@ -258,6 +258,24 @@ test('what was typed into a line and given up does not come back with a late ans
   expect([line.get_value('price'), line._changed]).toEqual([price, {}]);
 });
 
+test('a product that was chosen in vain and given up asks for no price any more', async () => {
+  const { field } = await open_draft();
+  await add_line(field, 1, '2');
+  const line = field.getRecords().at(-1)!;
+  field.list_screen!.get_field_by_name('price')!.set_value('115', line);
+  server.world.faults.add({ path: '/data/on_change', drop: 'before' });
+  const { member, choose } = await open_line(field, line);
+  choose(2);
+  await until(() => (member.active_record as Record).work.unanswered?.size, 'the question in vain');
+  field.flush_open_form();
+  member._on_modal_close!();
+  field.return_to_list();
+  server.world.faults.clear();
+  line.ask_again();
+  await line.answered();
+  expect([line.get_value('product'), line.get_value('price')]).toEqual([1, 115]);
+});
+
 /** Presses "Discard & refresh", and goes on before the server has answered. */
 async function discard(form: Screen) {
   await form.request_reload();

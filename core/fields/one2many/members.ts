@@ -277,6 +277,7 @@ export function take_open_form(field: One2ManyField, record: DataRecord) {
   const before = field.unconfirmed ?? {
     values: row && { ...row._values },
     row_changes: row ? row._changed : {},
+    unanswered: row ? row.work.unanswered : undefined,
     list_changed: field.list_screen!.data._changed,
   };
   field.unconfirmed = { ...before, form_record: record, row: field._stash_to_list_record(record) };
@@ -288,6 +289,7 @@ export interface Unconfirmed {
   /** False for a row that the form has added. */
   values: RecordValues | false;
   row_changes: DataRecord['_changed'];
+  unanswered: DataRecord['work']['unanswered'];
   list_changed: boolean;
 }
 
@@ -319,6 +321,7 @@ function take_back(field: One2ManyField) {
       row.store(Object.fromEntries(names.map(name => [name, values[name]])));
       const still_changed = Object.entries(row._changed).filter(([name]) => own(before.row_changes, name));
       row._changed = Object.fromEntries(still_changed);
+      row.work.unanswered = before.unanswered;
       if (sent.length) {
         row.set_changed(sent);
         list_changed = true;
