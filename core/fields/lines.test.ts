@@ -258,7 +258,10 @@ test('what was typed into a line and given up does not come back with a late ans
   expect([line.get_value('price'), line._changed]).toEqual([price, {}]);
 });
 
-test('a product that was chosen in vain and given up asks for no price any more', async () => {
+test.each([
+  ['', false],
+  [' while its line asks once more', true],
+])('a product that was chosen in vain and given up%s asks for no price any more', async (_case, asks) => {
   const { field } = await open_draft();
   await add_line(field, 1, '2');
   const line = field.getRecords().at(-1)!;
@@ -268,9 +271,12 @@ test('a product that was chosen in vain and given up asks for no price any more'
   choose(2);
   await until(() => (member.active_record as Record).work.unanswered?.size, 'the question in vain');
   field.flush_open_form();
+  server.world.faults.clear();
+  const answer = hold_answer('/data/on_change');
+  if (asks) line.ask_again();
   member._on_modal_close!();
   field.return_to_list();
-  server.world.faults.clear();
+  answer.arrive();
   line.ask_again();
   await line.answered();
   expect([line.get_value('product'), line.get_value('price')]).toEqual([1, 115]);

@@ -76,15 +76,17 @@ export async function open_view<T extends Screen = Screen>(
 
 /** The server does the next request of this kind at once; its answer stays on the way until the test calls it. */
 export function hold_answer(path: string) {
-  const dispatch = connection.dispatch.bind(connection);
+  // A late request of this session must not change the next one.
+  const own = connection;
+  const dispatch = own.dispatch.bind(own);
   let arrive = () => {};
   const called = new Promise<void>(resolve => {
     arrive = resolve;
   });
   let is_done = false;
-  connection.dispatch = async (...request) => {
+  own.dispatch = async (...request) => {
     const is_held = String(request[1]).startsWith(path);
-    if (is_held) connection.dispatch = dispatch;
+    if (is_held) own.dispatch = dispatch;
     const answer = await dispatch(...request);
     if (is_held) {
       is_done = true;

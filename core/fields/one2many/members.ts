@@ -3,7 +3,7 @@ import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
 import { answers_due } from '../../records/record/before-save';
 import { field_of, has_changes, last_moment, next_moment } from '../../records/record/edits';
-import { note_unanswered } from '../../records/record/on-change';
+import { note_unanswered, still_asked } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
@@ -277,7 +277,7 @@ export function take_open_form(field: One2ManyField, record: DataRecord) {
   const before = field.unconfirmed ?? {
     values: row && { ...row._values },
     row_changes: row ? row._changed : {},
-    unanswered: row ? row.work.unanswered : undefined,
+    unanswered: row ? still_asked(row) : undefined,
     list_changed: field.list_screen!.data._changed,
   };
   field.unconfirmed = { ...before, form_record: record, row: field._stash_to_list_record(record) };
@@ -321,6 +321,7 @@ function take_back(field: One2ManyField) {
       row.store(Object.fromEntries(names.map(name => [name, values[name]])));
       const still_changed = Object.entries(row._changed).filter(([name]) => own(before.row_changes, name));
       row._changed = Object.fromEntries(still_changed);
+      row.work.on_change = undefined;
       row.work.unanswered = before.unanswered;
       if (sent.length) {
         row.set_changed(sent);

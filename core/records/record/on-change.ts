@@ -124,6 +124,10 @@ export function note_unanswered(record: Record, asked: Asked = new Map()) {
   screen.connection.recovery.read_later(missing_in(screen, 'on_change', ask_now, record));
 }
 
+/** The edits that the server still has something to say about. */
+export const still_asked = ({ work }: Record): Asked =>
+  new Map([...(work.unanswered ?? []), ...(work.on_change?.asked ?? [])]);
+
 /** What can't be answered before a save either is saved as it is shown. */
 export async function ask_again(record: Record) {
   const { screen, work } = record;
