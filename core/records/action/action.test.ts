@@ -209,22 +209,42 @@ test('an action on several records asks first, then keeps its records and argume
   expect(ids.map(id => list.get_record_by_id(id)!.get_value('priority'))).toEqual(['urgent', 'urgent']);
 });
 
-test.each([
-  ['', {}],
-  [' that names no record', { body: {} }],
-])('the late answer of a method%s leaves what a save has taken along since', async (_case, fault) => {
-  const form = await open_sale(a_draft().id);
-  server.world.faults.add({ path: '/actions/method/mark_urgent', times: 1, ...fault });
-  const method = hold_answer('/actions/method/mark_urgent');
-  const running = form.run_method('mark_urgent', active(form));
+const own_method: ActionDefinition = {
+  id: 9999,
+  name: 'own',
+  type: 'custom_method',
+  custom_method_op: 'POST',
+  post_action: 'update_record',
+} as Json;
+test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
+  ['a method', '/actions/method/add_one', form => form.run_method('add_one', active(form)), undefined],
+  [
+    'one that names no record',
+    '/actions/method/add_one',
+    form => form.run_method('add_one', active(form)),
+    {},
+  ],
+  [
+    'a method of its own',
+    '/actions/custom_action',
+    form => new Action(own_method, form).execute([active(form)]),
+    { 1: { id: 1, name: 'old', tags: [] } },
+  ],
+])('the late answer of %s leaves what a save has taken along since', async (_case, path, run, body) => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  if (body) server.world.faults.add({ path, times: 1, body });
+  const method = hold_answer(path);
+  const running = run(form);
   await method.done();
-  form.get_field_by_name('comment')!.set_value('typed since', active(form));
+  const type = (name: string, value: unknown) => form.get_field_by_name(name)!.set_value(value, active(form));
+  type('name', 'typed since');
+  type('tags', [{ id: 2, rec_name: 'Tag' }]);
   const save = hold_answer('/data/save');
   const saving = form.save_active_record();
   await save.done();
   method.arrive();
   await running;
-  const shown = () => [active(form).get_value('comment'), form.is_dirty];
+  const shown = () => [active(form).get_value('name'), form.is_dirty];
   expect(shown()).toEqual(['typed since', true]);
   save.arrive();
   await saving;

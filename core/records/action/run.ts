@@ -124,9 +124,8 @@ export async function run_on_records(
   });
   const sent = body(records);
   const were_saved = records !== given;
-  const answered = records.map(record => record.note_sent(were_saved));
+  for (const record of records) record.note_sent(were_saved);
   const answer = await run_on_server(screen, type, 'POST', path, sent, records);
-  for (const note of answered) note();
   if (answer instanceof Failure) {
     if (!were_saved) records.forEach(note_unsaved);
     apply_refusal(latest_records(records), answer);

@@ -42,6 +42,8 @@ export interface RecordWork extends Coming {
   read_at?: number;
   /** Position of the edits that the latest request has taken along. */
   sent_at?: number;
+  /** A save has taken them along and isn't answered: what else is answered meanwhile knows nothing of them. */
+  is_saving?: boolean;
   /** The server gave no defaults yet. */
   lacks_defaults?: boolean;
   /** The latest load of the rows below a group row. */

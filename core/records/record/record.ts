@@ -5,7 +5,6 @@ import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
 import { isRecord } from '../../session/answers';
-import { discards_in } from '../../session/unsaved-work';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
 import type { BinaryValue } from '../holders/binary-value';
@@ -81,25 +80,18 @@ export class Record extends RecordData {
   }
   /**
    * The record goes to the server, whose answer will know what was typed until now, or, for a record that was
-   * saved just before, nothing of what has been typed since. Answers what to call once it is there: other requests may
-   * have taken more along by then.
+   * saved just before, nothing of what has been typed since.
    */
-  note_sent(was_saved = false): () => void {
-    const { screen, work } = this;
-    const discards = discards_in(screen);
-    const sent_at = was_saved ? 0 : work.edits.position;
-    work.sent_at = sent_at;
-    return () => {
-      if (discards_in(screen) === discards) work.sent_at = sent_at;
-    };
+  note_sent(was_saved = false) {
+    this.work.sent_at = was_saved ? 0 : this.work.edits.position;
+    this.work.is_saving = false;
   }
   changed_since_sent(): string[] {
-    const { edits, sent_at } = this.work;
+    const { edits, sent_at, is_saving } = this.work;
     if (sent_at === undefined) return [];
+    const since = is_saving ? 0 : sent_at;
     // The server fills in defaults by itself: those that came late are no work to save.
-    return Object.keys(this._changed).filter(
-      name => edits.is_later(name, sent_at) && !edits.is_default(name),
-    );
+    return Object.keys(this._changed).filter(name => edits.is_later(name, since) && !edits.is_default(name));
   }
   @action set_changed(names: string[], force = false) {
     values.set_changed(this, names, force);

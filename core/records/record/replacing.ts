@@ -6,7 +6,7 @@ import { own } from '../by-name';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
-import { field_of } from './edits';
+import { changes_since, field_of } from './edits';
 import type { Record } from './record';
 
 /** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
@@ -98,8 +98,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     if (!overtaken.has(record)) saved.adopt_edits(record, record.changed_since_sent());
     const twin = twins.get(record);
     if (!twin) continue;
-    const typed = Object.keys(twin._changed).filter(name => twin.get_value(name) !== saved.get_value(name));
-    saved.adopt_edits(twin, typed);
+    saved.adopt_edits(twin, changes_since(twin, record.work.sent_at ?? 0));
     if (overtaken.has(record)) keep_saved(saved, twin, Object.keys(record._changed));
   }
   return replaced;

@@ -226,6 +226,29 @@ test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
   },
 );
 
+test('what was given up while a save took it along does not come back when that is refused', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const method = hold_answer('/actions/method/mark_urgent');
+  const running = form.run_method('mark_urgent', active(form));
+  await method.done();
+  active(form).set_value('comment', 'given up');
+  server.world.faults.add({ path: '/data/save', times: 1, error: 'Refused' });
+  const save = hold_answer('/data/save');
+  const saving = active(form).save();
+  await save.done();
+  ask_before_leaving(form, () => {});
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  await form.do_search({ current_search: [['id', '=', id]] });
+  await settled(form);
+  save.arrive();
+  expect(await saving).toBe(false);
+  method.arrive();
+  await running;
+  expect([active(form).get_value('comment') || '', form.is_dirty]).toEqual(['', false]);
+});
+
 test.each(['edited', 'added'])(
   'a line that was %s is saved with its record, though the lines are read again meanwhile',
   async how => {

@@ -174,7 +174,8 @@ async function post(
 
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
-  const answered = record.note_sent();
+  record.note_sent();
+  work.is_saving = true;
   const { sent, body } = save_body(record, save_action);
   takes([record]);
   end_press(record);
@@ -192,12 +193,12 @@ async function post(
         doubt,
       });
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
-  answered();
+  work.is_saving = false;
 
   // Also after the session has ended: the form comes back with the same person.
   if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists, sent);
   // Of a creation, only what was typed since is to be saved if it turns out to be done.
-  if (saved_somewhere(record.id)) note_unsaved(record);
+  if (saved_somewhere(record.id) && discards_in(screen) === discards) note_unsaved(record);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     latest_record(record).work.lost = left;
     // The network went away meanwhile: the device takes the record instead, unless it has been given up.

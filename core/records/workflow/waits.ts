@@ -1,6 +1,7 @@
 import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost } from '../../session/failures';
 import { object_with } from '../../session/reading';
@@ -156,24 +157,27 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
 
 /** What may have run on the records, and the background steps that it may have started. */
 export async function look_for_outcome(screen: Screen) {
-  // In this order: a step that ends in between shows in the records.
-  await screen.find_background_steps();
   await screen.reload_workflow_result();
+  in_background(read_after_steps(screen));
+}
+/** A step that has ended since the records were read is none that runs, and shows nowhere yet. */
+async function read_after_steps(screen: Screen) {
+  if (await screen.find_background_steps()) await screen.reload_workflow_result();
 }
 
-/** Which of a list's records have steps that still run. */
-export async function load_busy(screen: Screen, record_ids: number[]): Promise<void> {
+/** Finds out which of a list's records have steps that still run. False where nobody can tell. */
+export async function load_busy(screen: Screen, record_ids: number[]): Promise<boolean> {
   const ids = record_ids.filter(known_to_server);
   const { model } = screen;
-  if (!ids.length || !model) return;
+  if (!ids.length || !model) return false;
   const known = screen.workflow_waits;
-  const again = missing_in(screen, 'steps', () => !is_session_over(screen) && look_for_outcome(screen));
+  const again = missing_in(screen, 'steps', () => !is_session_over(screen) && read_after_steps(screen));
   const answer = await load_status(screen, { model, record_ids: ids });
   // Without one nobody knows: what was locked stays so, and what is may be locked yet.
   if (is_lost(answer)) screen.connection.recovery.read_later(again);
-  if (answer instanceof Failure) return;
+  if (answer instanceof Failure) return false;
   const { busy } = answer;
-  if (!busy) return;
+  if (!busy) return false;
   for (const id of ids) {
     // A step that began or ended meanwhile is news to the answer.
     if (screen.workflow_waits[id] !== known[id]) continue;
@@ -189,4 +193,5 @@ export async function load_busy(screen: Screen, record_ids: number[]): Promise<v
       );
     }
   }
+  return true;
 }

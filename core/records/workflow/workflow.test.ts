@@ -163,8 +163,8 @@ test('a step that ends while its lost answer is looked for does not show as runn
   });
   const reload = vi.spyOn(screen, 'reload_workflow_result');
   await press(screen, 'confirm');
-  await until(() => reload.mock.results.length, 'the record to be read');
-  await reload.mock.results[0]!.value;
+  await until(() => reload.mock.results.length > 1, 'the record to be read after its steps');
+  await reload.mock.results[1]!.value;
   expect([state_of(id), shown(screen).get_value('state')]).toEqual(['draft', 'draft']);
 });
 
@@ -474,6 +474,29 @@ test('a step that ended while nobody could be asked after it does not show as ru
   server.world.faults.clear();
   await connection.dispatch('GET', '/notifications');
   await until(() => shown(screen).get_value('state') === 'draft', 'the outcome');
+});
+
+test('a list that asks after steps once more keeps its page and its ticks, and is read no more than that', async () => {
+  server.world.faults.add({ path: '/workflow/waits/status', status: 503 });
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  await list.data.nextPage();
+  await settled(list);
+  const [row] = list.data.records;
+  list.set_selected_record([row!]);
+  const asked_before = asked('/waits/status');
+  const reads = () =>
+    server.world.requests.filter(({ path, query }) => path.endsWith('/data/get') && !query.includes('count='))
+      .length;
+  const reads_before = reads();
+  await connection.dispatch('GET', '/notifications');
+  await until(() => asked('/waits/status') > asked_before, 'a question in vain');
+  await new Promise(resolve => timer(resolve, 50));
+  expect(reads()).toBe(reads_before);
+  server.world.faults.clear();
+  await connection.dispatch('GET', '/notifications');
+  await until(() => reads() > reads_before, 'the rows to be read again');
+  await settled(list);
+  expect([list.data.current_page, list.selected_records.map(({ id }) => id)]).toEqual([2, [row!.id]]);
 });
 
 test('nobody asks after steps once the user has signed out', async () => {

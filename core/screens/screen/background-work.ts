@@ -66,13 +66,16 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   reload_workflow_result(): Promise<void> {
     return runs.reload_result(this.self);
   }
-  load_workflow_busy(record_ids: RecordId[]): Promise<void> {
+  load_workflow_busy(record_ids: RecordId[]): Promise<boolean> {
     return waits.load_busy(this.self, record_ids);
   }
-  /** Finds the steps that began elsewhere, or before the application was started again. */
-  async find_background_steps(): Promise<void> {
+  /**
+   * Finds the steps that began elsewhere, or before the application was started again. False where nobody can tell, or
+   * there are none.
+   */
+  async find_background_steps(): Promise<boolean> {
     const has_workflows = this.workflow || this.actions.some(({ type }) => type === 'workflow');
-    if (has_workflows) await this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
+    return !!has_workflows && this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
   }
   open_workflow_session(session_uuid?: string, wait: WorkflowWait | null = null): Promise<boolean> {
     return sessions.open_session(this.self, session_uuid, wait);

@@ -120,9 +120,9 @@ export class KanbanScreen extends Screen {
     return this.loaded_records.find(card => card.id === id);
   }
   /** The transitions of a workflow run here without a button that would tell so. */
-  override async find_background_steps(): Promise<void> {
-    if (this.kanban_mode !== 'workflow') await super.find_background_steps();
-    else await this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
+  override async find_background_steps(): Promise<boolean> {
+    if (this.kanban_mode !== 'workflow') return super.find_background_steps();
+    return this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
   }
   override group_of(card: Record): RecordGroup {
     return this.columns.find(({ data }) => data === card.group)?.data ?? this.data;
