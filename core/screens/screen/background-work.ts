@@ -71,7 +71,7 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   }
   /**
    * Finds the steps that began elsewhere, or before the application was started again. False where nobody can tell, or
-   * there are none.
+   * no workflow runs.
    */
   async find_background_steps(): Promise<boolean> {
     const has_workflows = this.workflow || this.actions.some(({ type }) => type === 'workflow');
