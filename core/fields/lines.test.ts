@@ -282,6 +282,24 @@ test.each([
   expect([line.get_value('product'), line.get_value('price')]).toEqual([1, 115]);
 });
 
+test('a line whose form is given up gets the price of the product that was chosen in the list before', async () => {
+  const { field } = await open_draft();
+  const [line] = field.getRecords() as [Record];
+  const product = field.list_screen!.get_field_by_name('product')!;
+  const answer = hold_answer('/data/on_change');
+  product.set_value({ id: 15, rec_name: 'Product' }, line);
+  product.custom_on_change({ value: 15, record: line });
+  await answer.done();
+  const { member, type } = await open_line(field, line);
+  type('quantity', '9');
+  field.flush_open_form();
+  member._on_modal_close!();
+  field.return_to_list();
+  answer.arrive();
+  const { price } = server.world.db.get('product', 15)!;
+  await until(() => line.get_value('price') === price, 'its price');
+});
+
 /** Presses "Discard & refresh", and goes on before the server has answered. */
 async function discard(form: Screen) {
   await form.request_reload();

@@ -58,7 +58,11 @@ export const discards_in = (screen: Screen): number => discards.get(screen) ?? 0
 export function note_discarded(screen: Screen) {
   discards.set(screen, discards_in(screen) + 1);
   // To the answer of a save that is under way it is nothing new, which would be typed into the record once more.
-  for (const record of screen.loaded_records) if (!record.is_untouched) record.note_sent();
+  for (const record of screen.loaded_records) {
+    if (record.is_untouched) continue;
+    record.note_sent();
+    record.work.is_saving = false;
+  }
 }
 
 const with_opened = (screen: Screen): Screen[] => [

@@ -323,6 +323,7 @@ function take_back(field: One2ManyField) {
       row._changed = Object.fromEntries(still_changed);
       row.work.on_change = undefined;
       row.work.unanswered = before.unanswered;
+      row.ask_again();
       if (sent.length) {
         row.set_changed(sent);
         list_changed = true;

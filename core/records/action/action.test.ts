@@ -251,6 +251,35 @@ test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
   expect(shown()).toEqual(['typed since', false]);
 });
 
+test('text typed between a save and a method that answers no record is still to be saved', async () => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  server.world.faults.add({ path: '/actions/custom_action', times: 1, body: {} });
+  active(form).set_value('name', 'saved');
+  const save = hold_answer('/data/save');
+  const saving = form.save_active_record();
+  await save.done();
+  active(form).set_value('name', 'typed since');
+  await new Action({ ...own_method, post_action: undefined }, form).execute([active(form)]);
+  save.arrive();
+  await saving;
+  expect([active(form).get_value('name'), form.is_dirty]).toEqual(['typed since', true]);
+});
+
+test('an answer that comes after those to later requests takes nothing away that was saved since', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const answer = hold_answer('/actions/method/mark_urgent');
+  const running = form.run_method('mark_urgent', active(form));
+  await answer.done();
+  await form.run_method('mark_urgent', active(form));
+  active(form).set_value('comment', 'stored');
+  await form.save_active_record();
+  answer.arrive();
+  await running;
+  await until(() => active(form).get_value('comment') === 'stored', 'the record of now');
+  expect([stored(id).comment, form.is_dirty]).toEqual(['stored', false]);
+});
+
 test('a button of a form runs a method on the saved record', async () => {
   const form = await open_sale(a_draft().id);
   form.get_field_by_name('comment')!.set_value('before the method', active(form));

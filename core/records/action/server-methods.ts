@@ -112,7 +112,8 @@ export async function custom_method(action: Action, records: readonly Record[]):
   const body = { action_id: action.id, ...dialog_parent(screen), data };
   const method = action.custom_method_op ?? '';
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
-  for (const record of records) record.note_sent();
+  // What was typed since a save has left is still to be saved.
+  for (const record of records) if (!record.work.is_saving) record.note_sent();
   const path = action.custom_path || '/actions/custom_action';
   const answer = await run_on_server(screen, 'custom_method', method, path, body, records);
   if (answer instanceof Failure) records.forEach(note_unsaved);

@@ -84,7 +84,6 @@ export class Record extends RecordData {
    */
   note_sent(was_saved = false) {
     this.work.sent_at = was_saved ? 0 : this.work.edits.position;
-    this.work.is_saving = false;
   }
   changed_since_sent(): string[] {
     const { edits, sent_at, is_saving } = this.work;

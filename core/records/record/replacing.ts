@@ -6,7 +6,7 @@ import { own } from '../by-name';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
-import { changes_since, field_of } from './edits';
+import { field_of } from './edits';
 import type { Record } from './record';
 
 /** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
@@ -98,7 +98,9 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     if (!overtaken.has(record)) saved.adopt_edits(record, record.changed_since_sent());
     const twin = twins.get(record);
     if (!twin) continue;
-    saved.adopt_edits(twin, changes_since(twin, record.work.sent_at ?? 0));
+    const { edits, sent_at = 0 } = record.work;
+    const is_news = (name: string) => twin.work.edits.edit_of(name) > Math.min(sent_at, edits.edit_of(name));
+    saved.adopt_edits(twin, Object.keys(twin._changed).filter(is_news));
     if (overtaken.has(record)) keep_saved(saved, twin, Object.keys(record._changed));
   }
   return replaced;
@@ -113,7 +115,6 @@ function hand_on_work({ work }: Record, saved: Record) {
 
 function keep_saved(record: Record, { _values }: Record, typed: readonly string[]) {
   const names = typed.filter(name => !own(record._changed, name));
-  if (!names.length) return;
   const is_kept = ([name]: [string, unknown]) => names.includes(field_of(name));
   record.store(Object.fromEntries(Object.entries(_values).filter(is_kept)));
   // What follows from them, too.

@@ -24,6 +24,7 @@ import {
   sale_list,
   sales,
   stored,
+  type,
 } from './testing';
 
 type Json = any;
@@ -225,6 +226,23 @@ test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
     expect([row().get_value('priority'), row()._changed]).toEqual(['urgent', { salesperson: true }]);
   },
 );
+
+test('what is typed into a record that was read anew before its save left is still to be saved', async () => {
+  const form = await open_sale(a_draft().id);
+  const answer = hold_answer('/data/on_change');
+  type(form, 'party', { id: 3, rec_name: 'Customer' });
+  await answer.done();
+  const saving = form.save_active_record();
+  await form.do_search(form.search_state);
+  await settled(form);
+  active(form).set_value('comment', 'typed before it left');
+  answer.arrive();
+  expect(await saving).toBeTruthy();
+  expect([active(form).get_value('comment'), active(form)._changed]).toEqual([
+    'typed before it left',
+    { comment: true },
+  ]);
+});
 
 test('what was given up while a save took it along does not come back when that is refused', async () => {
   const { id } = a_draft();

@@ -175,7 +175,7 @@ async function post(
   const custom_path = save_action?.custom_path;
   const lists = sent_lists(record);
   record.note_sent();
-  work.is_saving = true;
+  work.is_saving = saved_somewhere(record.id);
   const { sent, body } = save_body(record, save_action);
   takes([record]);
   end_press(record);

@@ -160,9 +160,9 @@ export async function look_for_outcome(screen: Screen) {
   await screen.reload_workflow_result();
   in_background(read_after_steps(screen));
 }
-/** A step that has ended since the records were read is none that runs, and shows nowhere yet. */
+/** A step that has ended since the record of a form was read is none that runs, and doesn't show yet. */
 async function read_after_steps(screen: Screen) {
-  if (await screen.find_background_steps()) await screen.reload_workflow_result();
+  if ((await screen.find_background_steps()) && screen.single_record) await screen.reload_workflow_result();
 }
 
 /** Finds out which of a list's records have steps that still run. False where nobody can tell. */

@@ -476,25 +476,18 @@ test('a step that ended while nobody could be asked after it does not show as ru
   await until(() => shown(screen).get_value('state') === 'draft', 'the outcome');
 });
 
-test('a list that asks after steps once more keeps its page and its ticks, and is read no more than that', async () => {
+test('a list whose question about steps was lost keeps its page and its ticks when it asks again', async () => {
   server.world.faults.add({ path: '/workflow/waits/status', status: 503 });
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   await list.data.nextPage();
   await settled(list);
   const [row] = list.data.records;
   list.set_selected_record([row!]);
-  const asked_before = asked('/waits/status');
-  const reads = () =>
-    server.world.requests.filter(({ path, query }) => path.endsWith('/data/get') && !query.includes('count='))
-      .length;
-  const reads_before = reads();
-  await connection.dispatch('GET', '/notifications');
-  await until(() => asked('/waits/status') > asked_before, 'a question in vain');
-  await new Promise(resolve => timer(resolve, 50));
-  expect(reads()).toBe(reads_before);
   server.world.faults.clear();
+  const before = asked('/waits/status');
   await connection.dispatch('GET', '/notifications');
-  await until(() => reads() > reads_before, 'the rows to be read again');
+  await until(() => asked('/waits/status') > before, 'the question again');
+  await new Promise(resolve => timer(resolve, 50));
   await settled(list);
   expect([list.data.current_page, list.selected_records.map(({ id }) => id)]).toEqual([2, [row!.id]]);
 });

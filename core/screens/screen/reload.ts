@@ -253,6 +253,6 @@ export async function reload_parent_record({ field_instance, parent }: Screen): 
 export async function reload_after_workflow(screen: Screen): Promise<void> {
   await screen.reload_parent_record();
   const { active_record: record, single_record } = screen;
-  if (!single_record) await read_on(screen, read_beside(screen));
+  if (!single_record) await read_on(screen, search_again(screen, screen.search_state));
   else if (record) await read_on(screen, reload_record(record));
 }
