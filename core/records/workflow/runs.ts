@@ -1,4 +1,5 @@
 import type { Screen } from '../../screens/screen/screen';
+import { in_background } from '../../session/background';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
@@ -100,6 +101,16 @@ export async function reload_result(screen: Screen): Promise<void> {
   await screen.reload_after_workflow();
   const record = screen.single_record && screen.active_record;
   if (record) screen._apply_workflow_lock(record.id);
+  if (!screen.single_record) in_background(reload_form_in_sight(screen));
+}
+
+/** Somebody may have opened a record of the list meanwhile, and read it just before the step ended. */
+async function reload_form_in_sight({ connection, model }: Screen) {
+  const group = connection.main_screen_group;
+  const form = group && group.active_screen;
+  if (!form || !form.single_record || form.model !== model) return;
+  await form.running_search;
+  await form.reload_workflow_result();
 }
 
 export async function reload_after_agent(screen: Screen, record_id: RecordId): Promise<boolean> {

@@ -298,6 +298,23 @@ test('whoever opens a record whose step a list still asks answers it there, with
   await until(() => !shown(screen)._readonly, 'the record to be free');
 });
 
+test('a step of a list that ends while its record is being opened shows there, too', async () => {
+  server.world.workflows.pace.check = 60_000;
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const row = list.data.records.find(record => record.get_value('state') === 'draft')!;
+  server.world.db.get('party', row.get_value('party') as number)!.credit_limit = 1;
+  await list.run_actions_workflow(1, [row]);
+  const dispatch = connection.dispatch.bind(connection);
+  vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+    const answer = await dispatch(...request);
+    if (request[1] === '/data/get' && (request[2] as Json).view_id === 21) server.world.workflows.settle();
+    return answer;
+  });
+  const form = await open_sale(row.id as number);
+  await until(() => shown(form).get_value('state') === 'draft', 'its outcome');
+  expect(state_of(row.id as number)).toBe('draft');
+});
+
 test('a form out of sight takes no question away from the list in which it is being answered', async () => {
   const screen = await open_sale(draft());
   const { list, sale_of } = await checked_at_once(1);
