@@ -8,6 +8,7 @@ import {
   open_route,
   pick,
   press_as_on_a_phone,
+  results,
   sign_in,
 } from './harness.ts';
 
@@ -25,14 +26,14 @@ journey('a board is narrowed by a person, and its tiles open their records', asy
   await cards(page, new RegExp(`^${other.title}`))
     .first()
     .waitFor();
-  await page.getByText(`${sales.length} Results`).waitFor();
+  await results(page, sales.length).waitFor();
 
   await button(page, 'Filters').first().click();
   await pick(page, 'Person', person.name);
   await button(page, 'Search').click();
   await button(page, 'Remove filter Person').getByText(person.name).waitFor();
   const of_person = sales.filter(({ salesperson }) => salesperson === person.id);
-  await page.getByText(`${of_person.length} Results`).waitFor();
+  await results(page, of_person.length).waitFor();
   await cards(page, new RegExp(`^${other.title}`))
     .first()
     .waitFor({ state: 'detached' });
@@ -53,7 +54,7 @@ journey('a board is narrowed by a person, and its tiles open their records', asy
   // Back on the board the tile knows of it, and the filter is still there.
   await button(page, 'Back to the list').click();
   await cards(page, /^Call the bank$/).waitFor();
-  await page.getByText(`${of_person.length} Results`).waitFor();
+  await results(page, of_person.length).waitFor();
   // The tile's filter is not that of the tasks themselves.
   await open_route(page, 'Tasks', 'Work');
   await cards(page, new RegExp(`^${other.title}`))
@@ -81,13 +82,13 @@ journey(
     await open_route(page, 'Sales overview', 'Sales and customers');
     const sales = server.world.db.all('sale').filter(({ company }) => company === 1);
     const confirmed = sales.filter(({ state }) => state === 'confirmed').length;
-    await page.getByText(`${confirmed} Results`).waitFor();
+    await results(page, confirmed).waitFor();
     // Once taken away it stays away, also after another view.
     await button(page, 'Remove filter State').click();
-    await page.getByText(`${sales.length} Results`).waitFor();
+    await results(page, sales.length).waitFor();
     await open_route(page, 'Today');
     await open_route(page, 'Sales overview', 'Sales and customers');
-    await page.getByText(`${sales.length} Results`).filter({ visible: true }).waitFor();
+    await results(page, sales.length).waitFor();
     expect(await button(page, 'Remove filter State').count()).toBe(0);
     await button(page, 'Customers').click();
     await open_menu(page);

@@ -1,4 +1,4 @@
-import { button, expect, field, journey, open_route, phone, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_route, phone, results, sign_in } from './harness.ts';
 
 journey('from a customer to its sales, and back to all of them', async ({ page, server }) => {
   const { db } = server.world;
@@ -17,9 +17,9 @@ journey('from a customer to its sales, and back to all of them', async ({ page, 
   await expect.poll(() => field(page, 'Name').inputValue()).toBe(customer.name);
   await button(page, 'Actions').filter({ visible: true }).click();
   await page.getByRole('dialog', { name: 'Actions' }).getByText('Sales', { exact: true }).click();
-  await page.getByText(`${own.length} Results`).waitFor();
+  await results(page, own.length).waitFor();
   await button(page, `Remove filter Sales of ${customer.name}`).click();
-  await page.getByText(`${sales.length} Results`).waitFor();
+  await results(page, sales.length).waitFor();
 });
 
 journey('numbers are typed over, and the keyboard has the room of the workflow', async ({ page, server }) => {

@@ -8,6 +8,7 @@ import {
   newest_first,
   open_route,
   pick,
+  results,
   sign_in,
   tablet,
 } from './harness.ts';
@@ -58,18 +59,18 @@ journey('a person finds sales by date and customer, and sorts them', async ({ pa
     .filter(({ party, date }) => [first!.id, second!.id].includes(party) && date >= from && date <= to)
     .sort((one, other) => total(other.id) - total(one.id))
     .map(({ number }) => number);
-  await page.getByText(`${found.length} Results`).waitFor();
+  await results(page, found.length).waitFor();
   const shown = async () => (await cards(page).allTextContents()).map(text => text.slice(0, 6));
   await expect.poll(shown).toEqual(found.slice(0, 20));
 
   // A tab narrows what was found; a filter's chip takes the filter away again.
   await page.getByRole('tab', { name: 'Done' }).click();
   const done = found.filter(number => sales(server).find(sale => sale.number === number)!.state === 'done');
-  await page.getByText(`${done.length} Results`).waitFor();
+  await results(page, done.length).waitFor();
   await page.getByRole('tab', { name: 'Done' }).click();
   await button(page, 'Remove filter Customer').click();
   const of_all = sales(server).filter(({ date }) => date >= from && date <= to);
-  await page.getByText(`${of_all.length} Results`).first().waitFor();
+  await results(page, of_all.length).waitFor();
 });
 
 journey(

@@ -2,7 +2,17 @@ import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
 import type { Values } from '../devserver/http.ts';
 import type { DevServer } from '../devserver/server.ts';
-import { button, expect, journey, newest_first, open_route, pick, sign_in, the_bell } from './harness.ts';
+import {
+  button,
+  expect,
+  journey,
+  newest_first,
+  open_route,
+  pick,
+  results,
+  sign_in,
+  the_bell,
+} from './harness.ts';
 
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / }).filter({ visible: true });
 const number = (page: Page) => page.getByLabel('Number', { exact: true }).filter({ visible: true });
@@ -57,7 +67,7 @@ journey('a person steps from a list through its records and finds it as it was',
   const is_open = ({ state, company }: Values) =>
     company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state);
   const open = newest_first(server.world.db.all('sale').filter(is_open));
-  await page.getByText(`${open.length} Results`).waitFor();
+  await results(page, open.length).waitFor();
 
   const last_of_page = cards(page).filter({ hasText: open[19]!.number });
   await page.mouse.move(180, 500);

@@ -13,6 +13,10 @@ export const newest_first = <Sale extends { id: number; date?: string }>(sales: 
 export const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
+/** What a list says that it has found. Another one, out of sight, may have found as many. */
+export const results = (page: Page, count: number) =>
+  page.getByText(`${count} Results`, { exact: true }).filter({ visible: true });
+
 /** From the first screen to the sign-in form. */
 export async function connect(page: Page, url: string) {
   await page.getByLabel('Server URL').fill(url);

@@ -12,6 +12,7 @@ import {
   pick,
   press_as_on_a_phone,
   press_twice,
+  results,
   sign_in,
 } from './harness.ts';
 
@@ -88,7 +89,7 @@ journey('a filter searches with the return key, and says how it compares', async
   const found = db
     .all('sale')
     .filter(sale => sale.company === 1 && Number(db.value('sale', sale, 'total')) > 4000);
-  await page.getByText(`${found.length} Results`).filter({ visible: true }).waitFor();
+  await results(page, found.length).waitFor();
 });
 
 /** Lists, questions and buttons lie on each other as on many phones. */
