@@ -75,7 +75,7 @@ export const journey = base.extend<Journey>({
         await page.screenshot({ path: path.join(folder, name) }).catch(() => undefined);
       }
       // What is still being answered in the server's place goes with the page.
-      await page.unrouteAll({ behavior: 'ignoreErrors' });
+      if (!page.isClosed()) await page.unrouteAll({ behavior: 'ignoreErrors' });
       await page.context().close();
     }
     expect(faults, 'uncaught errors in the page').toEqual([]);
