@@ -232,6 +232,31 @@ journey('what nobody can edit shows whole on a small phone', async ({ open, serv
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
 
+journey(
+  'a locked value that nearly fills its field stands on the line of its neighbour',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;
+    db.get('party', sale.party)!.phone = '+49 30 649 5190';
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await expect.poll(() => field(page, 'Customer phone').evaluate(box => box.tagName)).toBe('TEXTAREA');
+    /** Where its first line stands. */
+    const middle = (label: string) =>
+      field(page, label).evaluate(box => {
+        const { top, height } = box.getBoundingClientRect();
+        return (
+          top +
+          (box.tagName === 'TEXTAREA' ? Number.parseFloat(getComputedStyle(box).lineHeight) : height) / 2
+        );
+      });
+    await expect
+      .poll(async () => Math.abs((await middle('Customer phone')) - (await middle('Total'))))
+      .toBeLessThan(3);
+  },
+);
+
 journey('what is missing is told beside the field to fill in, and only briefly', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');

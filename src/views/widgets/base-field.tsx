@@ -6,6 +6,7 @@ import {
   Platform,
   StyleSheet,
   TextInput,
+  type TextStyle,
 } from 'react-native';
 import type { FloatField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
@@ -170,10 +171,18 @@ export const BaseField = observer(
   },
 );
 
+/** Browsers write from the top of such a box: one as high as its text stands in the middle, as a single line does. */
+const centred = {
+  fieldSizing: 'content',
+  flexGrow: 0,
+  flexBasis: 'auto',
+  marginVertical: 'auto',
+} as unknown as TextStyle;
+
 const styles = StyleSheet.create({
   input: { flex: 1, width: '100%', padding: 0, ...typography.body, fontWeight: '500' },
   line: { paddingTop: Platform.select({ android: 5, default: 2 }) },
-  two_lines: { lineHeight: 16, textAlignVertical: 'center' },
+  two_lines: { lineHeight: 16, textAlignVertical: 'center', ...(Platform.OS === 'web' && centred) },
   small: { fontSize: small },
   multiline: { textAlignVertical: 'top', paddingTop: Platform.select({ ios: 25, default: 0 }) },
 });
