@@ -28,7 +28,7 @@ import { WorkflowEditorScreen } from './builder/workflow/workflow-editor';
 import { DevWorkspaceScreen } from './builder/workspace/dev-workspace';
 import { EditorConfig } from './design/editor-config';
 import { ScreenEditor } from './design/screen-editor';
-import { register_field_classes } from './fields/register';
+import { register_field_types } from './fields/field-types';
 import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
 import { fetchReferenceTarget, openReferenceModal, openSaoReference } from './screens/screen/references';
@@ -47,7 +47,7 @@ import { GraphScreen } from './views/graph/graph';
 import { HTMLScreen } from './views/html';
 import { KanbanScreen } from './views/kanban/kanban';
 
-register_field_classes();
+register_field_types();
 field_services.references = { fetchReferenceTarget, openSaoReference, openReferenceModal };
 field_services.make_sub_screen = (screen, container, layout) => new SubScreen(screen, container, layout);
 

@@ -1,11 +1,13 @@
+import { type_of } from '../expr/field-types';
 import type { Screen } from '../screens/screen/screen';
 import type { Field } from './field/field';
-import { field_classes } from './field-classes';
 import type { FieldDefinition } from './types';
+
+export type FieldClass = new (definition: FieldDefinition, screen?: Screen) => Field;
 
 /** The one place where a field's type becomes a class. */
 export function createField(definition: FieldDefinition, screen?: Screen): Field {
-  const FieldType = field_classes.get(definition.type);
+  const FieldType = type_of(definition.type).class;
   if (!FieldType) throw new Error(`Unsupported Field Type: ${definition.type}`);
   const field = new FieldType(definition, screen);
   field.start();

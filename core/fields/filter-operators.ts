@@ -1,3 +1,4 @@
+import { type OperatorFamily, type_of } from '../expr/field-types';
 import type { Field } from './field/field';
 import type { SelectionOption } from './types';
 
@@ -16,30 +17,13 @@ export const filter_operator_options: FilterOperator[] = [
   { label: 'Contain', value: 'ilike' },
 ];
 
-export const filter_operators_by_family = {
+const operators_by_family: { [family in OperatorFamily]?: string[] } = {
   number: ['=', '>', '<'],
   char: ['=', 'ilike'],
   selection: ['in', 'not in'],
   date: ['=', '>', '<'],
   boolean: ['=', '!='],
 };
-
-type FilterFamily = keyof typeof filter_operators_by_family;
-
-export const filter_family_by_type = new Map<string, FilterFamily>([
-  ['char', 'char'],
-  ['lookup', 'char'],
-  ['selection', 'selection'],
-  ['many2one', 'selection'],
-  ['multi_selection', 'selection'],
-  ['multi_link', 'selection'],
-  ['float', 'number'],
-  ['integer', 'number'],
-  ['date', 'date'],
-  ['datetime', 'date'],
-  ['time', 'date'],
-  ['boolean', 'boolean'],
-]);
 
 export const find_operator = (value: unknown): FilterOperator | undefined =>
   filter_operator_options.find(option => option.value === value);
@@ -52,10 +36,11 @@ export function getOperator(value: string): FilterOperator {
 
 /** The field's own list wins over the designer's, which wins over the family of the type. */
 export function get_filter_operators(field: Field, type: string): FilterOperator[] {
-  const family = filter_family_by_type.get(type);
+  const family = type_of(type).operators;
   const allowed: string[] =
     (field.filter_operators && field.filter_operators.length && field.filter_operators) ||
     field.screen?.connection?.editor_config?.get_filter_operators_for?.(type) ||
-    (family ? filter_operators_by_family[family] : []);
+    (family && operators_by_family[family]) ||
+    [];
   return filter_operator_options.filter(option => allowed.includes(option.value));
 }

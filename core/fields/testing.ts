@@ -5,11 +5,11 @@ import { Recovery } from '../session/connection/recovery';
 import { Locale } from '../session/locale';
 import { createField } from './create-field';
 import type { Field } from './field/field';
-import { register_field_classes } from './register';
+import { register_field_types } from './field-types';
 
 type Json = any;
 
-register_field_classes();
+register_field_types();
 
 interface Sketch {
   screen: Screen;

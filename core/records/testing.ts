@@ -1,11 +1,11 @@
 import { createField } from '../fields/create-field';
-import { register_field_classes } from '../fields/register';
+import { register_field_types } from '../fields/field-types';
 import type { Screen } from '../screens/screen/screen';
 import { Recovery } from '../session/connection/recovery';
 import { RecordGroup } from './record-group';
 import type { RecordGroupOptions } from './types';
 
-register_field_classes();
+register_field_types();
 
 type Json = any;
 

@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
+import { type_of } from '../expr/field-types';
 import { createField } from '../fields/create-field';
 import type { Field } from '../fields/field/field';
 import { getOperator } from '../fields/filter-operators';
@@ -6,13 +7,6 @@ import type { ContextMenuOption, SelectionOption } from '../fields/types';
 import { translated } from '../session/translated';
 import { new_uuid } from '../session/uuid';
 import type { Filters } from './filters';
-
-/** How a field is searched for, where that differs from how it is edited. */
-const FILTER_TYPES = new Map([
-  ['selection', 'multi_selection'],
-  ['many2one', 'multi_link'],
-  ['boolean', 'selection'],
-]);
 
 const without_conditions = {
   visible: true,
@@ -29,14 +23,7 @@ const without_conditions = {
   default_value: undefined,
 };
 
-const DEFAULT_OPERATORS = new Map([
-  ...['selection', 'multi_selection', 'multi_link', 'many2one'].map(type => [type, 'in'] as const),
-  ...['date', 'datetime', 'time', 'integer', 'boolean'].map(type => [type, '='] as const),
-]);
-
-export function getDefaultOperator(type: string): string {
-  return DEFAULT_OPERATORS.get(type) || 'ilike';
-}
+export const getDefaultOperator = (type: string): string => type_of(type).first_operator ?? 'ilike';
 
 interface FilterOptions {
   description?: string;
@@ -136,7 +123,7 @@ export class Filter {
   }
 
   getFieldType(field: Field): string {
-    return field.char_search ? 'char' : FILTER_TYPES.get(field.filter_type) || field.filter_type;
+    return field.char_search ? 'char' : type_of(field.filter_type).searched_as || field.filter_type;
   }
   /** The column's own conditions and scripts are about records: here there is only a searched value. */
   @action createFilterField(field: Field, as_text = false): void {

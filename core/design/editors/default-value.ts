@@ -1,5 +1,6 @@
 import { computed, observable, observableRef } from 'mobx';
 import { read_json } from '../../expr/common/json';
+import { type_of } from '../../expr/field-types';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import { MultiSelectionField, SelectionField } from '../../fields/selection';
@@ -9,21 +10,6 @@ import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
-
-const native_inputs = [
-  'char',
-  'text',
-  'selection',
-  'multi_selection',
-  'integer',
-  'float',
-  'numeric',
-  'boolean',
-  'date',
-  'datetime',
-  'time',
-  'many2one',
-];
 
 const is_missing = (value: unknown) => value === null || value === undefined || value === '';
 const number_or_null = (value: number) => (Number.isNaN(value) ? null : value);
@@ -100,7 +86,7 @@ export class DefaultValueEditorModel {
     this.notify = notify;
   }
   @computed get supportsNativeInput(): boolean {
-    return native_inputs.includes(this.ftype);
+    return !!type_of(this.ftype).has_default;
   }
   /** The view's own field where it has one: its widget knows the settings. */
   get valueField(): Field | null {
@@ -109,7 +95,7 @@ export class DefaultValueEditorModel {
   }
   private find_field(screen: Screen): Field | undefined {
     const own = screen.get_field_by_name(this.fieldName);
-    if (own && native_inputs.includes(own.type)) return own;
+    if (own && type_of(own.type).has_default) return own;
     const name = this.fieldName || '__default_value__';
     const { ftype: type, selectionOptions: selection_options } = this;
     try {

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import { register_field_types } from '../../fields/field-types';
 import type { Domain, Json } from '../types';
 import { andDomains, DomainParser, mergeDomain } from './index';
+
+register_field_types();
 
 const { And, Or, DomainClause, DomainFieldRef } = DomainParser;
 const encode = (node: any) => new DomainParser.Encoder().encode(node);

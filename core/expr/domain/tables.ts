@@ -1,3 +1,5 @@
+import { type OperatorFamily, type_of } from '../field-types';
+
 export interface OperatorOption {
   value: string;
   label: string;
@@ -48,54 +50,18 @@ export const domain_operators = [
 
 export const domain_list_operators = ['in', 'not in'];
 
-const domain_multi_types = new Map([
-  ['selection', 'multi_selection'],
-  ['many2one', 'multi_link'],
-]);
-
-const domain_family_by_type = new Map([
-  ['char', 'char'],
-  ['text', 'char'],
-  ['lookup', 'char'],
-  ['selection', 'selection'],
-  ['multi_selection', 'selection'],
-  ['many2one', 'relation'],
-  ['one2many', 'relation'],
-  ['many2many', 'relation'],
-  ['multi_link', 'multi_relation'],
-  ['float', 'number'],
-  ['integer', 'number'],
-  ['numeric', 'number'],
-  ['date', 'date'],
-  ['datetime', 'date'],
-  ['time', 'date'],
-  ['boolean', 'boolean'],
-]);
-
 const emptiness = ['is_empty', 'is_not_empty'];
 const ordered = ['=', '!=', '>', '>=', '<', '<=', ...emptiness];
-const domain_operators_by_family = new Map([
-  ['number', ordered],
-  ['char', ['=', '!=', 'ilike', 'like', ...emptiness]],
-  ['selection', ['=', '!=', 'in', 'not in', ...emptiness]],
-  ['relation', ['=', '!=', 'in', 'not in', 'child_of', ...emptiness]],
-  ['multi_relation', ['in', 'not in', ...emptiness]],
-  ['date', ordered],
-  ['boolean', ['=', '!=']],
-]);
-
-const domain_default_values = new Map<string, () => unknown>([
-  ['integer', () => 0],
-  ['float', () => 0],
-  ['numeric', () => 0],
-  ['many2one', () => null],
-  ['multi_link', () => []],
-  ['multi_selection', () => []],
-  ['boolean', () => false],
-  ['date', () => null],
-  ['datetime', () => null],
-  ['time', () => null],
-]);
+const char_operators = ['=', '!=', 'ilike', 'like', ...emptiness];
+const operators_by_family: { [family in OperatorFamily]?: string[] } = {
+  number: ordered,
+  char: char_operators,
+  selection: ['=', '!=', 'in', 'not in', ...emptiness],
+  relation: ['=', '!=', 'in', 'not in', 'child_of', ...emptiness],
+  multi_relation: ['in', 'not in', ...emptiness],
+  date: ordered,
+  boolean: ['=', '!='],
+};
 
 export const group_operators_options = [
   { value: 'And', label: 'And' },
@@ -115,14 +81,14 @@ export function field_type_from_value(value: unknown): string {
 }
 
 export function get_operator_options(field_type: string, _formatted_condition?: unknown): OperatorOption[] {
-  const operators = domain_operators_by_family.get(domain_family_by_type.get(field_type) ?? 'char')!;
+  const operators = operators_by_family[type_of(field_type).domain_operators ?? 'char'] ?? char_operators;
   return operators.map(operator => ({ ...domain_operator_labels.get(operator)! }));
 }
 
 export function get_default_value(field_type: string): unknown {
-  const value = domain_default_values.get(field_type);
-  return value ? value() : '';
+  const { domain_value } = type_of(field_type);
+  return domain_value ? domain_value() : '';
 }
 
 export const get_value_field_type = (field_type: string, operator: string): string =>
-  domain_list_operators.includes(operator) ? (domain_multi_types.get(field_type) ?? field_type) : field_type;
+  domain_list_operators.includes(operator) ? (type_of(field_type).searched_as ?? field_type) : field_type;

@@ -1,3 +1,4 @@
+import { type OperatorFamily, type_of } from '../field-types';
 import { node_classes, type OperatorOption, type PYSON } from './base';
 import { get_default_value } from './defaults';
 import { Bool, Contains, contains_key, Equal, Eval, Get } from './nodes';
@@ -34,41 +35,18 @@ const pyson_operator_labels = new Map<string, OperatorOption>([
 
 const emptiness = ['is_empty', 'is_not_empty'];
 const ordered = ['=', '>', '>=', '<', '<=', '!='];
-const pyson_operators_by_family = new Map<string, string[]>([
-  ['number', [...ordered, ...emptiness]],
-  ['char', ['=', 'ilike', '!=', 'in', 'not in', ...emptiness]],
-  ['selection', ['=', '!=', 'in', 'not in', ...emptiness]],
-  ['date', [...ordered, ...emptiness]],
-  ['boolean', ['=', '!=', ...emptiness]],
-  ['input', [...ordered, 'ilike', ...emptiness]],
-  ['multi_valued', ['contains', 'not contains', ...emptiness]],
-  ['list', emptiness],
-]);
-
-const pyson_family_by_type = new Map([
-  ['char', 'char'],
-  ['lookup', 'char'],
-  ['selection', 'selection'],
-  ['many2one', 'selection'],
-  ['multi_selection', 'selection'],
-  ['multi_link', 'selection'],
-  ['attachments', 'list'],
-  ['float', 'number'],
-  ['integer', 'number'],
-  ['date', 'date'],
-  ['datetime', 'date'],
-  ['time', 'date'],
-  ['boolean', 'boolean'],
-  ['input', 'input'],
-]);
+const operators_by_family: { [family in OperatorFamily]?: string[] } = {
+  number: [...ordered, ...emptiness],
+  char: ['=', 'ilike', '!=', 'in', 'not in', ...emptiness],
+  selection: ['=', '!=', 'in', 'not in', ...emptiness],
+  date: [...ordered, ...emptiness],
+  boolean: ['=', '!=', ...emptiness],
+  input: [...ordered, 'ilike', ...emptiness],
+  list: emptiness,
+};
+const multi_valued_operators = ['contains', 'not contains', ...emptiness];
 
 const pyson_list_operators = ['In', 'NotIn'];
-const pyson_multi_types = new Map([
-  ['char', 'multi_selection'],
-  ['lookup', 'multi_selection'],
-  ['selection', 'multi_selection'],
-  ['many2one', 'multi_link'],
-]);
 
 function is_multi_valued(formatted: unknown): boolean {
   if (!is_mapping(formatted)) return false;
@@ -80,18 +58,20 @@ const picked_field_type = (field?: ConditionField | null) =>
   (field?.field_widget || undefined)?.type || field?.type || '';
 
 const needs_own_shape = (field?: ConditionField | null) =>
-  !!field && (!!field.multi_valued || pyson_family_by_type.get(picked_field_type(field)) === 'list');
+  !!field && (!!field.multi_valued || type_of(picked_field_type(field)).operators === 'list');
 
 export function get_operator_options(field_type: string, formatted_condition?: unknown): OperatorOption[] {
-  const family = is_multi_valued(formatted_condition) ? 'multi_valued' : pyson_family_by_type.get(field_type);
-  const operators = pyson_operators_by_family.get(family ?? '') ?? [];
-  return operators.map(operator => ({ ...pyson_operator_labels.get(operator)! }));
+  const family = type_of(field_type).operators;
+  const operators = is_multi_valued(formatted_condition)
+    ? multi_valued_operators
+    : family && operators_by_family[family];
+  return (operators ?? []).map(operator => ({ ...pyson_operator_labels.get(operator)! }));
 }
 
 export function get_value_field_type(field_type: string, operator: string): string {
-  return pyson_list_operators.includes(operator)
-    ? (pyson_multi_types.get(field_type) ?? field_type)
-    : field_type;
+  if (!pyson_list_operators.includes(operator)) return field_type;
+  const { searched_as, operators } = type_of(field_type);
+  return searched_as ?? (operators === 'char' ? 'multi_selection' : field_type);
 }
 
 /** The first comparison for a field. */

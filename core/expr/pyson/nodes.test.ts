@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { register_field_types } from '../../fields/field-types';
 import { marked, moment } from '../temporal';
 import type { Json } from '../types';
 import { pyson } from './index';
+
+register_field_types();
 
 const { Eval, Bool, Not, And, Equal, Greater, Get, In, Contains, Encoder } = pyson;
 const encode = (value: Json) => new Encoder().encode(value);

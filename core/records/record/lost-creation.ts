@@ -1,4 +1,5 @@
 import { made_once } from '../../expr/common/made-once';
+import { type_of } from '../../expr/field-types';
 import type { Clause } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
@@ -7,18 +8,6 @@ import { session_of } from '../../session/session-owner';
 import { read_rows_apart } from '../group/apart';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
-
-/** Values of these types come back from the server as they were sent. */
-const comparable = new Set([
-  'char',
-  'text',
-  'integer',
-  'boolean',
-  'selection',
-  'date',
-  'datetime',
-  'many2one',
-]);
 
 /** Letters of a text that a search can hold: it travels in an address. */
 const longest_text = 200;
@@ -50,7 +39,7 @@ export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
     // A link to another new row was sent with an id that only this client knows.
     const is_own_id = type === 'many2one' && typeof value === 'number' && value < 0;
     const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);
-    return name !== 'id' && type && comparable.has(type) && is_plain && !is_own_id
+    return name !== 'id' && type && type_of(type).comes_back_as_sent && is_plain && !is_own_id
       ? [[name, '=', value]]
       : [];
   });

@@ -1,7 +1,8 @@
 /**
- * The widgets of the phone app: which one draws which field. A new type needs a line here and a file of its own.
+ * The widgets of the phone app: which one draws which type of field. A type without a widget shows its value as text.
  * Widgets that draw fields again (a group, an embedded list) import `./field`, never this table.
  */
+import type { FieldTypeName } from '../../../core/fields/field-types';
 import { FormDivider } from '../form/form-divider';
 import { FormulaField } from '../form/formula-field';
 import { Group } from '../form/group';
@@ -28,7 +29,7 @@ const text: Widget = ({ handleFieldBlur, ...props }) => <BaseField {...props} on
 
 const date: Widget = props => <DateField {...props} />;
 
-const by_type: Record<string, Widget> = {
+const by_type: { [type in FieldTypeName]?: Widget } = {
   char: text,
   integer: text,
   float: text,

@@ -1,0 +1,141 @@
+import { type FieldType, field_types } from '../expr/field-types';
+import { DateNode, DateTimeNode, time_of_day } from '../expr/pyson/date-nodes';
+import { AttachmentsField } from './attachments-field';
+import { AttachmentField, BinaryField } from './binary';
+import { BooleanField } from './boolean';
+import { Button } from './button';
+import { CharField, TextField } from './char';
+import { Divider, GroupField } from './containers';
+import { ContentAttachmentField, ContentTextField } from './content';
+import { DateField, DateTimeField, TimeField } from './date';
+import { DictField } from './dict';
+import { DynamicOne2Many } from './dynamic-one2many';
+import { FunctionClassMethod, InlineFormulaField } from './formula';
+import { HTMLField } from './html';
+import { LookUpField } from './lookup';
+import { Many2OneField } from './many2one';
+import { MultiLinkField } from './multi-link';
+import { MultiReferenceField } from './multi-reference';
+import { NotebookField } from './notebook';
+import { FloatField, IntegerField } from './number';
+import { One2ManyField } from './one2many/one2many';
+import { ReferenceField } from './reference';
+import { MultiSelectionField, SelectionField } from './selection';
+
+const text = {
+  domain_operators: 'char',
+  comes_back_as_sent: true,
+  has_default: true,
+} satisfies FieldType;
+
+const number = {
+  operators: 'number',
+  domain_operators: 'number',
+  domain_value: () => 0,
+  condition_value: () => 0,
+  has_default: true,
+} satisfies FieldType;
+
+const date = {
+  operators: 'date',
+  domain_operators: 'date',
+  first_operator: '=',
+  domain_value: () => null,
+  has_default: true,
+} satisfies FieldType;
+
+/** Several values at once. */
+const several = {
+  operators: 'selection',
+  first_operator: 'in',
+  domain_value: () => [],
+  condition_value: () => [],
+} satisfies FieldType;
+
+/**
+ * One row for each type of fields. The phone shows the value of a new type as text, until the type gets a widget in
+ * `src/views/widgets/index.tsx`.
+ */
+const rows = {
+  char: { class: CharField, ...text, operators: 'char' },
+  text: { class: TextField, ...text },
+  html: { class: HTMLField },
+  integer: { class: IntegerField, ...number, first_operator: '=', comes_back_as_sent: true },
+  float: { class: FloatField, ...number },
+  boolean: {
+    class: BooleanField,
+    operators: 'boolean',
+    domain_operators: 'boolean',
+    searched_as: 'selection',
+    first_operator: '=',
+    domain_value: () => false,
+    condition_value: () => false,
+    comes_back_as_sent: true,
+    has_default: true,
+  },
+  date: { class: DateField, ...date, condition_value: () => new DateNode(), comes_back_as_sent: true },
+  datetime: {
+    class: DateTimeField,
+    ...date,
+    condition_value: () => new DateTimeNode(),
+    comes_back_as_sent: true,
+  },
+  time: { class: TimeField, ...date, condition_value: () => time_of_day() },
+  selection: {
+    class: SelectionField,
+    operators: 'selection',
+    domain_operators: 'selection',
+    searched_as: 'multi_selection',
+    first_operator: 'in',
+    comes_back_as_sent: true,
+    has_default: true,
+  },
+  multi_selection: {
+    class: MultiSelectionField,
+    ...several,
+    domain_operators: 'selection',
+    has_default: true,
+  },
+  many2one: {
+    class: Many2OneField,
+    operators: 'selection',
+    domain_operators: 'relation',
+    searched_as: 'multi_link',
+    first_operator: 'in',
+    domain_value: () => null,
+    condition_value: () => -1,
+    comes_back_as_sent: true,
+    has_default: true,
+  },
+  multi_link: { class: MultiLinkField, ...several, domain_operators: 'multi_relation' },
+  one2many: { class: One2ManyField, domain_operators: 'relation' },
+  dynamic_one2many: { class: DynamicOne2Many },
+  reference: { class: ReferenceField },
+  multi_reference: { class: MultiReferenceField },
+  dict: { class: DictField },
+  binary: { class: BinaryField },
+  attachment: { class: AttachmentField },
+  attachments: { class: AttachmentsField, operators: 'list', condition_value: () => [] },
+  lookup: { class: LookUpField, operators: 'char', domain_operators: 'char' },
+  formula: { class: InlineFormulaField },
+  function_classmethod: { class: FunctionClassMethod },
+  content_text: { class: ContentTextField },
+  content_attachment: { class: ContentAttachmentField },
+  button: { class: Button },
+  divider: { class: Divider },
+  group: { class: GroupField },
+  notebook: { class: NotebookField },
+
+  // Types of the server's models, which views show as one of the others.
+  numeric: { domain_operators: 'number', domain_value: () => 0, has_default: true },
+  many2many: { domain_operators: 'relation' },
+  /** What the earlier steps of a workflow have gathered. */
+  input: { operators: 'input' },
+} satisfies { [type: string]: FieldType };
+
+/** The types that views can have. */
+export type FieldTypeName = Exclude<keyof typeof rows, 'numeric' | 'many2many' | 'input'>;
+
+export function register_field_types() {
+  for (const [name, row] of Object.entries(rows)) field_types.set(name, row);
+}
