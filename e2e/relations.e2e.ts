@@ -42,6 +42,18 @@ journey('what a relation offers follows another field of the record', async ({ p
   }
 });
 
+journey('a customer who was entered while the form is open can be chosen there', async ({ page, server }) => {
+  const { db } = server.world;
+  await open_sales(page, server);
+  await button(page, 'New').click();
+  await pick(page, 'Customer', db.all('party').find(({ kind }) => kind === 'customer')!.name);
+  db.insert('party', { company: 1, name: 'Brand new', kind: 'customer', active: true });
+  await pick(page, 'Customer', 'Brand new');
+  await expect
+    .poll(() => page.getByRole('combobox', { name: 'Customer', exact: true }).textContent())
+    .toContain('Brand new');
+});
+
 journey('choosing the customer again keeps what was changed after it', async ({ page, server }) => {
   const { db, requests } = server.world;
   const customer = db.all('party').find(({ kind }) => kind === 'customer')!;

@@ -173,8 +173,8 @@ export class Many2OneField extends Field {
     return relation_options.get_key_fields_values(this, record);
   }
   /** The text is for widgets that search; the server answers all options. */
-  getOptions(record: DataRecord, _text?: string): Promise<RelationOption[]> {
-    return relation_options.get_options(this, record);
+  getOptions(record: DataRecord, _text?: string, anew = false): Promise<RelationOption[]> {
+    return relation_options.get_options(this, record, anew);
   }
   override async read_text(text: string, record: DataRecord): Promise<unknown> {
     return by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);

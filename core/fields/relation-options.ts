@@ -5,7 +5,7 @@ import type { Record as DataRecord } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { isRecord } from '../session/answers';
-import { ask_or_reject, is_id, list_of, row_with } from '../session/reading';
+import { type AskOptions, ask_or_reject, is_id, list_of, row_with } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import type { Many2OneField } from './many2one';
 import { related_rows } from './related';
@@ -89,15 +89,24 @@ export function endpoint_fields(field: Many2OneField): { fields?: string } {
   return names.length ? { fields: names.join(';') } : {};
 }
 
-export async function get_options(field: Many2OneField, record: DataRecord): Promise<RelationOption[]> {
+/** With `anew` the server is asked again: a target may have been entered since the answer in the cache. */
+export async function get_options(
+  field: Many2OneField,
+  record: DataRecord,
+  anew: boolean,
+): Promise<RelationOption[]> {
   return unique(
     field,
-    (await request_options(field, record)).map(row => to_option(field, row)),
+    (await request_options(field, record, anew)).map(row => to_option(field, row)),
   );
 }
 
 /** Rejects when there is no list to read: what was offered before stays, and can be asked for again. */
-async function request_options(field: Many2OneField, record: DataRecord): Promise<RelatedRow[]> {
+async function request_options(
+  field: Many2OneField,
+  record: DataRecord,
+  anew: boolean,
+): Promise<RelatedRow[]> {
   const screen = field.layout_screen!;
   const endpoint = field.widget_context.options_endpoint;
   if (field.values_category) {
@@ -106,6 +115,7 @@ async function request_options(field: Many2OneField, record: DataRecord): Promis
     const path = '/field/field_category_options';
     const args = { view_id: screen.id, category_id: category };
     const key = `value_category_${category}`;
+    if (anew) screen.local_cache.drop(key, screen.local_cache.get(key));
     return related_rows(await screen.get_from_cache(key, () => read_options(screen, path, args)));
   }
   const args = {
@@ -114,7 +124,10 @@ async function request_options(field: Many2OneField, record: DataRecord): Promis
     view_id: screen.id,
     ...(endpoint && { ...(field.domain && { domain: field.domain }), ...endpoint_fields(field) }),
   };
-  return read_options(screen, endpoint || '/field/field_options', args, !field.no_cache);
+  return read_options(screen, endpoint || '/field/field_options', args, {
+    cached: !field.no_cache,
+    reset_cache: anew,
+  });
 }
 
 const are_rows = list_of(row_with<RelatedRow>({}));
@@ -123,9 +136,9 @@ async function read_options(
   screen: Screen,
   path: string,
   args: RequestArgs,
-  cached = false,
+  caching: AskOptions = {},
 ): Promise<RelatedRow[]> {
-  const options = await ask_or_reject(screen.connection, path, args, are_rows, { cached, insist: true });
+  const options = await ask_or_reject(screen.connection, path, args, are_rows, { ...caching, insist: true });
   if (!options) throw new Error('The options could not be read');
   return options;
 }

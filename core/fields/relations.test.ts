@@ -264,6 +264,17 @@ test('the contacts offered are those of the chosen customer', async () => {
   expect(await offered()).toEqual([]);
 });
 
+test('a customer that was entered a moment ago is offered once the options are asked for anew', async () => {
+  const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
+  const party = form.get_field_by_name('party') as Many2OneField;
+  const offered = async (anew?: boolean) =>
+    (await party.getOptions(form.active_record as Record, '', anew)).map(({ rec_name }) => rec_name);
+  await offered();
+  server.world.db.insert('party', { company: 1, name: 'Brand new', kind: 'customer', active: true });
+  expect(await offered(true)).toContain('Brand new');
+  expect(await offered()).toContain('Brand new');
+});
+
 test('a target is edited in a dialog, and its new name shows', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const record = form.active_record as Record;

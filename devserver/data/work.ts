@@ -161,7 +161,8 @@ const movement: Model = {
     reference: f.char('Reference', { required: true }),
     date: f.date('Date', { group_by: true }),
     time: { type: 'time', description: 'Time' },
-    product: f.link('Product', 'product', { group_by: true }),
+    // Whole pallets move by truck.
+    product: f.link('Product', 'product', { group_by: true, domain: "[['unit','!=','pallet']]" }),
     quantity: f.integer('Quantity'),
     direction: f.choice(
       'Direction',

@@ -21,17 +21,17 @@ export function useReconnect(run: () => unknown) {
 
 /**
  * What a component reads itself, anew for other `keys`. Where the server didn't answer it is read again once it does,
- * while the component is there; or by `again`.
+ * while the component is there; or by `again`, which asks for an answer that is no older than the call.
  */
-export function useRead<T>(read: () => Promise<T>, keys: readonly unknown[], wanted = true) {
+export function useRead<T>(read: (anew: boolean) => Promise<T>, keys: readonly unknown[], wanted = true) {
   const { recovery } = useContext(SessionContext);
   const [found, set_found] = useState<{ value?: T; error?: unknown }>({});
   const component = useRef({}).current;
-  const load = async () => {
+  const load = async (anew = false) => {
     const again = missing(component, 'read', load);
     set_found(({ value }) => ({ value }));
     try {
-      const value = await read();
+      const value = await read(anew);
       if (again.wanted()) set_found({ value });
     } catch (error) {
       if (!again.wanted()) return;
@@ -43,5 +43,5 @@ export function useRead<T>(read: () => Promise<T>, keys: readonly unknown[], wan
     if (wanted) void load();
     return () => void missing(component, 'read', load);
   }, [...keys, wanted]);
-  return { ...found, again: () => void load() };
+  return { ...found, again: () => void load(true) };
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { register_field_types } from '../../fields/field-types';
 import type { Domain, Json } from '../types';
 import { andDomains, DomainParser, mergeDomain } from './index';
+import { filled_domain } from './text';
 
 register_field_types();
 
@@ -91,6 +92,31 @@ test('operators on offer', () => {
   expect(values('unknown')).toEqual(['=', '!=', 'ilike', 'like', 'is_empty', 'is_not_empty']);
   expect(DomainParser.get_s2_type('{a}')).toBe('expression');
   expect(DomainParser.get_s2_type('a {a}')).toBe('value');
+});
+
+test.each<[string, Json]>([
+  ["[['kind', '=', 'customer']]", [['kind', '=', 'customer']]],
+  [
+    "[['a', 'in', ['x, y', 'z']], ['b', '=', {id}]]",
+    [
+      ['a', 'in', ['x, y', 'z']],
+      ['b', '=', 7],
+    ],
+  ],
+  [
+    "['OR', ['a', '=', True], ['b', 'ilike', '%{name}%']]",
+    ['OR', ['a', '=', true], ['b', 'ilike', "%O'Neil%"]],
+  ],
+  [
+    '[[a, =, {id}], [b, =, done]]',
+    [
+      ['a', '=', 7],
+      ['b', '=', 'done'],
+    ],
+  ],
+  ['', []],
+])('fills the domain %s', (text, domain) => {
+  expect(filled_domain({ id: 7, name: "O'Neil" }, text)).toEqual(domain);
 });
 
 const a: Domain = [['a', '=', 1]];

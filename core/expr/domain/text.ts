@@ -1,3 +1,5 @@
+import { browseObject, evalExpr, filled_text, parse_domain } from '../templates';
+import type { Domain } from '../types';
 import { domain_operators } from './tables';
 import { And, DomainClause, DomainFieldRef, DomainGroup, type DomainNode, make_group } from './tree';
 
@@ -76,6 +78,32 @@ export function parse_literal(text: string): unknown {
 
 /** Braces within a text are a part of it. */
 const texts_and_templates = /"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|\{[^{}]*\}/g;
+
+/**
+ * The search that a view's domain text stands for, its templates filled from `values`. Some servers leave out the
+ * quotes: only `parse_domain` reads that.
+ */
+export function filled_domain(
+  values: unknown,
+  text: string,
+  parent_values?: unknown,
+  selected: unknown[] = [],
+): Domain {
+  const fill = (part: unknown): unknown => {
+    if (Array.isArray(part)) return part.map(fill);
+    if (is_expression(part)) return browseObject(values, part, undefined, undefined, parent_values, selected);
+    return typeof part === 'string' ? filled_text(evalExpr(values, part, parent_values, selected)) : part;
+  };
+  try {
+    const domain = parse_literal(
+      text.replace(texts_and_templates, span => (span.startsWith('{') ? `"${span}"` : span)),
+    );
+    if (Array.isArray(domain)) return fill(domain) as Domain;
+  } catch {
+    // Without quotes.
+  }
+  return parse_domain(values, text, parent_values, selected);
+}
 
 export class Decoder {
   constructor(

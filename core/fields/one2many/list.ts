@@ -1,5 +1,6 @@
 import { runInAction, when } from 'mobx';
-import { find_value, parse_domain } from '../../expr/templates';
+import { filled_domain } from '../../expr/domain/text';
+import { find_value } from '../../expr/templates';
 import { last_moment } from '../../records/record/edits';
 import { take_along } from '../../records/record/lost-save';
 import type { Question } from '../../records/record/on-change';
@@ -208,7 +209,7 @@ export function get_domain(field: One2ManyField, record: DataRecord | false): Fi
   const model = (record.group && record.group.model) || record.screen.model;
   const selected = field.parent?.parent_selected_records ?? [];
   const values = { ...record._values, _model: model };
-  return { current_search: parse_domain(values, field.domain, undefined, [...selected]) || [] };
+  return { current_search: filled_domain(values, field.domain, undefined, [...selected]) };
 }
 
 /** Reads the rows again after the record was saved or reloaded. */

@@ -1,6 +1,5 @@
 import { domain_to_object } from '../../expr/common/domains';
-import { parse_literal } from '../../expr/domain/text';
-import { parse_domain } from '../../expr/templates';
+import { filled_domain, parse_literal } from '../../expr/domain/text';
 import type { Domain } from '../../expr/types';
 import type { ActionDefinition, RecordId, RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
@@ -160,7 +159,7 @@ export class Model {
   /** The text of a domain, filled; one that comes as a list has nothing to fill. */
   eval_domain(values: Domain, text: string | Domain): Domain {
     if (Array.isArray(text)) return text;
-    return parse_domain(domain_to_object(values), text);
+    return filled_domain(domain_to_object(values), text);
   }
 
   async eval_data_domain({ action_id, action_params, search }: OfflineArgs): Promise<Domain> {
@@ -168,7 +167,7 @@ export class Model {
     const own = Array.isArray(search) ? search : [];
     const action = action_id ? await this.pool.db.getDocument<ActionDefinition>(`actions:${action_id}`) : {};
     const template = action.target_view_domain;
-    const base = template ? this.eval_domain(params, template.replace(/['"]/g, '')) : params;
+    const base = template ? this.eval_domain(params, template) : params;
     return base.length && own.length ? [base, own] : [...base, ...own];
   }
 

@@ -284,17 +284,19 @@ test('an action that needs the network leaves no empty save behind', async () =>
   expect(phone.store.pending_transaction_qty).toBe(0);
 });
 
-test('a record that was made here has a name in pickers', async () => {
-  phone.network(false);
+test('pickers offer the same without network, and what was made here', async () => {
   const { connection } = phone;
+  const form = await open_view(51);
+  const { id } = form.get_field_by_name('product')!;
+  const names = async () => {
+    const options: any = await connection.dispatch('GET', '/field/field_options', { id, search: [] });
+    return options.map(({ rec_name }: any) => rec_name).sort();
+  };
+  const online = await names();
+  phone.network(false);
   const args = { values: { '-1': { id: -1, name: 'Oat bran', price: 3 } }, model: 'product' };
   await connection.dispatch('POST', '/data/save', args);
-  const form = await open_view(51);
-  const options: any = await connection.dispatch('GET', '/field/field_options', {
-    id: form.get_field_by_name('product')!.id,
-    search: [],
-  });
-  expect(options.filter(({ id }: any) => id < 0)).toMatchObject([{ rec_name: 'Oat bran' }]);
+  expect(await names()).toEqual([...online, 'Oat bran'].sort());
 });
 
 test('an app that starts without network works for the company of its last run, and has the rest when it is back', async () => {

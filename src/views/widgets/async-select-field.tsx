@@ -65,7 +65,8 @@ export const AsyncSelectField = observer(
         notice={status === 'ready' ? undefined : <UnreadOptions {...{ field, status, load_again }} />}
         onModalOpen={() => {
           field.set_focus(true);
-          if (status === 'failed') load_again();
+          // The known options show until the server's answer replaces them.
+          if (status !== 'loading') load_again();
         }}
         {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}
       />

@@ -1,4 +1,5 @@
 import { observer } from 'mobx-react-lite';
+import { useEffect } from 'react';
 import type { Many2OneField } from '../../../core/fields/many2one';
 import { related_rows } from '../../../core/fields/related';
 import { RadioSelection } from './radio-selection';
@@ -12,6 +13,10 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
   const field = props.field as Many2OneField;
   const { options, status, load_again } = useOptions(field, record);
   const is_read = status === 'ready';
+  // The options are in sight as soon as the form is: the known ones first, and then those that there are now.
+  useEffect(() => {
+    if (is_read) load_again();
+  }, [is_read]);
   // Until it is known what there is to choose from, what was chosen stands there alone.
   const shown = options.length || is_read ? options : related_rows([field.get_value(record)].flat());
   if (!shown.length && status !== 'failed') return null;

@@ -116,7 +116,8 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
         <VirtualList
           ref={scroller}
           rows={rows}
-          row_key={(_item, place) => place}
+          // Where options are read again while the list is open, a finger stays on the entry that it has touched.
+          row_key={(item, place) => (props.item_key ? String(item_key(item)) : place)}
           extraData={picks}
           style={styles.list}
           empty={

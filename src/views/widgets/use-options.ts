@@ -10,7 +10,7 @@ export type OptionsStatus = 'loading' | 'ready' | 'failed';
  */
 export function useOptions(field: Many2OneField, record: DataRecord, wanted = true) {
   const asked = `${field.id} ${JSON.stringify(field.get_key_fields_values(record))}`;
-  const read = async () => ({ asked, options: await field.getOptions(record, '') });
+  const read = async (anew: boolean) => ({ asked, options: await field.getOptions(record, '', anew) });
   const { value, error, again } = useRead(read, [field, record, asked], wanted);
   const options = value?.asked === asked ? value.options : undefined;
   const status: OptionsStatus = error ? 'failed' : options ? 'ready' : 'loading';
