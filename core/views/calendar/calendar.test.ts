@@ -366,6 +366,22 @@ test('forms of events tell the calendar what was saved', async () => {
   ]);
 });
 
+test('a calendar whose events have no end loads its month, and a new event starts on the chosen day', async () => {
+  delete server.world.designs.edit(tasks).definition.event_end_date;
+  add_task('2026-02-05 09:00:00', null, 'Long ago');
+  add_task('2026-03-05 09:00:00', null, 'This month');
+  const calendar = await open_calendar(tasks);
+  const titles = () => calendar.data.records.map(record => record.get_value('title'));
+  expect([titles().includes('This month'), titles().includes('Long ago')]).toEqual([true, false]);
+  await calendar.new_event({ start: '2026-03-15 08:00:00' });
+  const form = await opened(calendar);
+  const record = form.active_record as Record;
+  expect(record.get_value('start')).toBe('2026-03-15 08:00:00');
+  record.set_values({ title: 'Made here', end: null });
+  await form.default_save_action!.execute([record]);
+  expect(titles()).toContain('Made here');
+});
+
 test('an event is read once more where its latest state was lost, or has come after an older one', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);

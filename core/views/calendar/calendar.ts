@@ -134,7 +134,8 @@ export class CalendarScreen extends SpreadsheetScreen {
     if (!event) return '';
     const title = this._isRecord(event) ? this.title_of(event) : String(event.title ?? '');
     const has_hours = ['week', 'work_week', 'day'].includes(this.currentView);
-    const start = title && !this.all_day_events && !has_hours && this.get_start_date_value(event);
+    const has_time = !has_hours && this.start_date_field?.type !== 'date';
+    const start = title && has_time && this.get_start_date_value(event);
     return start ? `${start.clone().local().format('HH:mm')} ${title}` : title;
   }
   private title_of(record: Record): string {

@@ -51,7 +51,7 @@ export function follow_event_form(screen: CalendarScreen, event: Record, form: S
   );
 }
 
-/** A new event starts and ends where the person has pointed. */
+/** A new event starts where the person has pointed, and ends there if it has an end. */
 export function fill_new_form(
   screen: CalendarScreen,
   form: Screen,
@@ -60,9 +60,9 @@ export function fill_new_form(
 ): void {
   const { start_date_field: first, end_date_field: last } = screen;
   const record = form.active_record;
-  if (!record || !first || !last) return;
+  if (!record || !first) return;
   const value = validateDate(moment_of(start), first.type || 'date');
-  put_defaults(record, { [first.name]: value, [last.name]: value });
+  put_defaults(record, { [first.name]: value, ...(last && { [last.name]: value }) });
   // What a template makes may look different here, or be several events.
   const reload = async () => {
     await screen.reload_data();

@@ -88,7 +88,7 @@ export function range_domain(screen: CalendarScreen): Domain {
 }
 
 function events_within(screen: CalendarScreen, range: { start: Moment; end: Moment }): Domain {
-  const { start_date_field: first, end_date_field: last } = screen;
+  const { start_date_field: first, end_date_field: last = first } = screen;
   if (!first || !last) return [];
   const margin = screen.type === 'list' ? 0 : 1;
   const begin = moment_of(range.start).subtract(margin, 'day') as Temporal;
