@@ -69,7 +69,7 @@ export const List = observer(({ screen }: { screen: Screen }) => {
               onClick={screen.can_open_record ? () => open(record) : undefined}
             >
               {fields.map((field, place) => {
-                const text = text_of(field, record);
+                const text = field.is_visible(record) ? text_of(field, record) : '';
                 return (
                   <td key={field.id}>
                     {/* For the keyboard; the whole row can be pressed. */}

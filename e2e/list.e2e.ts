@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { DevServer } from '../devserver/server.ts';
+import { is } from '../devserver/views/build.ts';
 import {
   button,
   drag_down,
@@ -210,4 +211,21 @@ journey('a person turns the pages of a long list', async ({ page, server }) => {
   await button(page, 'Next page').click();
   await page.getByText(`21 – ${customers}`, { exact: true }).waitFor();
   expect(await button(page, 'Next page').isDisabled()).toBe(true);
+});
+
+journey('a card shows what its record allows, and changes no file', async ({ page, server }) => {
+  const view = server.world.designs.edit(80);
+  for (const field of view.fields) {
+    if (field.name === 'whole') field.invisible_if = is('yes', false);
+    if (field.name === 'file') field.visible = true;
+  }
+  const step = { name: 'approve', description: 'Approve', visible: true, conditions: is('yes', false) };
+  view.definition.workflow = { id: 1, name: 'checks', buttons: [step] };
+  await sign_in(page, server.url);
+  await open_route(page, 'Every kind of field', 'Samples');
+  await button(page, 'Download: File').nth(2).waitFor();
+  // Of the three records the second one says no.
+  expect(await page.getByText('Whole number: ').count()).toBe(2);
+  expect(await button(page, 'Approve').count()).toBe(2);
+  expect(await button(page, 'Remove file: File').count()).toBe(0);
 });

@@ -6,7 +6,7 @@ import { is_under_way, one_run } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
 import { Field } from './field/field';
-import type { FieldDefinition, FieldId } from './types';
+import type { FieldDefinition, FieldId, FieldState } from './types';
 
 /** Holds no value: it runs an action of the screen, a server method or a workflow. */
 export class Button extends Field {
@@ -35,6 +35,26 @@ export class Button extends Field {
   }
   @action set_button_variant(variant: string) {
     this.button_variant = variant;
+  }
+
+  /** Wherever a step of a workflow is drawn, it shows only on records that allow it. */
+  override get_state_attrs(record: DataRecord, depth = 0): FieldState {
+    const state = super.get_state_attrs(record, depth);
+    return state.invisible || this.is_allowed(record) ? state : { ...state, invisible: true };
+  }
+  /** The condition of a step hides it; one that can't be read hides it too. */
+  private is_allowed(record: DataRecord): boolean {
+    const condition = this.transition_condition;
+    if (this.attributes.hide_button) return false;
+    if (!condition) return true;
+    try {
+      // Written for loose comparison: 0, an empty text and an empty list count as false.
+      // biome-ignore lint/suspicious/noDoubleEquals: see above
+      return record.eval_pyson_expr(condition) == false;
+    } catch (error) {
+      console.warn(`The condition of step ${this.name} can't be read:`, (error as Error).message);
+      return false;
+    }
   }
 
   /** What a press does, which needs its part of the definition. */

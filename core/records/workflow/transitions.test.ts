@@ -25,6 +25,10 @@ test('transitions show as their conditions say, and one that can not be read sta
   expect(workflow.visible_buttons).toEqual([]);
   screen.active_record = data.addRecord({ values: { id: 3, name: 'Ana' } });
   expect(workflow.visible_buttons.map(({ name }) => name)).toEqual(['always', 'not_for_eva']);
+  // In a list each record has its own steps.
+  const eva = data.addRecord({ values: { id: 4, name: 'Eva' } });
+  const steps = workflow.buttons.filter(each => each.is_visible(eva));
+  expect(steps.map(({ name }) => name)).toEqual(['always', 'not_for_ana']);
   expect(warnings).toHaveBeenCalledWith(expect.stringContaining('unreadable'), expect.anything());
 });
 

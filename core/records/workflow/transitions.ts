@@ -60,9 +60,7 @@ export class Workflow {
   get visible_buttons(): Button[] {
     const record = this.screen.active_record;
     if (!record) return [];
-    return this.buttons.filter(button => {
-      return !button.attributes.hide_button && button.is_visible(record) && is_offered(button, record);
-    });
+    return this.buttons.filter(button => button.is_visible(record));
   }
 
   async run_transition(records: Record[], button: Button): Promise<void> {
@@ -79,19 +77,5 @@ export class Workflow {
     const message = button.attributes.transition_message;
     if (message && screen.navigate) screen.navigate('/checkout', { title: '', message, is_html: true });
     else screen.actions_map.on_workflow_transition?.(Array.isArray(result) ? result : [], screen);
-  }
-}
-
-/** The condition hides the transition; one that can't be read hides it too. */
-function is_offered(button: Button, record: Record): boolean {
-  const condition = button.transition_condition;
-  if (!condition) return true;
-  try {
-    // Written for loose comparison: 0, an empty text and an empty list count as false.
-    // biome-ignore lint/suspicious/noDoubleEquals: see above
-    return record.eval_pyson_expr(condition) == false;
-  } catch (error) {
-    console.warn(`The condition of transition ${button.name} can't be read:`, (error as Error).message);
-    return false;
   }
 }

@@ -32,10 +32,12 @@ interface FieldValueProps {
 /** One field on a card. */
 export const FieldValue = observer(({ record, field }: FieldValueProps) => {
   const { colors } = useTokens();
+  if (!field.is_visible(record)) return null;
   if (!is_text(field))
     return (
       <View style={{ height: widget_heights.get(field.type), overflow: 'hidden' }}>
-        <FormField field={field} record={record} />
+        {/* The rows of a form are saved with it. Nothing saves what would be changed in another list. */}
+        <FormField field={field} record={record} edition_mode={!!record.screen.field_instance} />
       </View>
     );
   const label = label_of(field);

@@ -52,7 +52,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
   const { lead } = useCardLayout(screen, visible_fields);
-  const title = lead ? value_of(lead, record) : record.mobile_record_title;
+  const title = lead ? lead.is_visible(record) && value_of(lead, record) : record.mobile_record_title;
   const { id } = record;
   // Screen readers need a name where the view gives no title.
   const name = String(title || record.get_value('rec_name') || `#${id}`);

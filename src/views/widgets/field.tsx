@@ -36,10 +36,14 @@ const NotHere = () => {
 
 /** Draws one field of a record: whether it shows, which widget it gets, and what happens on a change. */
 export const Field = observer((props: FieldProps) => {
-  const { field, record, always_visible, noWrap } = props;
+  const { field, record, always_visible, edition_mode = true, noWrap } = props;
   const value = field.get_value(record);
   const given = field.get_state_attrs(record) ?? {};
-  const state_attrs = always_visible ? { ...given, invisible: false } : given;
+  const state_attrs = {
+    ...given,
+    ...(always_visible && { invisible: false }),
+    ...(!edition_mode && { readonly: true }),
+  };
   if (state_attrs.invisible) return null;
 
   const widget_props: WidgetProps = {

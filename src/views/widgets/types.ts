@@ -29,6 +29,7 @@ export interface FormProps {
   show_resources?: boolean;
   remove_extra_height?: boolean;
   always_visible?: boolean;
+  /** False for a field that is only shown here, whatever the record allows. */
   edition_mode?: boolean;
   noLabel?: boolean;
   [key: string]: unknown;
