@@ -1,10 +1,12 @@
 import { autorun } from 'mobx';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type DevServer, startServer } from '../../devserver/server';
-import { open_view } from '../screens/testing';
+import type { Record } from '../records/record/record';
+import { open_view, settled, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { ScreenGroup } from '../session/screen-group';
 import { signedIn } from '../session/testing';
+import type { One2ManyField } from './one2many/one2many';
 
 let server: DevServer;
 let connection: Connection;
@@ -73,4 +75,42 @@ test('typing into a field draws no field that has nothing to do with it', async 
     expect.arrayContaining(['contact', 'address']),
   );
   for (const stop of stops) stop();
+});
+
+test('typing into an order draws none of its lines, and saving it only the changed line', async () => {
+  const group = new ScreenGroup(connection, true);
+  const form = await open_view(connection, 21, { current_search: [['id', '=', 1]] }, {}, group);
+  const order = () => form.active_record as Record;
+  const field = form.get_field_by_name('lines') as One2ManyField;
+  field.initialize(order());
+  await until(() => field.getRecords().length === 3, 'the lines');
+  await settled(field.list_screen!);
+
+  const drawn: string[] = [];
+  const stops = new Map<Record, () => void>();
+  /** A card for each line, as in a list on the screen. */
+  const draw_new_rows = () => {
+    for (const row of field.getRecords().filter(row => !stops.has(row)))
+      stops.set(
+        row,
+        autorun(() => {
+          drawn.push(`${row.mobile_record_title} ${row.get_value('quantity')} ${Object.keys(row._errors)}`);
+        }),
+      );
+  };
+  draw_new_rows();
+  drawn.length = 0;
+  form.get_field_by_name('comment')!.set_value('a', order());
+  expect(drawn).toEqual([]);
+
+  field.list_screen!.get_field_by_name('quantity')!.set_value('30', field.getRecords()[1]!);
+  drawn.length = 0;
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  field.initialize(order());
+  await field.reload(order());
+  await settled(field.list_screen!);
+  draw_new_rows();
+  expect(field.getRecords().map(row => row.get_value('quantity'))).toContain(30);
+  expect(drawn).toHaveLength(1);
+  for (const stop of stops.values()) stop();
 });

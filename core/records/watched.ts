@@ -30,6 +30,10 @@ interface Slots {
   changed(name: string): void;
 }
 
+/** One empty object is as good as another: a save without faults would draw each line of a long order anew. */
+const is_empty = (value: unknown) =>
+  typeof value === 'object' && value !== null && !Object.keys(value).length;
+
 /** A base class with these members, each watched on its own. Objects among the defaults are frozen: all share them. */
 export function watched<Members extends object>(defaults: Members): abstract new () => Watched & Members {
   abstract class WithMembers extends Watched {}
@@ -43,7 +47,7 @@ export function watched<Members extends object>(defaults: Members): abstract new
         return this[slot];
       },
       set(this: Slots, value: unknown) {
-        if (this[slot] === value) return;
+        if (this[slot] === value || (is_empty(this[slot]) && is_empty(value))) return;
         this[slot] = value;
         this.changed(name);
       },

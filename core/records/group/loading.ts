@@ -39,7 +39,18 @@ class FullLoad {
   /** The records for the rows of its answer, in the places of those that are there. */
   records_for(group: RecordGroup, answer: readonly StoredRow[], has_same_rows: boolean): Record[] {
     const rows = this.deleted.size ? answer.filter(({ id }) => !this.deleted.has(id)) : answer;
-    return this.with_added(group, this.with_renewed(group, group.records_of(rows)), has_same_rows);
+    return this.with_added(group, this.with_renewed(group, this.with_unchanged(group, rows)), has_same_rows);
+  }
+  /** Records whose rows were read as before stay, so that a long list isn't drawn anew. */
+  private with_unchanged(group: RecordGroup, rows: readonly StoredRow[]): Record[] {
+    const read = group.records_of(rows);
+    // The record of a form is a new one after each load: its lists are read again with it.
+    if (group.single_record || group.screen.data_origin === 'model_mixin') return read;
+    const known = new Map(group.records.map(record => [record.id, record]));
+    return read.map(record => {
+      const former = known.get(record.id);
+      return former?.is_still(record) ? former : record;
+    });
   }
   /** Those stay as they are, and are read once more: either may be the older one. */
   private with_renewed(group: RecordGroup, read: Record[]): Record[] {

@@ -1,8 +1,8 @@
-import { transaction } from 'mobx';
+import { compareStructural, transaction } from 'mobx';
 import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
-import { copy_mark, is_unread } from '../../session/offline/unread';
+import { copy_mark, is_copy, is_unread } from '../../session/offline/unread';
 import { own } from '../by-name';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import type { StateAttrs } from '../holders/state-attrs';
@@ -49,6 +49,8 @@ export interface RecordWork extends Coming {
   /** The latest load of the rows below a group row. */
   childs_load?: Promise<void>;
 }
+
+const is_empty = (members: object = {}) => !Object.keys(members).length;
 
 /** What a record keeps. Without decorators: they would make each member of ten thousand rows dearer. */
 export abstract class RecordData extends watched_members {
@@ -137,6 +139,29 @@ export abstract class RecordData extends watched_members {
       if (Object.hasOwn(this.stored, name)) values[name] = this.stored[name];
     }
     return values;
+  }
+  /**
+   * True when nothing has happened to this record since it was read, and the row was read again with the same values. A
+   * list that keeps such records draws only the changed ones anew: it may have a thousand.
+   */
+  is_still(read_again: RecordData): boolean {
+    const [former, row] = [this.stored, read_again.stored];
+    const names = Object.keys(row);
+    return (
+      this.is_answer &&
+      !this.groupby_childs_domain &&
+      this.groupby_parent === read_again.groupby_parent &&
+      // The end of a workflow step unlocks its record by a reload.
+      this._readonly === read_again._readonly &&
+      // The server works these out, and the reload asks for them again.
+      is_empty(this.computed_styles) &&
+      is_empty(this._changed) &&
+      is_empty(this._errors) &&
+      !is_copy(former) &&
+      !is_copy(row) &&
+      names.length === Object.keys(former).length &&
+      names.every(name => former[name] === row[name] || compareStructural(former[name], row[name]))
+    );
   }
   private take(copy: RecordValues): RecordValues {
     this.is_answer = false;

@@ -134,6 +134,7 @@ export function get_extended_attributes(record: Record, key: string): { [name: s
 export function mobile_record_title(record: Record): string {
   const { mobile_record_title: template, parent } = record.screen;
   if (!template) return '';
-  const above = parent && parent.active_record;
+  // A title that watches all values of the parent would draw each line of an order anew for a letter typed into it.
+  const above = parent && template.includes('_parent_record') && parent.active_record;
   return filled_text(evalRecordExpr(record, template, above ? above._values : undefined));
 }

@@ -18,6 +18,8 @@ export function copy_mark(from: object, to: object) {
   (to as Marked)[fields] = (from as Marked)[fields];
 }
 
+export const is_copy = (values: object): boolean => !!(values as Marked)[fields];
+
 export function is_unread(values: object, name: string): boolean {
   const known = (values as Marked)[fields];
   return !!known && !known.has(name) && !Object.hasOwn(values, name);
