@@ -1,5 +1,7 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { useIsFocused } from '@react-navigation/native';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Image, StyleSheet } from 'react-native';
+import { at_most } from '../../../core/expr/common/at-most';
 import type { Missing } from '../../../core/session/connection/recovery';
 import { radii } from '../../ui';
 
@@ -10,6 +12,20 @@ function address_of(data: unknown, name: string): string | undefined {
   if (typeof data !== 'string' || !data) return undefined;
   if (data.startsWith('data:')) return data.startsWith('data:image/') ? data : undefined;
   return `data:image/${drawn.exec(name)![1].toLowerCase()};base64,${data}`;
+}
+
+/** In milliseconds. A photo that takes longer goes on by itself, and the next one begins. */
+const longest_turn = 20_000;
+let last_turn: Promise<unknown> = Promise.resolve();
+
+/**
+ * Photos are large, and a record may have dozens: they are read one after the other, so that a save finds a free
+ * connection. A photo that has left the screen before its turn is skipped.
+ */
+function in_turn(is_wanted: () => boolean, load: () => Promise<void>): Promise<void> {
+  const loading = last_turn.then(() => (is_wanted() ? load() : undefined));
+  last_turn = at_most(longest_turn, loading).catch(() => {});
+  return loading;
 }
 
 /** A small picture of a photo, read when it is first shown; another file keeps its sign. */
@@ -28,19 +44,28 @@ export function Thumbnail({
 }) {
   const [uri, set_uri] = useState<string>();
   const is_photo = drawn.test(name);
+  // A form with unsaved edits stays when people go to another view.
+  const is_in_sight = useIsFocused();
+  const is_read = useRef(false);
   useEffect(() => {
     set_uri(undefined);
-    if (!is_photo) return;
+    is_read.current = false;
+  }, [is_photo, source]);
+  useEffect(() => {
+    if (!is_photo || !is_in_sight || is_read.current) return;
     let wanted = true;
+    const is_wanted = () => wanted;
     const load = async () => {
-      const data = await read({ wanted: () => wanted, read: load });
-      if (wanted) set_uri(address_of(data, name));
+      const data = await read({ wanted: is_wanted, read: () => in_turn(is_wanted, load) });
+      if (!wanted) return;
+      is_read.current = true;
+      set_uri(address_of(data, name));
     };
-    load().catch(() => {});
+    in_turn(is_wanted, load).catch(() => {});
     return () => {
       wanted = false;
     };
-  }, [is_photo, source]);
+  }, [is_photo, source, is_in_sight]);
   return uri ? <Image source={{ uri }} style={styles.photo} aria-hidden /> : children;
 }
 
