@@ -15,6 +15,7 @@ export interface Documents {
     startkey?: string;
     endkey?: string;
     keys?: string[];
+    limit?: number;
   }): Promise<{ rows: { id: string; doc?: D | null; value?: { rev: string; deleted?: boolean } }[] }>;
   close(): Promise<void>;
   replicate: {
@@ -106,10 +107,26 @@ export const file_name = (text: unknown) =>
 
 export const ids_of = (prefix: string) => ({ startkey: `${prefix}:`, endkey: `${prefix}:\ufff0` });
 
+/** A browser stands still while it unpacks the documents of one answer. */
+const documents_at_once = 1000;
+
 /** All documents whose id begins with the prefix and a colon. */
 export async function documents_of<D = Document>(db: Documents, prefix: string): Promise<D[]> {
-  const { rows } = await db.allDocs<D>({ include_docs: true, ...ids_of(prefix) });
-  return rows.flatMap(row => row.doc ?? []);
+  const documents: D[] = [];
+  const range = ids_of(prefix);
+  for (let last = ''; ; ) {
+    const options = {
+      include_docs: true,
+      ...range,
+      startkey: last || range.startkey,
+      limit: documents_at_once,
+    };
+    const { rows } = await db.allDocs<D>(options);
+    // Each portion begins with the last document of the former one, unless that was deleted meanwhile.
+    for (const { id, doc } of rows) if (doc && id !== last) documents.push(doc);
+    if (rows.length < documents_at_once) return documents;
+    last = rows[rows.length - 1].id;
+  }
 }
 
 /** An empty record for a document that is missing. */
