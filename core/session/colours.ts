@@ -30,3 +30,36 @@ export function lighten(colour: string, percent: number): string {
 export function getRGBValues(text: string): string {
   return text.replace(/[rgb()]/g, '');
 }
+
+/** The contrast ratio to white, from 1 to 21, as the accessibility guidelines define it. */
+export function contrast_to_white(channels: readonly number[]): number {
+  const [red, green, blue] = channels.map(channel => {
+    const share = channel / 255;
+    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+  });
+  return 1.05 / (0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05);
+}
+
+const least_contrast = 3;
+
+/**
+ * The app writes in a company's colours on white, and in white on them. A colour that is too light for that gets darker
+ * and keeps its tone. Takes hexadecimal colours; another text is answered as it is.
+ */
+export function readable(colour: string): string {
+  if (!/^#([\da-f]{3}|[\da-f]{6})$/i.test(colour)) return colour;
+  const given = hex_channels(colour);
+  if (contrast_to_white(given) >= least_contrast) return colour;
+  const [lowest, highest] = [Math.min(...given), Math.max(...given)];
+  const lightness = (lowest + highest) / 510;
+  const saturation = lowest === highest ? 0 : (highest - lowest) / (255 * (1 - Math.abs(2 * lightness - 1)));
+  for (let target = lightness; ; target -= 0.005) {
+    const span = 255 * saturation * (1 - Math.abs(2 * target - 1));
+    const floor = 255 * target - span / 2;
+    const channels = given.map(channel =>
+      Math.round(floor + (span * (channel - lowest)) / (highest - lowest || 1)),
+    );
+    if (contrast_to_white(channels) >= least_contrast)
+      return `#${channels.map(channel => channel.toString(16).padStart(2, '0')).join('')}`;
+  }
+}

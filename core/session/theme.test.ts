@@ -3,7 +3,7 @@ import { declareEnvironment } from '../expr/environment';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
 import { Failure } from './failures';
-import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, Theme } from './theme';
+import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, readable, Theme } from './theme';
 
 beforeEach(() => {
   declareEnvironment('native');
@@ -23,6 +23,15 @@ test('colour arithmetic', () => {
     ['#000000', -10, '#000000'],
   ] as const;
   for (const [colour, percent, result] of lighter) expect(lighten(colour, percent)).toBe(result);
+});
+
+test.each([
+  ['dark enough', '#195fc7', '#195fc7'],
+  ['light yellow', '#ffe27a', '#b78f00'],
+  ['white', '#fff', '#949494'],
+  ['no hexadecimal colour', 'gold', 'gold'],
+])('a company colour can be read on white: %s', (_case, given, expected) => {
+  expect(readable(given)).toBe(expected);
 });
 
 type Answers = { [path: string]: any };

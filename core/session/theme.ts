@@ -2,7 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import { environment } from '../expr/environment';
 import { isRecord, sameId } from './answers';
-import { getRGBValues, hexAToRGB, hexAToRGBA, lighten } from './colours';
+import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, readable } from './colours';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
 import { latestOnly } from './latest';
@@ -194,8 +194,9 @@ export class Theme {
   }
 
   @action setTheme(given: ThemeValues): this {
-    const values = { ...given };
-    const { primary, secondary } = values;
+    const primary = given.primary && readable(given.primary);
+    const secondary = given.secondary && readable(given.secondary);
+    const values = { ...given, primary, secondary };
     if (primary) values.light_selected = hexAToRGBA(lighten(primary, 40), '.3');
     if (secondary) values.light_selected_secondary = hexAToRGBA(lighten(secondary, 40), '.3');
     this.values = values;
