@@ -278,7 +278,7 @@ const styles = StyleSheet.create({
   weekday: { flex: 1, textAlign: 'center', textTransform: 'capitalize', paddingVertical: spacing.xs },
   day: {
     flex: 1,
-    height: 42,
+    minHeight: 42,
     margin: 1,
     alignItems: 'center',
     justifyContent: 'center',
@@ -289,7 +289,7 @@ const styles = StyleSheet.create({
   months: { flexDirection: 'row', flexWrap: 'wrap' },
   month_cell: {
     width: '31.33%',
-    height: 44,
+    minHeight: 44,
     marginVertical: spacing.sm,
     marginHorizontal: '1%',
     alignItems: 'center',

@@ -23,4 +23,5 @@ export * from './tokens';
 export * from './typed-in-sight';
 export * from './view-error-boundary';
 export * from './virtual-list';
+export * from './whole-rows';
 export * from './window';

@@ -123,7 +123,7 @@ const styles = StyleSheet.create({
   view: { overflow: 'hidden' },
   name: { paddingHorizontal: spacing.md, paddingTop: spacing.md, paddingBottom: spacing.sm },
   action: {
-    height: 90,
+    minHeight: 90,
     alignItems: 'center',
     justifyContent: 'center',
     gap: spacing.xs,

@@ -14,7 +14,7 @@ import {
 import { LayoutAnimation, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
-import { spacing, useTypedInSight } from '../../ui';
+import { spacing, useTypedInSight, useWholeRows } from '../../ui';
 import { GridItem } from './grid-item';
 import { GridState } from './grid-state';
 
@@ -77,7 +77,8 @@ export const GridHoc = observer((props: GridProps) => {
     [screen, breakpoint],
   );
   const items = items_now.get();
-  const cols = screen.view_layout?.current_cols;
+  const whole_rows = useWholeRows();
+  const cols = whole_rows ? 1 : screen.view_layout?.current_cols;
   const allow_overlap = !!screen.view_layout?.allow_overlap;
   const elements = useMemo(() => by_key(children), [children]);
 

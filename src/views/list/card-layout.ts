@@ -96,3 +96,7 @@ export function paired(rows: CardCell[][], columns: number): CardCell[][] {
   }
   return pairs;
 }
+
+/** With large letters, each field has a row of its own. */
+export const whole_rows = (rows: CardCell[][], columns: number): CardCell[][] =>
+  rows.flat().map(({ field }) => [{ field, gap: 0, width: columns }]);

@@ -8,7 +8,14 @@ import { transformToNativeStyle } from '../form/native-style';
 import { text_of } from '../widgets/text-of';
 import { is_text, widget_heights } from './card-layout';
 
-export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
+/** In letters. Two lines in half a card have room for such a label and a value. */
+const longest_label = 36;
+
+export function label_of({ hide_label, description }: Field): string {
+  if (hide_label) return '';
+  const is_long = description.length > longest_label;
+  return `${is_long ? `${description.slice(0, longest_label - 1).trimEnd()}…` : description}: `;
+}
 
 /** A value as text. A flag has a mark, as its own text is the word "true" in every language. */
 export function value_of(field: Field, record: DataRecord): string {
@@ -41,9 +48,9 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
       </View>
     );
   const label = label_of(field);
-  // One text, so that a long value is cut and its label never is.
+  // One text, so that the value goes on in the second line where its label fills the first.
   return (
-    <Text numberOfLines={1} style={[styles.value, { color: colors.text.primary }, style_of(field, record)]}>
+    <Text numberOfLines={2} style={[styles.value, { color: colors.text.primary }, style_of(field, record)]}>
       {label ? (
         <Text style={[styles.label, { color: colors.text.muted }, transformToNativeStyle(field.label_style)]}>
           {label}

@@ -1,12 +1,12 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Record as DataRecord } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, Sideways, spacing, typography, useTokens } from '../../ui';
+import { IconButton, Sideways, spacing, typography, useTokens, useWholeRows } from '../../ui';
 import { FilterScreen } from '../filter-modal/filter-screen';
 import { ActionButton, is_action_visible } from './action-button';
 
@@ -22,7 +22,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   const translate = useTranslate();
   const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
   // With large text on a phone, the words would leave no room for the actions.
-  const is_narrow = useWindowDimensions().width < 320;
+  const is_narrow = useWholeRows();
   const toggle_filters = () => set_filters_open(open => !open);
 
   const { data, filterable, filters, delete_action } = screen;

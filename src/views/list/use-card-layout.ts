@@ -1,6 +1,7 @@
 import { useWindowDimensions } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
+import { useWholeRows } from '../../ui';
 import {
   type CardCell,
   type CardGrid,
@@ -8,6 +9,7 @@ import {
   card_rows,
   lead_of,
   paired,
+  whole_rows,
   without_title,
 } from './card-layout';
 
@@ -21,18 +23,23 @@ interface CardLayout {
   lead?: Field;
 }
 
-const known = new WeakMap<readonly Field[], CardGrid & { wide: boolean; layout: CardLayout }>();
+type Arrange = (rows: CardCell[][], columns: number) => CardCell[][];
+const as_placed: Arrange = rows => rows;
+
+const known = new WeakMap<readonly Field[], CardGrid & { arrange: Arrange; layout: CardLayout }>();
 
 /** The cards of a list share one layout: it is worked out when the fields or the grid change, not for each card. */
 export function useCardLayout(screen: SpreadsheetScreen, fields: readonly Field[]): CardLayout {
-  const wide = useWindowDimensions().width >= tablet;
+  const is_wide = useWindowDimensions().width >= tablet;
+  const arrange = useWholeRows() ? whole_rows : is_wide ? paired : as_placed;
   const { items, columns } = card_grid(screen.view_layout);
   const kept = known.get(fields);
-  if (kept && kept.items === items && kept.columns === columns && kept.wide === wide) return kept.layout;
+  if (kept && kept.items === items && kept.columns === columns && kept.arrange === arrange)
+    return kept.layout;
   const rows = without_title(card_rows({ items, columns }, fields), screen.mobile_record_title);
   const lead = screen.mobile_record_title ? undefined : lead_of(rows);
   const below = lead ? rows.slice(1) : rows;
-  const layout = { rows: wide ? paired(below, columns) : below, columns, lead };
-  known.set(fields, { items, columns, wide, layout });
+  const layout = { rows: arrange(below, columns), columns, lead };
+  known.set(fields, { items, columns, arrange, layout });
   return layout;
 }

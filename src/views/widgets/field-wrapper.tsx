@@ -30,12 +30,12 @@ interface FieldWrapperProps {
   children?: ReactNode;
 }
 
-/** In points. A list of files is as high as its rows. */
-const heights = new Map<string, number | undefined>([
+/** In points, of fields that scroll within their frame. The others grow with their letters. */
+const fixed_heights = new Map([
   ['text', 200],
   ['html', 200],
-  ['attachments', undefined],
 ]);
+/** Of a line of text, in letters of the usual size. */
 const usual_height = 60;
 
 /** The frame of a field: its label, whether it is required, and whether something is wrong with it. */
@@ -54,7 +54,6 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { error } = colors.state;
   const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
   const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;
-  const height = heights.has(field.type) ? heights.get(field.type) : usual_height;
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View
@@ -63,7 +62,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
       style={[
         styles.frame,
         readonly ? elevation.none : elevation.low,
-        { height, borderColor: border, backgroundColor: background },
+        { height: fixed_heights.get(field.type), borderColor: border, backgroundColor: background },
       ]}
     >
       {/* Before the value for the keyboard, beside it for the eye. */}
@@ -111,7 +110,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
             ) : null}
           </Pressable>
         </View>
-        <View style={height ? styles.body : undefined}>{children}</View>
+        <View style={field.type === 'attachments' ? undefined : styles.body}>{children}</View>
       </View>
     </View>
   );

@@ -163,7 +163,7 @@ const styles = StyleSheet.create({
   option: {
     flexGrow: 1,
     flexBasis: 96,
-    height: 60,
+    minHeight: 60,
     alignItems: 'center',
     justifyContent: 'center',
     paddingHorizontal: spacing.sm,
