@@ -25,7 +25,7 @@ const Composer = observer(({ manager }: { manager: ChatController }) => {
   // Outlives this page, and is the same in all views of the conversation.
   const { unsent, awaiting_human, capabilities } = manager;
   const { text } = unsent;
-  const busy = !!capabilities.cancel && manager.loading;
+  const busy = !!capabilities.cancel && !!manager.generating;
   const can_send = !!text.trim() && !busy;
 
   async function send() {
@@ -45,7 +45,7 @@ const Composer = observer(({ manager }: { manager: ChatController }) => {
       <textarea
         aria-label="Message"
         rows={1}
-        placeholder={awaiting_human ? 'Answer above to go on' : 'Message…'}
+        placeholder={awaiting_human ? 'Answer above, or here' : 'Message…'}
         value={text}
         onChange={({ target }) => runInAction(() => (unsent.text = target.value))}
         onKeyDown={on_key}

@@ -280,6 +280,14 @@ export class Rooms {
     this.pending.push({
       due: Date.now() + this.pace,
       act: () => {
+        if (/\bask\b/i.test(text))
+          return void this.add(room, {
+            ...own,
+            content_type: 'hitl_question',
+            content: 'Which warehouse do you mean?',
+            options: [{ id: 'harbour', label: 'Harbour' }],
+            status: 'pending',
+          });
         if (!/\bplan\b/i.test(text))
           return void this.add(room, {
             ...own,

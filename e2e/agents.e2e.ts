@@ -45,6 +45,19 @@ journey('an agent is asked with a file, answered, and its plan approved', async 
   await page.getByText('Approved', { exact: true }).waitFor();
 });
 
+journey('an agent that asks in plain words, or for one choice, is answered', async ({ page, server }) => {
+  server.world.agents.pace = 50;
+  await sign_in(page, server.url);
+  await pick_agent(page);
+  await say(page, 'Ask me plainly');
+  await page.getByText('For which day?').waitFor();
+  await say(page, 'Friday');
+  await page.getByText('Friday it is.').waitFor();
+  await say(page, 'Let me choose');
+  await button(page, 'By ship').click();
+  await page.getByText('It travels by ship.').waitFor();
+});
+
 journey('a question that was half answered is found as it was left', async ({ page, server }) => {
   server.world.agents.pace = 50;
   await sign_in(page, server.url);

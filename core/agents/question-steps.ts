@@ -19,14 +19,16 @@ export type StepAnswer = Pick<WizardAnswer, 'text' | 'option'>;
 const text_of = (value: unknown) => (value == null ? '' : String(value));
 
 function normalizeQuestionStep(step: HitlStep, position: number): QuestionStep {
+  const options = (Array.isArray(step?.options) ? step.options : []).map(option => ({
+    id: text_of(option?.id),
+    label: text_of(option?.label ?? option?.id),
+  }));
   return {
     id: text_of(step?.id) || text_of(step?.key) || `q${position + 1}`,
     question: text_of(step?.question),
-    options: (Array.isArray(step?.options) ? step.options : []).map(option => ({
-      id: text_of(option?.id),
-      label: text_of(option?.label ?? option?.id),
-    })),
-    allow_text: step?.allow_text !== false,
+    options,
+    // Where there is nothing to choose, only a text can answer.
+    allow_text: step?.allow_text !== false || !options.length,
   };
 }
 
@@ -50,15 +52,21 @@ export function parseNumberedQuestionsFromContent(text: unknown): QuestionStep[]
 export function resolveHitlQuestionSteps(
   question: string | null | undefined,
   questions?: readonly HitlStep[] | null,
-  options: readonly HitlOption[] = [],
-  allow_text = true,
+  options?: readonly HitlOption[] | null,
+  allow_text?: boolean | null,
 ): QuestionStep[] {
-  if (questions?.length) return questions.map(normalizeQuestionStep);
-  const numbered = options.length ? [] : parseNumberedQuestionsFromContent(question);
+  const [first, ...others] = questions ?? [];
+  if (first && others.length) return [first, ...others].map(normalizeQuestionStep);
+  const numbered = first || options?.length ? [] : parseNumberedQuestionsFromContent(question);
   if (numbered.length) return numbered;
-  return [
-    normalizeQuestionStep({ id: 'q1', question: question ?? '', options: [...options], allow_text }, 0),
-  ];
+  // What a single step leaves out, its entry tells.
+  const single = {
+    ...first,
+    question: first?.question || (question ?? ''),
+    options: first?.options?.length ? first.options : [...(options ?? [])],
+    allow_text: first?.allow_text ?? allow_text ?? true,
+  };
+  return [normalizeQuestionStep(single, 0)];
 }
 
 /** The answers by the position of their step: lists may number their lines alike. */

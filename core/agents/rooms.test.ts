@@ -386,6 +386,16 @@ test('an agent that is mentioned proposes a plan, which is approved once', async
   expect(server.world.requests.filter(({ path }) => path.endsWith('/plan_action'))).toHaveLength(before);
 });
 
+test('whoever presses an answer to an agent in a room is told how to give it', async () => {
+  await ana.send('@Operations ask me', { mentions: { users: [], agents: [1] } });
+  const question = () => ana.entries.find(entry => entry.content_type === 'hitl_question');
+  await until(question);
+  const before = posts().length;
+  const pressed = await ana.on_entry_click({ ...question()!, selected_option: question()!.options![0] });
+  expect([pressed, posts().length]).toEqual([{ refused: true }, before]);
+  expect(snackTexts(connection)).toEqual(['Write your answer below, and mention the agent with @.']);
+});
+
 test('a message that its room shows is sent, though its own request is never answered', async () => {
   await both([]);
   server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100_000, times: 1 });

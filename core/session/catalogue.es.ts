@@ -366,6 +366,8 @@ export const spanish: { [english: string]: string } = {
   'Show all': 'Mostrar todo',
   'No comments yet.': 'Todavía no hay comentarios.',
   'You are no longer in this conversation.': 'Ya no participa en esta conversación.',
+  'Write your answer below, and mention the agent with @.':
+    'Escriba su respuesta abajo y mencione al agente con @.',
   'No comments on this field yet.': 'Todavía no hay comentarios en este campo.',
   'Delete this comment?': '¿Eliminar este comentario?',
   'Could not load the comments.': 'No se pudieron cargar los comentarios.',

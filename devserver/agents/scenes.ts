@@ -148,6 +148,27 @@ function ask(stage: Stage) {
   );
 }
 
+/** Agents may wait for an answer to what they have just said, without a card for it. */
+function ask_plainly(stage: Stage) {
+  stage.ask({ content_type: 'md', content: 'For which day?' }, (answer, after) => {
+    after.say(`**${answer}** it is.`);
+    after.end();
+  });
+}
+
+/** A single question among `questions`: its choices are its own. */
+function ask_to_choose(stage: Stage) {
+  const options = [
+    { id: 1, label: 'By truck' },
+    { id: 2, label: 'By ship' },
+  ];
+  const questions = [{ key: 'way', question: 'How shall it travel?', options, allow_text: false }];
+  stage.ask({ content_type: 'hitl_question', content: 'One thing:', questions }, (answer, after) => {
+    after.say(`It travels ${answer.toLowerCase()}.`);
+    after.end();
+  });
+}
+
 function ask_in_steps(stage: Stage) {
   const step = (id: string, question: string, labels: string[], allow_text = true) => ({
     id,
@@ -363,6 +384,8 @@ function hang(stage: Stage) {
 
 /** The first word that a prompt contains decides. */
 const scenes: [RegExp, (stage: Stage) => void][] = [
+  [/\bplainly\b/i, ask_plainly],
+  [/\bchoose\b/i, ask_to_choose],
   [/\b(steps|details)\b/i, ask_in_steps],
   [/\b(ask|which)\b/i, ask],
   [/\bplan\b/i, plan],

@@ -8,6 +8,7 @@ import { Failure, is_lost, plain_answer, tell_failure } from '../../session/fail
 import { latestOnly } from '../../session/latest';
 import { ask, is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
+import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
 import { upload_attachment } from '../attachments';
@@ -554,7 +555,17 @@ export class ChatRoomManager extends Conversation implements ChatController {
       return this.download_attachment(click.attachment_id!, click.attachment_name);
     if (click.content_type === 'view_link') return handleViewLinkAction(this, click);
     if (click.hitl_action === 'open_plan') return this.open_plan_record(click.plan_id, click.plan_view_key);
+    if (click.content_type === 'hitl_question') return this.tell_how_to_answer();
     return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
+  }
+  /** Agents in a room read only the messages that mention them. */
+  private tell_how_to_answer() {
+    const message = translated(
+      this.connection.locale,
+      'Write your answer below, and mention the agent with @.',
+    );
+    this.connection.notifications.addSnack({ message });
+    return refusal;
   }
   private async decide(click: ChatEntryClick): Promise<unknown> {
     const { agent_session_uuid, hitl_action, reason = '', feedback = '', db_id = null } = click;

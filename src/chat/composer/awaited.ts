@@ -2,7 +2,7 @@ import type { ChatController, ConversationEntry } from '../../../core';
 import { is_pending } from '../../../core/agents/entries';
 
 export interface Awaited {
-  /** The newest entry is a question: its card takes the answer. */
+  /** The newest entry is a question to this user alone: its card takes the answer. */
   question: boolean;
   /** What is typed answers this approval. */
   approval?: ConversationEntry;
@@ -15,7 +15,9 @@ export function find_awaited({
 }: Pick<ChatController, 'capabilities' | 'entries'>): Awaited {
   if (!capabilities.hitl) return { question: false };
   const last = entries.at(-1);
-  const question = last?.content_type === 'hitl_question' && is_pending(last.status);
+  // In a room, people go on talking.
+  const question =
+    !capabilities.mentions && last?.content_type === 'hitl_question' && is_pending(last.status);
   const deciding = entries.findLast(
     entry =>
       entry.content_type === 'hitl_approval' ||

@@ -44,3 +44,8 @@ test.each<[string, ConversationEntry[], boolean, boolean]>([
   const awaited = find_awaited({ capabilities: { hitl: true } as never, entries });
   expect([awaited.question, !!awaited.approval]).toEqual([asks, approves]);
 });
+
+test('a question of an agent does not keep people in a room from writing', () => {
+  const capabilities = { hitl: true, mentions: true } as never;
+  expect(find_awaited({ capabilities, entries: [question] }).question).toBe(false);
+});

@@ -84,7 +84,7 @@ export const UnifiedComposer = observer(
       !locked &&
       !too_long &&
       !files.some(({ uploading }) => uploading) &&
-      (!!approval || ((!loading || sends_in_turn) && !target_required(controller)));
+      (!!approval || ((!busy || sends_in_turn) && !target_required(controller)));
     const hint = translate(
       !answered
         ? placeholder

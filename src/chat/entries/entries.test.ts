@@ -54,6 +54,24 @@ test('a question with options of its own is asked as a whole', () => {
   ]);
 });
 
+const options = [{ id: 1, label: 'Yes' }];
+test.each<[string, Parameters<typeof resolveHitlQuestionSteps>, string, number, boolean]>([
+  ['without options only a text can answer', ['Why?', [], [], false], 'Why?', 0, true],
+  ['so can it in a list', ['', [{ question: 'Why?', allow_text: false }]], 'Why?', 0, true],
+  [
+    'one in a list has its own options',
+    ['', [{ question: 'Go?', options, allow_text: false }]],
+    'Go?',
+    1,
+    false,
+  ],
+  ['or those of its entry', ['Go?', [{ id: 'a' }], options, false], 'Go?', 1, false],
+  ['a server says none by null', ['Why?', null, null, null], 'Why?', 0, true],
+])('a single question: %s', (_case, given, question, count, allow_text) => {
+  const [step] = resolveHitlQuestionSteps(...given);
+  expect([step!.question, step!.options.length, step!.allow_text]).toEqual([question, count, allow_text]);
+});
+
 test('steps numbered alike keep answers of their own', () => {
   const steps = resolveHitlQuestionSteps('Size:\n1. Width?\n2. Height?\nColour:\n1. Inside?');
   expect(steps.map(({ id }) => id)).toEqual(['q1', 'q2', 'q1']);

@@ -60,7 +60,12 @@ export const HITLQuestionChatEntry = observer(
     const is_wizard = steps.length > 1;
     const is_last = place === steps.length - 1;
     const editable = is_pending(status);
-    const shown_options: readonly HitlOption[] = is_wizard ? step.options : options;
+    const own_options = questions[0]?.options;
+    const shown_options: readonly HitlOption[] = is_wizard
+      ? step.options
+      : own_options?.length
+        ? own_options
+        : options;
 
     /** What was typed stays until it has arrived. */
     async function send(sending: unknown) {
@@ -117,7 +122,7 @@ export const HITLQuestionChatEntry = observer(
             ))}
           </View>
         ) : null}
-        {(is_wizard ? step.allow_text : allow_text) ? (
+        {step.allow_text ? (
           <View style={card_styles.row}>
             <AnswerInput
               value={editable ? text : ''}
