@@ -178,6 +178,8 @@ export class ScreenAgentManager extends AgentManager {
 
   // What the agent asks the screen to do.
   async apply_smart_filter({ args }: ConversationEntry): Promise<boolean> {
+    // It would take the record of a form away.
+    if (this.host.single_record) return false;
     this.host.apply_smart_filter({ domain: args?.domain || '', id: -1, name: args?.name || 'AI FILTER' });
     return true;
   }

@@ -113,6 +113,20 @@ test("an agent's filter is applied to the list once", async () => {
   manager.dispose();
 });
 
+test('no link and no filter of an agent takes the record of a form away', async () => {
+  const link = { target_view_id: sale_form, record_id: 2, view_link_action: 'apply_here' } as const;
+  const opened = (await handleViewLinkAction({ connection, screen: form }, link)) as Screen;
+  await until(() => opened.active_record && opened.active_record.id === 2);
+  const manager = await agent_of(form);
+  await manager.run_client_action({
+    method_name: 'apply_smart_filter',
+    args: { domain: "[['priority','=','urgent']]" },
+  });
+  await form.do_search();
+  expect(shown()!.id).toBe(1);
+  manager.dispose();
+});
+
 test("neither an agent's filter nor its reload takes away what is being typed", async () => {
   const list = await open_view(connection, 20);
   list.agents_config = form.agents_config;

@@ -126,7 +126,9 @@ export async function handleViewLinkAction(
 }
 async function follow(context: LinkContext, link: ChatEntryClick): Promise<Screen | boolean> {
   if (link.view_link_action === 'open_tab') return openTab(link, context);
-  if (link.view_link_action === 'open_modal') return openViewModal(context, link);
+  // A form shows one record, which may hold edits: what a link names opens over it.
+  const is_on_form = link.view_link_action === 'apply_here' && context.screen?.single_record;
+  if (link.view_link_action === 'open_modal' || is_on_form) return openViewModal(context, link);
   return link.view_link_action === 'apply_here' && applyHere(context, link);
 }
 export function tell_dead_link({ locale, notifications }: Connection) {
