@@ -3,8 +3,8 @@ import { isRecord } from './answers';
 type Name<T> = keyof T & string;
 
 /**
- * One row from outside as screens can draw it: what should be a text is one, and what should be a list. Other values
- * are left out, for one of them would take the whole page. Sound rows stay the same objects.
+ * One row from outside as screens can draw it: what should be a text is one, and what should be a list. Other values,
+ * null too, are left out, for one of them would take the whole page. Sound rows stay the same objects.
  */
 export function sound_row<T extends object>(
   row: T,
@@ -15,7 +15,7 @@ export function sound_row<T extends object>(
   const look = (names: readonly Name<T>[], is_sound: (value: unknown) => boolean) => {
     for (const name of names) {
       const value = row[name];
-      if (value === undefined || value === null || is_sound(value)) continue;
+      if (value === undefined || is_sound(value)) continue;
       mended[name] = typeof value === 'number' && names === texts ? String(value) : undefined;
     }
   };

@@ -34,7 +34,11 @@ export function start_background_watcher(manager: AgentManager) {
       manager._stop_background_watcher();
       return null;
     },
-    onTasks: tasks => manager.set_background_tasks(tasks),
+    onTasks: tasks => {
+      manager.set_background_tasks(tasks);
+      // Their results come as news of the session, which nobody reads while the agent rests.
+      if (tasks.length && !manager.loading) in_background(manager.event_bus?.flush());
+    },
     onSessionRunning: () => manager.run.follow('running'),
     isLoading: () => manager.loading,
   });
