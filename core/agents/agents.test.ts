@@ -262,6 +262,8 @@ test('background tasks are followed to their end', async () => {
   manager.open_background_task(task!);
   expect(manager.background_task_panel).toBe(task!.uuid);
   await until(() => manager.background_tasks.every(({ status }) => status === 'done'));
+  // Nobody has to ask for it.
+  await until(() => last().thought === 'A background task has finished', 'the result');
   manager.dispose();
   expect(manager.background_tasks).toEqual([]);
 });
@@ -561,6 +563,14 @@ test('a late answer about a session does not bring back what it was like before'
   await manager._refresh_task_session();
   await late;
   expect(manager.session_metadata!.title).toBe('After');
+});
+
+test('a record that was touched in no known way was changed', async () => {
+  await manager.submit('now');
+  const body = { touched_records: [{ model: 'sale', id: 1, action: null, tool: null }] };
+  server.world.faults.add({ path: '*/touched_records', body, times: 1 });
+  const [touched] = await manager.sessions_store.refresh_touched(manager.session_uuid);
+  expect([touched!.action, touched!.tool]).toEqual([undefined, undefined]);
 });
 
 test('a session leaves the list when the server has archived it, not before', async () => {

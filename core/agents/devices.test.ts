@@ -60,6 +60,26 @@ test.each([
   expect(texts(again).at(-1)).toContain(answer);
 });
 
+test.each(['a stop', 'a failure'])('after %s the plan is open again at once', async end => {
+  const phone = await open();
+  await phone.submit('a plan, please');
+  await until(() => phone.awaiting_human);
+  const plan = () => phone.entries.find(entry => entry.content_type === 'hitl_approval')!;
+  const { agents } = server.world;
+  const session = agents.find({ id: 1 } as never, phone.session_uuid);
+  const { next } = session;
+  if (end === 'a stop') agents.queue = 1e6;
+  else session.next = () => agents.status(session, 'error');
+  await phone.on_entry_click({ ...plan(), hitl_action: 'approve' });
+  if (end === 'a stop') await phone.cancel_current_run();
+  await until(() => plan().status === 'pending', 'the plan to be open');
+  agents.queue = 0;
+  session.next = next;
+  await phone.on_entry_click({ ...plan(), hitl_action: 'approve' });
+  await idle(phone);
+  expect([plan().status, texts(phone).at(-1)]).toEqual(['done', expect.stringContaining('truck is booked')]);
+});
+
 test('a prompt that was stopped before it arrived is answered when it goes out again', async () => {
   const first = await open();
   await first.submit('now');
@@ -144,6 +164,44 @@ test('a prompt that another device stops before a worker has stored it is no lon
   expect(again.generating).toBe(true);
   await tablet.cancel_current_run();
   await idle(again);
+});
+
+test.each([
+  ['on another device', false],
+  ['here, after the conversation was left and opened again', true],
+])('a stop %s is over at once, though it overtakes the answer to the prompt', async (_case, is_here) => {
+  const phone = await open(null, 'rita@example.com');
+  await phone.submit('now');
+  const other = is_here ? undefined : await open(phone.session_uuid, 'rita@example.com');
+  server.world.agents.queue = 1e6;
+  const { connection } = phone;
+  const { dispatch } = connection;
+  let release = () => {};
+  connection.dispatch = async (method, path, ...rest) => {
+    const answer = await dispatch.call(connection, method, path, ...rest);
+    if (path.endsWith('/run')) await new Promise<void>(resolve => (release = resolve));
+    return answer;
+  };
+  const sent = phone.submit('hello');
+  await until(() => server.world.requests.filter(({ path }) => path.endsWith('/run')).length === 2);
+  if (is_here) phone.dispose();
+  const seen = is_here ? await open(phone.session_uuid, undefined, phone) : phone;
+  expect(seen.generating).toBe(true);
+  await (other ?? seen).cancel_current_run();
+  await until(() => texts(seen).includes('Stopped by the user'));
+  release();
+  await sent;
+  await idle(seen);
+});
+
+test('a prompt that is stopped while its session is being made goes back to its author', async () => {
+  const phone = await open();
+  server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 100, times: 1 });
+  const sent = phone.submit('hello');
+  await until(() => phone.generating);
+  await phone.cancel_current_run();
+  expect([phone.generating, await sent]).toEqual([false, { refused: true }]);
+  expect(texts(phone)).not.toContain('hello');
 });
 
 test('what an agent asks the app to do is done, though the session showed nothing of its prompt at first', async () => {

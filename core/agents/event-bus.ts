@@ -75,9 +75,14 @@ export class AgentEventBus {
     this.loading_disposer?.();
     this.set_status('disconnected');
   }
-  /** Asks once now, after `before`. Never rejects. */
-  async flush(before?: () => void): Promise<void> {
-    if (this.is_connected) await this.polling.flush(before);
+  /** Asks once now. Never rejects. */
+  async flush(): Promise<void> {
+    if (this.is_connected) await this.polling.flush();
+  }
+  /** The newest event time seen, once the question under way is answered; nothing where that failed. */
+  async heard(): Promise<string | null> {
+    await this.polling.settled();
+    return this.connection_status === 'error' ? null : this.last_event_timestamp;
   }
 
   on(name: string, callback: Listener): this {

@@ -40,10 +40,13 @@ export class Polling {
     this.request?.abort();
     page()?.removeEventListener('visibilitychange', this.on_visibility);
   }
-  /** A question that begins now, after `before`: it sees what has happened since the one under way was asked. */
-  async flush(before?: () => void): Promise<void> {
+  /** The answer to the question under way. */
+  async settled(): Promise<void> {
     await this.under_way;
-    before?.();
+  }
+  /** A question that begins now: it sees what has happened since the one under way was asked. */
+  async flush(): Promise<void> {
+    await this.settled();
     await this.poll();
   }
 

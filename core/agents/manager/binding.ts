@@ -6,7 +6,7 @@ import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { course_of, fate_of, patience } from '../course';
-import { is_pending } from '../entries';
+import { is_pending, is_stop } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session, no_session } from '../reading';
 import { as_followed, path_of } from '../sessions';
@@ -204,12 +204,23 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
   // Nobody may ever take it up.
   else if (manager.is_queued) in_background(look_again(manager, patience));
 }
-/** What shows as open may have been answered on another device. */
+/**
+ * What shows as open may have been answered on another device. An answer that a failed or stopped run never took up
+ * leaves its question open.
+ */
 export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
+  const { session, conversation } = detail;
   const rows = new Map(as_followed(detail).map(row => [row.id, row]));
+  const last = conversation.findLast(row => row.type !== 'status_change');
+  const may_reopen =
+    !manager.generating && (session?.runtime_status === 'error' || (!!last && is_stop(last)));
   manager.transcript = manager.transcript.map(entry => {
-    const now = entry.id && is_pending(entry.status) && rows.get(entry.id);
-    return now && !is_pending(now.status) ? { ...entry, ...now } : entry;
+    const now = entry.id && rows.get(entry.id);
+    if (!now || is_pending(now.status) === is_pending(entry.status)) return entry;
+    const is_card = /^hitl_/.test(entry.content_type ?? '');
+    return is_pending(entry.status) || (may_reopen && is_card)
+      ? { ...entry, ...now, status: now.status }
+      : entry;
   });
 }
 

@@ -17,7 +17,7 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
   const { run, unsent } = manager;
   // The late word for a stop of one's own says nothing of what was sent since.
   if (is_stop(event) && run.course.told === 'over')
-    for (const own of unsent.messages) own.heard &&= event.timestamp;
+    for (const sent of [run.latest, ...unsent.messages]) if (sent?.heard) sent.heard = event.timestamp;
   run.hear(event);
   if (event.type === 'status_change') manager._handle_runtime_status_event(event);
   else if (event.type === 'user_message') take_user_message(manager, event.entry);

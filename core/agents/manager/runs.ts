@@ -7,7 +7,7 @@ import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
-import { read_state, state_of, stopped_after } from '../course';
+import { is_open, read_state, state_of, stopped_after } from '../course';
 import { isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
 import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
@@ -57,8 +57,9 @@ export async function get_agent_response(
   try {
     const uuid = await session_for_run(manager, own.id);
     if (uuid) manager.unsent_store.in_conversation(session_key(uuid)).add(own);
-    answer = uuid && !is_session_over(manager) ? await send(manager, attempt, uuid) : refusal;
-    return signal.aborted ? undefined : plain_answer(answer);
+    const may_send = uuid && !signal.aborted && !is_session_over(manager);
+    answer = may_send ? await send(manager, attempt, uuid) : refusal;
+    return signal.aborted && may_send ? undefined : plain_answer(answer);
   } catch (error) {
     if (!signal.aborted && !is_cancellation(error)) throw error;
     answer = undefined;
@@ -69,9 +70,10 @@ export async function get_agent_response(
     if (!known && (answer === refusal || (failed && prompt.is_answer))) manager.withdraw(own);
     else settle(attempt, failed ? 'failed' : 'sent');
     finish(manager, attempt, answer);
-    // It may still arrive, or go on in spite of the stop.
-    if ((signal.aborted || (failed && attempt.is_lost)) && manager.session_uuid)
-      in_background(look_again(manager));
+    // It may still arrive, or go on in spite of a stop: workers take their time.
+    const is_doubtful = signal.aborted || (failed ? attempt.is_lost : !is_open(own, manager.transcript));
+    if (is_doubtful && manager.session_uuid)
+      in_background(look_again(manager).then(() => look_again(manager, 15_000)));
   }
 }
 
@@ -108,6 +110,8 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
   const options = { if_lost: 'caller', patience: long_patience } as const;
+  // A stop that is told from then on may have met this prompt, also when it is told before the answer.
+  const hearing = manager.event_bus?.heard().then(heard => (attempt.heard = heard));
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
     attempt.is_lost = true;
@@ -118,12 +122,9 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
     return answer;
   }
   if (manager.session_uuid !== uuid) return answer;
-  // What had happened before it was sent is known by then, or else with the next news.
-  const heard = () => {
-    if (!manager.is_behind) attempt.heard ??= manager.event_bus?.last_event_timestamp;
-  };
-  await manager.event_bus?.flush(heard);
-  heard();
+  await hearing;
+  await manager.event_bus?.flush();
+  attempt.heard ??= await manager.event_bus?.heard();
   return answer;
 }
 
@@ -164,7 +165,12 @@ function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
 
 export async function cancel_current_run(manager: AgentManager): Promise<void> {
   const uuid = manager.session_uuid;
-  if (!uuid) return;
+  if (!uuid) {
+    // The session is still being made: the prompt goes back to its author instead.
+    manager.run.latest?.abort.abort();
+    manager.run.end();
+    return;
+  }
   // Its answer may be lost, but a stop that is told from now on took all that was sent.
   for (const own of manager.unsent.messages) if (own.status === 'sent') own.heard ??= newest_heard(manager);
   const force = isSessionRunStale(manager.session_metadata);
@@ -186,6 +192,7 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   });
   // An agent may need a moment to stop, or go on in spite of it: then it is followed again.
   if (isWorkingStatus(manager.session_metadata?.runtime_status)) in_background(look_again(manager));
+  else in_background(manager._refresh_task_session());
 }
 
 /** Without an answer nobody knows, so the run is followed as before. */
