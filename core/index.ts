@@ -11,23 +11,6 @@ import { ChatRoomManager } from './agents/rooms/manager';
 import { ScreenAgentManager } from './agents/screen-manager';
 import { StandaloneAgentManager } from './agents/standalone-manager';
 import { unsent_of } from './agents/unsent/store';
-import { AgentToolEditorScreen } from './builder/agent-tool/agent-tool-editor';
-import { AppManagerScreen } from './builder/app-center/app-manager';
-import { CodeEditorScreen } from './builder/code/code-editor';
-import { ComputedViewEditorScreen } from './builder/computed-view/computed-view-editor';
-import { CustomViewEditorScreen } from './builder/custom-view/custom-view-editor';
-import { PackageEditorScreen } from './builder/package/package-editor';
-import { ReportEditorScreen } from './builder/report/report-editor';
-import { RoleEditorScreen } from './builder/role/role-editor';
-import { roleTree } from './builder/role/role-tree';
-import { ScenarioEditorScreen } from './builder/scenario/scenario-editor';
-import { TeamEditorScreen } from './builder/team/team-editor';
-import { AgentPlanViewerScreen } from './builder/viewers/plan-viewer';
-import { AgentSessionViewerScreen } from './builder/viewers/session-viewer';
-import { WorkflowEditorScreen } from './builder/workflow/workflow-editor';
-import { DevWorkspaceScreen } from './builder/workspace/dev-workspace';
-import { EditorConfig } from './design/editor-config';
-import { ScreenEditor } from './design/screen-editor';
 import { register_field_types } from './fields/field-types';
 import { field_services } from './fields/services';
 import { FormScreen } from './screens/form';
@@ -38,7 +21,7 @@ import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
 import { CustomViewRegistry } from './session/custom-views';
 import { Database } from './session/offline/database';
-import { registerBaseScreen, screen_type_registry } from './session/screen-types';
+import { register_screens, registerBaseScreen } from './session/screen-types';
 import { session_services } from './session/services';
 import { BoardScreen } from './views/board/board';
 import { CalendarScreen } from './views/calendar/calendar';
@@ -61,10 +44,6 @@ session_services.unsent_of = unsent_of;
 session_services.OfflineStore = Database;
 session_services.CustomViewRegistry = CustomViewRegistry;
 
-session_services.EditorConfig = EditorConfig;
-screen_services.make_editor = (screen, permissions, main_editor) =>
-  new ScreenEditor(screen.connection.editor_config, screen, permissions, main_editor);
-
 registerBaseScreen(Screen);
 const screen_types = {
   form: FormScreen,
@@ -76,22 +55,8 @@ const screen_types = {
   kanban: KanbanScreen,
   graph: GraphScreen,
   flowchart: FlowChartScreen,
-  code_editor: CodeEditorScreen,
-  agent_tool_editor: AgentToolEditorScreen,
-  scenario_editor: ScenarioEditorScreen,
-  package_editor: PackageEditorScreen,
-  report_editor: ReportEditorScreen,
-  custom_view_editor: CustomViewEditorScreen,
-  computed_view_editor: ComputedViewEditorScreen,
-  dev_workspace: DevWorkspaceScreen,
-  app_manager: AppManagerScreen,
-  workflow_editor: WorkflowEditorScreen,
-  agent_session_viewer: AgentSessionViewerScreen,
-  agent_plan_viewer: AgentPlanViewerScreen,
-  role_editor: RoleEditorScreen,
-  team_config_editor: TeamEditorScreen,
 };
-for (const [type, screen_class] of Object.entries(screen_types)) screen_type_registry.set(type, screen_class);
+register_screens(screen_types);
 
 export { SessionAttachmentHandler } from './agents/attachments';
 export { reduceDelegationActivity, summarizeDelegationActivity } from './agents/delegation';
@@ -163,12 +128,9 @@ export {
   serverScopeFromApiPath,
 } from './session/storage';
 export {
-  ComputedViewEditorScreen,
-  CustomViewEditorScreen,
   CustomViewRegistry,
   FieldAgentManager,
   FormScreen as SingleRecordScreen,
-  roleTree,
   Screen,
   ScreenAgentManager,
 };

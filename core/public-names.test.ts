@@ -34,7 +34,7 @@ const of_a_page = `
   AgentSessionsDashboard ChatRoomsCenter useSessionHeartbeat DEFAULT_WIDGET_CREDENTIAL_FIELD ConditionSet
   DefaultValueEditorModel FormulaEditorModel JsonEditor ModelBrowser ViewOrderHandler buildModelScreen
   isFormulaDefault parseDefault parseViewOrderPairs resolveCredentialId resolveEditedScreen scanTokens
-  serializeDefault`
+  serializeDefault ComputedViewEditorScreen CustomViewEditorScreen roleTree`
   .trim()
   .split(/\s+/);
 

@@ -1,4 +1,21 @@
 /** The public names for a host in a browser: those of every host, and those that need a page. */
+import { AgentToolEditorScreen } from './builder/agent-tool/agent-tool-editor';
+import { AppManagerScreen } from './builder/app-center/app-manager';
+import { CodeEditorScreen } from './builder/code/code-editor';
+import { ComputedViewEditorScreen } from './builder/computed-view/computed-view-editor';
+import { CustomViewEditorScreen } from './builder/custom-view/custom-view-editor';
+import { PackageEditorScreen } from './builder/package/package-editor';
+import { ReportEditorScreen } from './builder/report/report-editor';
+import { RoleEditorScreen } from './builder/role/role-editor';
+import { roleTree } from './builder/role/role-tree';
+import { ScenarioEditorScreen } from './builder/scenario/scenario-editor';
+import { TeamEditorScreen } from './builder/team/team-editor';
+import { AgentPlanViewerScreen } from './builder/viewers/plan-viewer';
+import { AgentSessionViewerScreen } from './builder/viewers/session-viewer';
+import { WorkflowEditorScreen } from './builder/workflow/workflow-editor';
+import { DevWorkspaceScreen } from './builder/workspace/dev-workspace';
+import { EditorConfig } from './design/editor-config';
+import { ScreenEditor } from './design/screen-editor';
 import { ConfirmationDialog } from './notifications/confirmation-dialog';
 import * as desktop from './notifications/desktop';
 import { SnackStack } from './notifications/snack-stack';
@@ -7,8 +24,11 @@ import {
   startNotificationTabSync,
   supportsNotificationTabSync,
 } from './notifications/tab-sync';
+import { screen_services } from './screens/services';
 import { browser_notifications } from './session/browser-notifications';
 import { module_loader } from './session/custom-views';
+import { register_screens } from './session/screen-types';
+import { session_services } from './session/services';
 
 Object.assign(browser_notifications, {
   SnackStack,
@@ -21,6 +41,28 @@ Object.assign(browser_notifications, {
   showDesktopNotificationSummary: desktop.showDesktopNotificationSummary,
 });
 module_loader.load = address => import(/* @vite-ignore */ address);
+
+// Only a browser has room for the designer and the editors.
+session_services.EditorConfig = EditorConfig;
+screen_services.make_editor = (screen, permissions, main_editor) =>
+  new ScreenEditor(screen.connection.editor_config, screen, permissions, main_editor);
+
+register_screens({
+  code_editor: CodeEditorScreen,
+  agent_tool_editor: AgentToolEditorScreen,
+  scenario_editor: ScenarioEditorScreen,
+  package_editor: PackageEditorScreen,
+  report_editor: ReportEditorScreen,
+  custom_view_editor: CustomViewEditorScreen,
+  computed_view_editor: ComputedViewEditorScreen,
+  dev_workspace: DevWorkspaceScreen,
+  app_manager: AppManagerScreen,
+  workflow_editor: WorkflowEditorScreen,
+  agent_session_viewer: AgentSessionViewerScreen,
+  agent_plan_viewer: AgentPlanViewerScreen,
+  role_editor: RoleEditorScreen,
+  team_config_editor: TeamEditorScreen,
+});
 
 export { AgentPickerModal } from './agents/dashboard/agent-picker';
 export { AgentSessionsDashboard } from './agents/dashboard/dashboard';
@@ -37,3 +79,4 @@ export { NotificationCenter } from './notifications/notification-center';
 export { Portal } from './notifications/portal';
 export { InjectContext } from './session/inject-context';
 export { registerWebComponents, type WebComponents } from './session/web-components';
+export { ComputedViewEditorScreen, CustomViewEditorScreen, roleTree };

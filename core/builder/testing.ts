@@ -1,4 +1,5 @@
 import type { Record } from '../records/record/record';
+import '../web';
 import { connection, open_view, server, settled, until } from '../screens/testing';
 import type { CodeEditorScreen } from './code/code-editor';
 

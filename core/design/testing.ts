@@ -1,5 +1,6 @@
 import { declareEnvironment } from '../expr/environment';
 import type { Screen } from '../screens/screen/screen';
+import '../web';
 import { connection, open_view, settled, until } from '../screens/testing';
 import type { MaybeSearch, ViewId } from '../screens/types';
 import type { Connection } from '../session/connection/connection';

@@ -2,8 +2,12 @@ import type { Screen } from '../screens/screen/screen';
 
 export type ScreenClass = new (...args: ConstructorParameters<typeof Screen>) => Screen;
 
-/** View type to screen class. `core/index.ts` fills it; `addScreen` only looks up. */
+/** View type to screen class. `core/index.ts` and `core/web.ts` fill it; `addScreen` only looks up. */
 export const screen_type_registry = new Map<string, ScreenClass>();
+
+export function register_screens(classes: { [type: string]: ScreenClass }) {
+  for (const [type, screen_class] of Object.entries(classes)) screen_type_registry.set(type, screen_class);
+}
 
 let base_class: ScreenClass | undefined;
 

@@ -3,6 +3,7 @@ import type { Action } from '../../records/action/action';
 import type { Record as Row } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import '../../web';
 import { ScreenGroup } from '../../session/screen-group';
 import { snackTexts } from '../../session/testing';
 import type { DiagramNode } from './diagram';
