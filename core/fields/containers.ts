@@ -41,8 +41,9 @@ export class Divider extends Field {
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
-    this.collapsible = Boolean(definition.collapsible);
-    this.collapsed = Boolean(definition.default_collapsed);
+    // A section without a header, or without an arrow there, could never be opened.
+    this.collapsible = Boolean(definition.collapsible && !definition.headless);
+    this.collapsed = Boolean(this.collapsible && definition.default_collapsed);
     this.show_completion_percentage = Boolean(definition.completion_percentage);
     this.value_editor = false;
     this.focusable = false;

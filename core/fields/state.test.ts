@@ -29,6 +29,9 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
   ['an expression that can not be read', { required: true, required_if: '{"__class__": ' }, {}, 'required'],
   ['older rules', { states: legacy('readonly', 'a') }, {}, 'readonly'],
   ['in a folded section', { parent_widget: 'folded' }, {}, 'invisible'],
+  ['in a section that nobody could unfold', { parent_widget: 'without an arrow' }, {}, ''],
+  ['a formula, whatever a rule says', { type: 'formula', readonly_if: is('kind', 'x') }, {}, 'readonly'],
+  ['a look-up, whatever a rule says', { type: 'lookup', states: legacy('readonly', 'x') }, {}, 'readonly'],
   ['in a read-only section', { parent_widget: 'locked' }, {}, 'readonly'],
   ['with rules of its own there', { parent_widget: 'locked', readonly_if: is('kind', 'x') }, {}, ''],
   ['with older rules of its own there', { parent_widget: 'locked', states: legacy('readonly', 'x') }, {}, ''],
@@ -47,7 +50,8 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
   const { record, field } = sketch(
     [
       { name: 'kind', type: 'char' },
-      { id: 'folded', name: 'folded', type: 'divider', default_collapsed: true },
+      { id: 'folded', name: 'folded', type: 'divider', collapsible: true, default_collapsed: true },
+      { id: 'without an arrow', name: 'without an arrow', type: 'divider', default_collapsed: true },
       { id: 'locked', name: 'locked', type: 'group', readonly: true },
       { id: 'it', name: 'it', type: 'char', ...definition },
     ],
@@ -71,6 +75,36 @@ test('a field that an expression requires is asked for, though it was never draw
   field('it').set_value('x', record);
   expect(record.validate()).toBe(true);
 });
+
+test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json]>([
+  ['a plain field', {}, true],
+  ['in a folded section', { parent_widget: 'folded' }, true],
+  ['hidden', { visible: false }, false],
+  ['hidden on phones', { mobile_settings: { visible: false } }, false],
+  ['hidden by a rule', { invisible_if: is('kind', 'a') }, false],
+  ['hidden by an older rule', { states: legacy('invisible', 'a') }, false],
+  ['in a hidden section', { parent_widget: 'hidden' }, false],
+  ["not in the record's list", {}, false, { record_context: '{"visible_fields": ["kind"]}' }],
+  ['read-only', { readonly: true }, false],
+  ['read-only by a rule', { readonly_if: is('kind', 'a') }, false],
+  ['worked out by the server', { type: 'formula' }, false],
+  ['without a value', { type: 'group' }, false],
+])(
+  'a required field keeps a record from being saved if people can fill it in: %s',
+  (_, definition, is_asked_for, values) => {
+    const { record } = sketch(
+      [
+        { name: 'kind', type: 'char' },
+        { id: 'folded', name: 'folded', type: 'group', collapsible: true, default_collapsed: true },
+        { id: 'hidden', name: 'hidden', type: 'group', visible: false },
+        { name: 'it', type: 'char', required: true, ...definition },
+      ],
+      { kind: 'a', ...values },
+      { current_breakpoint: 'mobile' },
+    );
+    expect(record.validate()).toBe(!is_asked_for);
+  },
+);
 
 test('a condition on a file asks whether there is one, drawn or not', () => {
   const { record, field } = sketch(

@@ -361,6 +361,9 @@ export class Field {
   get_state_attrs(record: DataRecord, depth = 0): FieldState {
     return state.get_state_attrs(this, record, depth);
   }
+  must_be_filled_in(record: DataRecord): boolean {
+    return state.must_be_filled_in(this, record);
+  }
   eval_pyson_state(record: DataRecord, expression: Condition): boolean | undefined {
     return state.eval_pyson_state(this, record, expression);
   }

@@ -12,14 +12,14 @@ const deepest_container = 20;
 /** Not hidden by a record's list of visible fields. */
 const always_listed = ['group', 'divider', 'notebook', 'button'];
 
+const without_value: ReadonlySet<string> = new Set([...always_listed, 'content_text', 'content_attachment']);
+
 /** Types of fields that don't show a value of the record, or read it apart. */
 export const own_content: ReadonlySet<string> = new Set([
-  ...always_listed,
+  ...without_value,
   'one2many',
   'dynamic_one2many',
   'lookup',
-  'content_text',
-  'content_attachment',
 ]);
 
 export function default_state_attrs(field: Field): FieldState {
@@ -44,8 +44,23 @@ export function owns_readonly_state(field: Field): boolean {
 /** Asked for every drawn cell, so each text is read once. */
 const owning_states = new Map<string, boolean>();
 
+/**
+ * Whether the record can't be saved without a value that people have to give this field. A field that is hidden or locked
+ * can't be filled in, so its value is left to the server. A folded section can be opened.
+ */
+export function must_be_filled_in(field: Field, record: DataRecord): boolean {
+  if (without_value.has(field.type)) return false;
+  const { required, readonly, invisible } = get_state_attrs(field, record, 0, true);
+  return required && !readonly && !invisible;
+}
+
 /** How the field stands on the record now. Runs on every draw: it sends nothing and changes nothing. */
-export function get_state_attrs(field: Field, record: DataRecord, depth: number): FieldState {
+export function get_state_attrs(
+  field: Field,
+  record: DataRecord,
+  depth: number,
+  as_unfolded = false,
+): FieldState {
   if (record.is_scratch) {
     // Fields that only show a result are no fields of the view.
     const is_result = !!field.readonly && !record.screen.fields.includes(field);
@@ -74,8 +89,9 @@ export function get_state_attrs(field: Field, record: DataRecord, depth: number)
   const container = depth < deepest_container ? field.parent_widget : undefined;
   let in_hidden = false;
   if (container && container !== field) {
-    const outer = container.get_state_attrs(record, depth + 1);
-    in_hidden = Boolean((container as { collapsed?: boolean }).collapsed) || outer.invisible;
+    const outer = get_state_attrs(container, record, depth + 1, as_unfolded);
+    const is_folded = !as_unfolded && Boolean((container as { collapsed?: boolean }).collapsed);
+    in_hidden = is_folded || outer.invisible;
     if (outer.readonly && !field.owns_readonly_state) flags.readonly = true;
   }
 
@@ -85,6 +101,8 @@ export function get_state_attrs(field: Field, record: DataRecord, depth: number)
   }
   if (context?.readonly_fields?.includes(field.name)) flags.readonly = true;
   if (in_hidden) flags.invisible = true;
+  // The server works its value out, whatever a rule says.
+  if (field.field_widget) flags.readonly = true;
   if (field.is_unread(record)) Object.assign(flags, { readonly: true, required: false });
   return flags;
 }

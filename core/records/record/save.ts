@@ -67,18 +67,18 @@ export function get_changed_childs_records(record: Record): { [field_name: strin
   return lists;
 }
 
-/**
- * A condition is read here, as its field may never have been drawn. Not that of a field which the view leaves
- * out: nobody could fill it in.
- */
+/** The fields that people have to fill in before the record can be saved. The server looks after all others. */
 export function required_fields(record: Record): Field[] {
   const { state_attrs, screen } = record;
-  return screen.fields.filter(field => {
-    if (field.is_unread(record)) return false;
-    const condition = field.visible && field.pyson_required_expr;
-    const required = condition ? field.eval_pyson_state(record, condition) : undefined;
-    return required ?? own(state_attrs, field.name)?.get_value().required;
-  });
+  // Most fields of a long list aren't required by anything: their other conditions need not be read.
+  const may_be_required = ({ name, pyson_required_expr }: Field) =>
+    !!pyson_required_expr || !!own(state_attrs, name)?.get_value().required;
+  // A record that is created without a connection gets the server's defaults when it is sent there.
+  const lacks_defaults = !saved_somewhere(record.id) && keeps_on_device(screen);
+  return screen.fields.filter(
+    field =>
+      may_be_required(field) && !(lacks_defaults && field.default_value) && field.must_be_filled_in(record),
+  );
 }
 
 export function validate(record: Record, fields: readonly Field[] = record.required_fields): boolean {
