@@ -20,5 +20,7 @@ export class FormScreen extends Screen {
 
 function floating(fields: readonly Field[], edge: 'top' | 'bottom'): Field[] {
   const places = [`${edge}_right`, `${edge}_center`, `${edge}_left`];
-  return fields.filter(field => field.visible && places.includes(field.floating_position || ''));
+  return fields.filter(
+    field => field.visible && !field.is_grouped && places.includes(field.floating_position || ''),
+  );
 }

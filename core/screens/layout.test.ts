@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
 import { connection, open_view, with_server } from './testing';
-import type { LayoutItem } from './types';
+import type { LayoutItem, Layouts } from './types';
 
 type Json = any;
 
@@ -34,6 +34,26 @@ test('the grid gets what is visible, and focus follows its order', () => {
     'c',
   ]);
 });
+
+test.each<[string, Layouts, string, string[], boolean?]>([
+  ['none for phones', { default: [item('a', 0, 0, 12)], mobile: [] }, 'mobile', ['a', 'needed']],
+  ['none at all', { default: [] }, 'default', ['a', 'b', 'needed']],
+  ['none for the required field', { default: [item('b', 0, 0, 12)] }, 'default', ['b', 'needed']],
+  ['none for its section', { default: [item('b', 0, 0, 12)] }, 'default', ['b', 'section'], true],
+])(
+  'a required field is drawn though the layout has no place for it: %s',
+  (_case, layouts, current_breakpoint, names, in_section) => {
+    const needed = { original_name: 'needed', must_be_filled_in: () => true };
+    const section = { original_name: 'section', sub_screen: { visible_fields: [needed] } };
+    const screen = host(['a', 'b'], { current_breakpoint, active_record: {} });
+    screen.visible_fields.push(in_section ? section : needed);
+    const { current_layout } = new ScreenLayout(screen, { layouts, cols });
+    const items: LayoutItem[] = (current_layout.layouts[current_breakpoint] ??
+      current_layout.layouts['default'])!;
+    expect(items.map(({ i }) => i)).toEqual(names);
+    expect(new Set(items.map(({ y }) => y)).size).toBe(items.length);
+  },
+);
 
 test('elements come and go in every list', () => {
   const layout = new ScreenLayout(host(['a']), {

@@ -2,6 +2,7 @@ import { action, computed, observable, observableRef } from 'mobx';
 import type { ScreenEditor } from '../design/screen-editor';
 import { plain_copy } from '../expr/common/json';
 import { environment } from '../expr/environment';
+import type { Record } from '../records/record/record';
 import type { Connection } from '../session/connection/connection';
 import type { NotificationManager } from '../session/snacks';
 import * as design from './layout-design';
@@ -41,8 +42,15 @@ export interface LayoutElement {
   focusable?: boolean;
   set_focus?(focused: boolean): void;
   /** A section has a grid of its own. */
-  sub_screen?: { view_layout: ScreenLayout };
+  sub_screen?: { view_layout: ScreenLayout; visible_fields: readonly LayoutElement[] };
+  must_be_filled_in?(record: Record): boolean;
 }
+
+/** A section that has no place on the grid would hide the fields in it. */
+const holds_required = (element: LayoutElement, record: Record): boolean =>
+  element.sub_screen
+    ? element.sub_screen.visible_fields.some(member => holds_required(member, record))
+    : !!element.must_be_filled_in?.(record);
 
 /** What a layout asks of its owner: a screen, or a part of one. */
 interface LayoutHost {
@@ -52,6 +60,7 @@ interface LayoutHost {
   notifications: NotificationManager;
   editor: ScreenEditor | false;
   current_breakpoint: string;
+  active_record?: Record | false;
   single_breakpoint?: boolean;
   visible_fields: readonly LayoutElement[];
   currently_visible_fields: readonly LayoutElement[];
@@ -155,15 +164,24 @@ export class ScreenLayout {
   /** What the grid draws: the visible elements of the current breakpoint. */
   @computed get current_layout(): { layouts: Layouts } {
     const clone = this.definition_clone;
-    const { type, currently_visible_fields, top_floating_fields } = this.screen;
-    if ((this.editor && this.editor.design_mode) || type === 'board' || type === 'report_editor')
-      return clone;
+    const { type, currently_visible_fields, top_floating_fields, active_record } = this.screen;
+    if ((this.editor && this.editor.design_mode) || type === 'report_editor') return clone;
 
     const { layouts } = clone;
+    // An empty list would draw an empty screen, so it counts as missing.
+    for (const [name, items] of Object.entries(layouts)) if (!items.length) delete layouts[name];
+    if (type === 'board') return clone;
+
     const name = layouts[this.current_breakpoint] ? this.current_breakpoint : 'default';
     const elements = new Map(currently_visible_fields.map(element => [element.original_name, element]));
     const stored = layouts[name] || this.default_layout.layouts['default'];
     const items = stored.filter(({ i }) => elements.has(i)).sort((one, other) => one.y - other.y);
+    // A record can't be saved without its required fields, so they are drawn even if the layout leaves them out.
+    const placed = new Set(items.map(({ i }) => i));
+    for (const [i, element] of elements) {
+      if (!active_record || placed.has(i) || !holds_required(element, active_record)) continue;
+      items.push({ x: 0, y: (items.at(-1)?.y ?? 0) + 1, w: this.current_cols, h: 1, i });
+    }
     for (const item of items) if (elements.get(item.i)?.collapsed) item.h = 1;
     if (environment() === 'native') {
       const w = this.current_cols || 1;

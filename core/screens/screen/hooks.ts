@@ -5,6 +5,18 @@ export function set_readonly(screen: Screen, readonly: boolean): void {
   // Each new active record sets the flag again: walking all rows each time would make a selection slow.
   if (screen.readonly === readonly) return;
   screen.readonly = readonly;
+  forget_field_states(screen);
+}
+
+/** Some fields show on phones only, or everywhere else. */
+export function set_current_breakpoint(screen: Screen, name: string): void {
+  if (screen.current_breakpoint === name) return;
+  screen.current_breakpoint = name;
+  forget_field_states(screen);
+}
+
+/** The rows keep how their fields stand: it is worked out anew when it is next asked for. */
+function forget_field_states(screen: Screen): void {
   for (const record of screen.loaded_records) record.set_state_attrs();
 }
 

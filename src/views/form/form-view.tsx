@@ -4,9 +4,11 @@ import { type ReactElement, useMemo, useRef } from 'react';
 import { type FlatList, Platform, StyleSheet, Text, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { FormScreen } from '../../../core/screens/form';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
 import { LoadingIndicator, spacing, typography, useTokens, useTypedInSight, VirtualList } from '../../ui';
+import { useBreakpoint } from '../grid/grid';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormFocus } from './form-focus';
@@ -49,15 +51,22 @@ const FormRow = observer(({ field, record, focus, openCamera }: RowProps) => {
   );
 });
 
+/** A list has no corners for fields to float in, so they stand above and below the others. */
+function fields_of(screen: Screen): readonly FieldModel[] {
+  const { top_floating_fields = [], visible_fields, bottom_floating_fields = [] } = screen as FormScreen;
+  return [...top_floating_fields, ...visible_fields, ...bottom_floating_fields];
+}
+
 /** The fields of one record, one below the other: for forms without a layout of their own. */
 export const FormView = observer((props: FormViewProps) => {
   const { screen, openCamera, enable_auto_scroll = true, custom_header } = props;
   const { colors } = useTokens();
-  const focus = useMemo(() => new FormFocus(() => screen.visible_fields), [screen]);
+  const focus = useMemo(() => new FormFocus(() => fields_of(screen)), [screen]);
   const { active_record, data, modal, title, processing, workflow } = screen;
   const list = useRef<FlatList<FieldModel>>(null);
   const is_above_keyboard = useIsAboveKeyboard();
   const keep_in_sight = useTypedInSight(list);
+  useBreakpoint(screen);
   useHeldKeys(screen);
   useTopOfRecord(active_record, screen.running_search, () =>
     list.current?.scrollToOffset({ offset: 0, animated: false }),
@@ -66,9 +75,7 @@ export const FormView = observer((props: FormViewProps) => {
   // Only the transitions that the record's state allows.
   const transitions: readonly FieldModel[] = workflow ? workflow.buttons : [];
   const offered: readonly FieldModel[] = workflow ? workflow.visible_buttons : [];
-  const fields = screen.visible_fields.filter(
-    field => !transitions.includes(field) || offered.includes(field),
-  );
+  const fields = fields_of(screen).filter(field => !transitions.includes(field) || offered.includes(field));
   const drawn_apart = offered.some(button => !fields.includes(button));
 
   const header = modal ? (

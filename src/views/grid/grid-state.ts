@@ -10,20 +10,13 @@ export class GridState {
   private items: readonly LayoutItem[] = [];
   private cols = 1;
   private has_element: (key: string) => boolean = () => true;
-  private allow_overlap = false;
 
   constructor(private readonly before_move: () => void) {}
 
-  @action arrange(
-    items: readonly LayoutItem[],
-    cols: number,
-    has_element: (key: string) => boolean,
-    allow_overlap: boolean,
-  ) {
+  @action arrange(items: readonly LayoutItem[], cols: number, has_element: (key: string) => boolean) {
     this.items = items;
     this.cols = cols;
     this.has_element = has_element;
-    this.allow_overlap = allow_overlap;
     const wanted = new Set(items.map(({ i }) => i));
     for (const key of this.heights.keys()) if (!wanted.has(key)) this.heights.delete(key);
     this.place();
@@ -42,6 +35,6 @@ export class GridState {
   private place() {
     if (!this.items.every(({ i }) => this.heights.has(i) || !this.has_element(i))) return;
     if (this.placement) this.before_move();
-    this.placement = place(this.items, key => this.heights.get(key) ?? 0, this.cols, this.allow_overlap);
+    this.placement = place(this.items, key => this.heights.get(key) ?? 0, this.cols);
   }
 }

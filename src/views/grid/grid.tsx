@@ -24,6 +24,14 @@ interface GridScreen {
   set_current_breakpoint(name: string): void;
 }
 
+/** Tells the screen how the phone is held: some of its fields show on an upright one only, or never there. */
+export function useBreakpoint(screen: GridScreen): string {
+  const { height, width } = useWindowDimensions();
+  const breakpoint = height >= width ? 'mobile' : 'mobile_landscape';
+  useEffect(() => screen.set_current_breakpoint(breakpoint), [screen, breakpoint]);
+  return breakpoint;
+}
+
 export interface GridProps {
   screen: GridScreen;
   /** Each with the key of its item in the layout. */
@@ -57,10 +65,8 @@ export const GridHoc = observer((props: GridProps) => {
   const { scroller = own_scroller } = props;
   const keep_in_sight = useTypedInSight(scroller);
   const is_above_keyboard = useIsAboveKeyboard();
-  const breakpoint = window.height >= window.width ? 'mobile' : 'mobile_landscape';
+  const breakpoint = useBreakpoint(screen);
   const [state] = useState(() => new GridState(() => disableAnimation || ease()));
-
-  useEffect(() => screen.set_current_breakpoint(breakpoint), [screen, breakpoint]);
 
   // Follows the record's values; the grid draws again only when another list comes of it.
   const items_now = useMemo(
@@ -79,12 +85,11 @@ export const GridHoc = observer((props: GridProps) => {
   const items = items_now.get();
   const whole_rows = useWholeRows();
   const cols = whole_rows ? 1 : screen.view_layout?.current_cols;
-  const allow_overlap = !!screen.view_layout?.allow_overlap;
   const elements = useMemo(() => by_key(children), [children]);
 
   useEffect(() => {
-    if (cols) state.arrange(items, cols, key => elements.has(key), allow_overlap);
-  }, [state, items, cols, elements, allow_overlap]);
+    if (cols) state.arrange(items, cols, key => elements.has(key));
+  }, [state, items, cols, elements]);
 
   if (!cols) return null;
   const width = state.width || (subgrid ? 0 : window.width);

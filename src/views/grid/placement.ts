@@ -22,24 +22,24 @@ const overlap = (one: Span, other: Span) => one.x < other.x + other.w && one.x +
 
 /**
  * Puts each item right below the lowest one above it that shares a column. Items of one row stand side by side;
- * only those that would cover each other stack, in their order.
+ * only those that would cover each other stack, in their order. That holds for layouts whose items may overlap on a
+ * desk screen, too: here nobody could reach the lower one.
  */
 export function place(
   items: readonly LayoutItem[],
   height_of: (key: string) => number,
   cols: number,
-  allow_overlap = false,
 ): Placement {
-  const placed: (Span & { y: number; bottom: number })[] = [];
+  const placed: (Span & { bottom: number })[] = [];
   const tops = new Map<string, number>();
   let height = 0;
   for (const item of [...items].sort((one, other) => one.y - other.y)) {
     const span = span_of(item, cols);
-    const above = placed.filter(other => overlap(span, other) && !(allow_overlap && other.y === item.y));
+    const above = placed.filter(other => overlap(span, other));
     const top = Math.max(0, ...above.map(({ bottom }) => bottom));
     const bottom = top + height_of(item.i);
     tops.set(item.i, top);
-    placed.push({ ...span, y: item.y, bottom });
+    placed.push({ ...span, bottom });
     height = Math.max(height, bottom);
   }
   return { tops, height };
